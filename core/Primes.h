@@ -1,0 +1,6 @@
+// Sizes of the engine's hash tables.
+#pragma once
+
+// The slot count for a table that is to hold `n` slots: the first prime of a fixed table that is not below
+// `n`, or `n` itself above the largest of them.
+int NextHashPrime(int n);
