@@ -6,6 +6,7 @@
 #include <pthread.h>
 
 #include <cstdint>
+#include <ctime>
 
 void OSInit();
 
@@ -90,6 +91,7 @@ struct OSThreadQueue {
 
 void OSInitThreadQueue(OSThreadQueue& queue);
 void OSSleepThread(OSThreadQueue& queue);
+bool OSSleepThreadUntil(OSThreadQueue& queue, const timespec& wallClock); // false: nobody woke it in time
 void OSWakeupThread(OSThreadQueue& queue);
 
 // A flag to wait for. An automatic event lets one waiter through for each signal; a manual one stays open

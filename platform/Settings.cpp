@@ -12,14 +12,17 @@ struct Row {
 };
 
 constexpr Row kRows[] = {
-    {Setting::Clock, "FALWEN_CLOCK", "\"step\": each frame takes exactly 1/60 second of game time, as fast as it can be made"},
+    {Setting::Clock, "FALWEN_CLOCK",
+     "\"step\": each frame takes exactly 1/60 second of game time, as fast as it can be made"},
     {Setting::Video, "FALWEN_VIDEO", "\"offscreen\": draw without a window or a display"},
     {Setting::Sound, "FALWEN_SOUND", "a wave file that receives the sound instead of the speakers"},
-    {Setting::Input, "FALWEN_INPUT", "a file of controller input, one \"frame pad button down|up\" or \"frame pad axis value\" a line"},
+    {Setting::Input, "FALWEN_INPUT",
+     "a file of controller input, one \"frame pad button down|up\" or \"frame pad axis value\" a line"},
     {Setting::Frames, "FALWEN_FRAMES", "end the program after this many frames"},
     {Setting::Picture, "FALWEN_PICTURE", "\"frame:file.bmp\": write that frame as a picture"},
     {Setting::Disc, "FALWEN_DISC", "the folder of the game disc (default: \"disc\" beside the program)"},
-    {Setting::Storage, "FALWEN_STORAGE", "the folder of saved games and downloads (default: under the user's data directory)"},
+    {Setting::Storage, "FALWEN_STORAGE",
+     "the folder of saved games and downloads (default: under the user's data directory)"},
 };
 
 } // namespace
