@@ -1,0 +1,7 @@
+// Volumes: decibels to amplitude ratios and back. Silence is -96 dB.
+#pragma once
+
+constexpr float kDbSilence = -96.0f;
+
+float DbToRatio(float db);
+float RatioToDb(float ratio);
