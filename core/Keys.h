@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/Interp.h"
+#include "core/Symbol.h"
 
 #include <vector>
 
@@ -33,6 +34,9 @@ public:
     int Add(const T1& value, float frame, bool replace);
     void Remove(int index) { this->erase(this->begin() + index); }
 };
+
+// Symbols step: each holds until the next key's frame.
+inline void Interp(const Symbol& a, const Symbol& b, float t, Symbol& out) { out = t < 1 ? a : b; }
 
 template <class T1, class T2>
 int Keys<T1, T2>::AtFrame(float frame, const T1*& prev, const T1*& next, float& fraction) const {
