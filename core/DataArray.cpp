@@ -1,0 +1,304 @@
+#include "core/DataArray.h"
+
+#include "core/Str.h"
+#include "core/TextStream.h"
+
+#include <algorithm>
+#include <memory>
+#include <strings.h>
+
+#if __has_include("core/PoolAlloc.h")
+#include "core/PoolAlloc.h"
+#else
+static void* MemOrPoolAlloc(int size) { return ::operator new(size); }
+static void MemOrPoolFree(int, void* memory) { ::operator delete(memory); }
+static void* PoolAlloc(int size, int) { return ::operator new(size); }
+static void PoolFree(int, void* memory) { ::operator delete(memory); }
+#endif
+
+namespace {
+
+int sIndent = 0; // of the array being printed
+
+// Storage grows in steps of a quarter to a half, so that an array filled one by one is seldom moved. The room
+// is a function of the size alone and need not be remembered.
+int Room(int size) {
+    if (size <= 4) return size;
+    int step = int(std::bit_floor(unsigned(size - 1))) / 2;
+    return (size + step - 1) / step * step;
+}
+
+DataNode* AllocNodes(int size) {
+    if (size <= 0) return nullptr;
+    return static_cast<DataNode*>(MemOrPoolAlloc(Room(size) * int(sizeof(DataNode))));
+}
+
+void FreeNodes(DataNode* nodes, int size) {
+    if (nodes) MemOrPoolFree(Room(size) * int(sizeof(DataNode)), nodes);
+}
+
+// A node may change its address freely; moving it is copying its bytes.
+void MoveNodes(DataNode* to, const DataNode* from, int count) {
+    if (count > 0)
+        std::memmove(static_cast<void*>(to), static_cast<const void*>(from), count * sizeof(DataNode));
+}
+
+bool SortsBefore(const DataNode& a, const DataNode& b) {
+    switch (a.Type()) {
+    case kDataInt:
+    case kDataFloat:
+        return a.LiteralFloat() < b.LiteralFloat();
+    case kDataSymbol:
+    case kDataString:
+        return strcasecmp(a.LiteralStr(), b.LiteralStr()) < 0;
+    case kDataArray: {
+        const DataArray* other = b.LiteralArray();
+        return other && SortsBefore(std::as_const(*a.LiteralArray()).Node(0), other->Node(0));
+    }
+    default:
+        return false;
+    }
+}
+
+} // namespace
+
+DataArray::DataArray(int size) : mNodes(AllocNodes(size)), mSize(std::max(size, 0)) {
+    std::uninitialized_value_construct_n(mNodes, mSize);
+}
+
+DataArray::DataArray(const void* bytes, int size) : mBytes(nullptr), mSize(-size) {
+    if (size <= 0) return;
+    mBytes = static_cast<char*>(MemOrPoolAlloc(size));
+    std::memcpy(mBytes, bytes, size);
+}
+
+DataArray::~DataArray() {
+    if (mSize < 0) {
+        MemOrPoolFree(-mSize, mBytes);
+    } else {
+        std::destroy_n(mNodes, mSize);
+        FreeNodes(mNodes, mSize);
+    }
+}
+
+void* DataArray::operator new(size_t size) { return PoolAlloc(int(size), int(size)); }
+void DataArray::operator delete(void* memory) { PoolFree(int(sizeof(DataArray)), memory); }
+
+DataNode& DataArray::NoNode() {
+    static DataNode& none = *new DataNode;
+    none = DataNode();
+    return none;
+}
+
+DataArray* DataArray::FindPayload(uint64_t payload) const {
+    for (const DataNode& node : *this) {
+        if (node.Type() != kDataArray) continue;
+        const DataArray* child = node.LiteralArray();
+        if (child->mSize > 0 && child->mNodes->Payload() == payload) return node.LiteralArray();
+    }
+    return nullptr;
+}
+
+DataArray* DataArray::FindArray(int tag, bool) const { return FindPayload(DataNode(tag).Payload()); }
+DataArray* DataArray::FindArray(Symbol tag, bool) const { return FindPayload(DataNode(tag).Payload()); }
+
+DataArray* DataArray::FindArray(Symbol a, Symbol b) const {
+    const DataArray* outer = FindArray(a);
+    return outer ? outer->FindArray(b) : nullptr;
+}
+
+DataArray* DataArray::FindArray(Symbol a, Symbol b, Symbol c) const {
+    const DataArray* outer = FindArray(a, b);
+    return outer ? outer->FindArray(c) : nullptr;
+}
+
+const DataNode& DataArray::Tagged(Symbol tag) const {
+    const DataArray* found = FindArray(tag);
+    return found ? found->Node(1) : NoNode();
+}
+
+bool DataArray::FindData(Symbol tag, const char*& out, bool) const {
+    const DataArray* found = FindArray(tag);
+    if (found) out = found->Str(1);
+    return found;
+}
+
+bool DataArray::FindData(Symbol tag, Symbol& out, bool) const {
+    const DataArray* found = FindArray(tag);
+    if (found) out = found->Sym(1);
+    return found;
+}
+
+bool DataArray::FindData(Symbol tag, String& out, bool) const {
+    const DataArray* found = FindArray(tag);
+    if (found) out = found->Str(1);
+    return found;
+}
+
+bool DataArray::FindData(Symbol tag, int& out, bool) const {
+    const DataArray* found = FindArray(tag);
+    if (found) out = found->Int(1);
+    return found;
+}
+
+bool DataArray::FindData(Symbol tag, float& out, bool) const {
+    const DataArray* found = FindArray(tag);
+    if (found) out = found->Float(1);
+    return found;
+}
+
+bool DataArray::FindData(Symbol tag, bool& out, bool) const {
+    const DataArray* found = FindArray(tag);
+    if (found) out = found->Int(1) != 0;
+    return found;
+}
+
+bool DataArray::Contains(const DataNode& node) const {
+    return std::any_of(begin(), end(), [&](const DataNode& n) { return n.Payload() == node.Payload(); });
+}
+
+// Makes room for count nodes at i. Their memory is not initialised.
+void DataArray::OpenGap(int i, int count) {
+    int size = mSize + count;
+    if (Room(size) == Room(mSize)) {
+        MoveNodes(mNodes + i + count, mNodes + i, mSize - i);
+    } else {
+        DataNode* nodes = AllocNodes(size);
+        MoveNodes(nodes, mNodes, i);
+        MoveNodes(nodes + i + count, mNodes + i, mSize - i);
+        FreeNodes(mNodes, mSize);
+        mNodes = nodes;
+    }
+    mSize = size;
+    mSpare = 0;
+}
+
+void DataArray::Resize(int size) {
+    size = std::max(size, 0);
+    if (mSize < 0 || size == mSize) return;
+    if (size > mSize) {
+        int old = mSize;
+        OpenGap(old, size - old);
+        std::uninitialized_value_construct_n(mNodes + old, size - old);
+        return;
+    }
+    // What is dropped may be the last holder of things whose end looks at this array: let go of it
+    // afterwards.
+    DataNode* old = mNodes;
+    int oldSize = mSize;
+    if (Room(size) != Room(oldSize)) {
+        mNodes = AllocNodes(size);
+        MoveNodes(mNodes, old, size);
+    }
+    mSize = size;
+    mSpare = 0;
+    std::destroy(old + size, old + oldSize);
+    if (mNodes != old) FreeNodes(old, oldSize);
+}
+
+void DataArray::Insert(int i, const DataNode& node) {
+    if (mSize < 0 || i < 0 || i > mSize) return;
+    DataNode copy = node;
+    OpenGap(i, 1);
+    new (mNodes + i) DataNode(std::move(copy));
+}
+
+void DataArray::InsertNodes(int i, const DataArray* other) {
+    if (!other || other->Size() == 0 || mSize < 0 || i < 0 || i > mSize) return;
+    if (other == this) {
+        DataArrayPtr copy(other->Clone(false, false));
+        return InsertNodes(i, copy);
+    }
+    OpenGap(i, other->mSize);
+    std::uninitialized_copy_n(other->mNodes, other->mSize, mNodes + i);
+}
+
+void DataArray::Remove(int i) {
+    if (!HasNode(i)) return;
+    DataNode removed = std::move(mNodes[i]);
+    MoveNodes(mNodes + i, mNodes + i + 1, mSize - i - 1);
+    new (mNodes + mSize - 1) DataNode;
+    Resize(mSize - 1);
+}
+
+void DataArray::Remove(const DataNode& node) {
+    if (node.Type() != kDataInt && node.Type() != kDataString) return;
+    for (int i = Size() - 1; i >= 0; --i) {
+        if (mNodes[i].Type() == node.Type() && mNodes[i] == node) return Remove(i);
+    }
+}
+
+// A merge sort: an array of mixed kinds has no consistent order, and must still end up whole.
+void DataArray::SortNodes() { std::stable_sort(begin(), end(), SortsBefore); }
+
+DataArray* DataArray::Clone(bool deep, bool eval) const {
+    auto* clone = new DataArray(Size());
+    for (int i = 0; i < clone->mSize; ++i) {
+        DataNode& node = clone->mNodes[i];
+        node = eval ? *Evaluate(i) : Node(i);
+        if (deep && node.Type() == kDataArray) node = DataNode::Adopt(node.LiteralArray()->Clone(deep, eval));
+    }
+    return clone;
+}
+
+void DataArray::Print(TextStream& stream, DataType type, bool compact) const {
+    const char* brackets = type == kDataArray      ? "()"
+                           : type == kDataCommand  ? "{}"
+                           : type == kDataProperty ? "[]"
+                                                   : "";
+    const char open[] = {brackets[0], 0};
+    const char* close = *brackets ? brackets + 1 : "";
+
+    bool nested = std::any_of(begin(), end(), [](const DataNode& n) { return DataIsCounted(n.Type()); });
+    stream << open;
+    if (nested && !compact) {
+        stream << "\n";
+        sIndent += 3;
+        for (const DataNode& node : *this) {
+            stream.Space(sIndent);
+            node.Print(stream, compact);
+            stream << "\n";
+        }
+        sIndent -= 3;
+        stream.Space(sIndent);
+    } else {
+        for (const DataNode& node : *this) {
+            if (&node != mNodes) stream << " ";
+            node.Print(stream, compact);
+        }
+    }
+    stream << close;
+}
+
+TextStream& operator<<(TextStream& stream, const DataArray* array) {
+    if (!array) return stream << "<null>";
+    array->Print(stream, kDataArray, false);
+    return stream;
+}
+
+namespace {
+
+DataArray* ArrayOf(std::initializer_list<const DataNode*> nodes) {
+    auto* array = new DataArray(int(nodes.size()));
+    std::transform(nodes.begin(), nodes.end(), array->begin(), [](const DataNode* node) { return *node; });
+    return array;
+}
+
+} // namespace
+
+DataArrayPtr::DataArrayPtr(const DataNode& a) : mArray(ArrayOf({&a})) {}
+DataArrayPtr::DataArrayPtr(const DataNode& a, const DataNode& b) : mArray(ArrayOf({&a, &b})) {}
+DataArrayPtr::DataArrayPtr(const DataNode& a, const DataNode& b, const DataNode& c)
+    : mArray(ArrayOf({&a, &b, &c})) {}
+DataArrayPtr::DataArrayPtr(const DataNode& a, const DataNode& b, const DataNode& c, const DataNode& d)
+    : mArray(ArrayOf({&a, &b, &c, &d})) {}
+
+DataArrayPtr& DataArrayPtr::operator=(DataArray* array) {
+    if (array == mArray) return *this;
+    if (array)
+        array->AddRef();
+    else
+        array = new DataArray(0);
+    std::exchange(mArray, array)->Release();
+    return *this;
+}

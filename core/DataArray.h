@@ -1,0 +1,172 @@
+#pragma once
+// The script language's array: a counted, shared list of values that remembers the file and line it was read
+// from. Script files, the configuration, messages and handlers are all DataArrays; a string or a glob keeps
+// its bytes in one. DataArrayPtr holds one array and is never empty-handed.
+
+#include "core/DataNode.h"
+
+#include <cstring>
+
+class BinStream;
+class Plane;
+enum class ScriptTrust;
+
+namespace Yrn {
+class Color;
+}
+
+class DataArray {
+public:
+    // A new array has one reference, the caller's.
+    explicit DataArray(int size);
+    DataArray(const void* bytes, int size); // a byte array, for strings and globs
+    DataArray(const DataArray&) = delete;
+    DataArray& operator=(const DataArray&) = delete;
+
+    static void* operator new(size_t size);
+    static void operator delete(void* memory);
+
+    void AddRef() { ++mRefs; }
+    void Release() {
+        if (--mRefs == 0) delete this;
+    }
+    int Refs() const { return mRefs; }
+
+    // Size and place of origin.
+    int Size() const { return mSize > 0 ? mSize : 0; }
+    Symbol File() const { return mFile; }
+    int Line() const { return mLine; }
+    void SetFileLine(Symbol file, int line) {
+        mFile = file;
+        mLine = line;
+    }
+
+    // A string's or glob's bytes; a string's count includes its closing zero.
+    const char* Bytes() const { return mSize < 0 ? mBytes : ""; }
+    int ByteCount() const { return mSize < 0 ? -mSize : 0; }
+
+    // Nodes. An index outside the array reads the integer 0, and what is written there is lost.
+    const DataNode& Node(int i) const { return HasNode(i) ? mNodes[i] : NoNode(); }
+    DataNode& Node(int i) { return HasNode(i) ? mNodes[i] : NoNode(); }
+    DataNode* begin() { return mNodes; }
+    DataNode* end() { return mNodes + Size(); }
+    const DataNode* begin() const { return mNodes; }
+    const DataNode* end() const { return mNodes + Size(); }
+
+    DataType Type(int i) const { return Node(i).Type(); }
+    const DataNode* Evaluate(int i) const { return Node(i).Evaluate(); }
+    int Int(int i) const { return Node(i).Int(); }
+    float Float(int i) const { return Node(i).Float(); }
+    Symbol Sym(int i) const { return Node(i).Sym(); }
+    const char* Str(int i) const { return Node(i).Str(); }
+    Symbol ForceSym(int i) const { return Node(i).ForceSym(); }
+    DataArray* Array(int i) const { return Node(i).Array(); }
+    Yrn::Object* GetObj(int i) const { return Node(i).GetObj(); }
+    bool NotNull(int i) const { return Node(i).NotNull(); }
+    int LiteralInt(int i) const { return Node(i).LiteralInt(); }
+    float LiteralFloat(int i) const { return Node(i).LiteralFloat(); }
+    Symbol LiteralSym(int i) const { return Node(i).LiteralSym(); }
+    const char* LiteralStr(int i) const { return Node(i).LiteralStr(); }
+    DataArray* LiteralArray(int i) const { return Node(i).LiteralArray(); }
+    DataArray* Command(int i) const { return Node(i).Command(); }
+    DataNode* Var(int i) const { return Node(i).Var(); }
+
+    // Searching. A tag is the first node of a child array: the configuration is made of ((tag value ...)
+    // ...). A missing tag gives null, whatever the flag says.
+    DataArray* FindArray(int tag, bool fail = true) const;
+    DataArray* FindArray(Symbol tag, bool fail = true) const;
+    DataArray* FindArray(Symbol a, Symbol b) const;
+    DataArray* FindArray(Symbol a, Symbol b, Symbol c) const;
+    DataArray* FindArray(Symbol a, const char* b) const { return FindArray(a, Symbol(b)); }
+    // The value behind a tag; out stays as it was when the tag is missing.
+    bool FindData(Symbol tag, const char*& out, bool fail = true) const;
+    bool FindData(Symbol tag, Symbol& out, bool fail = true) const;
+    bool FindData(Symbol tag, String& out, bool fail = true) const;
+    bool FindData(Symbol tag, int& out, bool fail = true) const;
+    bool FindData(Symbol tag, float& out, bool fail = true) const;
+    bool FindData(Symbol tag, bool& out, bool fail = true) const;
+    bool FindData(Symbol tag, Plane& out, bool fail = true) const;
+    bool FindData(Symbol tag, Yrn::Color& out, bool fail = true) const;
+    // The value behind a tag that is there.
+    int FindInt(Symbol tag) const { return Tagged(tag).Int(); }
+    float FindFloat(Symbol tag) const { return Tagged(tag).Float(); }
+    Symbol FindSym(Symbol tag) const { return Tagged(tag).Sym(); }
+    const char* FindStr(Symbol tag) const { return Tagged(tag).Str(); }
+    bool Contains(const DataNode& node) const; // some node of the same payload, whatever its kind
+
+    // Editing. Pointers to nodes do not outlive it.
+    void Resize(int size);
+    void Insert(int i, const DataNode& node);
+    void InsertNodes(int i, const DataArray* other);
+    void Remove(int i);
+    void
+    Remove(const DataNode& node); // the last equal integer or string; other kinds are never removed by value
+    void SortNodes();             // numbers by size; texts and objects by name, ignoring case
+    DataArray* Clone(bool deep, bool eval) const;
+
+    // Running: as a command, and as the body of a handler (see DataUtl.h).
+    DataNode Execute();
+    DataNode ExecuteScript(int first, Yrn::Object* object, const DataArray* args, int argOffset);
+
+    // Text, in the brackets of the given kind.
+    void Print(TextStream& stream, DataType type, bool compact) const;
+
+    // The binary record (see DataFile.h).
+    void Save(BinStream& stream) const;
+    bool Load(BinStream& stream, ScriptTrust trust);
+    int16_t Spare() const { return mSpare; }
+
+private:
+    ~DataArray();
+
+    bool HasNode(int i) const { return i >= 0 && i < mSize; }
+    static DataNode& NoNode();
+    const DataNode& Tagged(Symbol tag) const;
+    DataArray* FindPayload(uint64_t payload) const;
+    void OpenGap(int i, int count);
+
+    union {
+        DataNode* mNodes;
+        char* mBytes;
+    };
+    Symbol mFile;
+    int mSize; // nodes, or minus the number of bytes
+    int mRefs = 1;
+    int mLine = 0;
+    int16_t mSpare = 0; // carried unchanged through the binary record
+
+    friend class ScriptRecordReader;
+};
+
+class DataArrayPtr {
+public:
+    DataArrayPtr() : mArray(new DataArray(0)) {}
+    explicit DataArrayPtr(DataArray* array)
+        : mArray(array ? array : new DataArray(0)) {} // takes the reference
+    DataArrayPtr(const DataArrayPtr& other) : mArray(other.mArray) { mArray->AddRef(); }
+    explicit DataArrayPtr(const DataNode& a);
+    DataArrayPtr(const DataNode& a, const DataNode& b);
+    DataArrayPtr(const DataNode& a, const DataNode& b, const DataNode& c);
+    DataArrayPtr(const DataNode& a, const DataNode& b, const DataNode& c, const DataNode& d);
+    virtual ~DataArrayPtr() { mArray->Release(); }
+
+    DataArrayPtr& operator=(DataArray* array); // shares the array
+    DataArrayPtr& operator=(const DataArrayPtr& other) { return *this = other.mArray; }
+
+    DataArray* Get() const { return mArray; }
+    DataArray* operator->() const { return mArray; }
+    DataArray& operator*() const { return *mArray; }
+    operator DataArray*() const { return mArray; }
+
+private:
+    DataArray* mArray;
+};
+
+TextStream& operator<<(TextStream& stream, const DataArray* array);
+
+inline const char* DataNode::LiteralStr() const {
+    if (mType == kDataSymbol) return std::bit_cast<const char*>(mValue);
+    return mType == kDataString ? Pointer<DataArray>()->Bytes() : "";
+}
+inline void DataNode::AddRef() const { Pointer<DataArray>()->AddRef(); }
+inline void DataNode::Release() const { Pointer<DataArray>()->Release(); }

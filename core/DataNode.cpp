@@ -1,0 +1,173 @@
+#include "core/DataNode.h"
+
+#include "core/DataArray.h"
+#include "core/DataFunc.h"
+#include "core/DataUtl.h"
+#include "core/Str.h"
+#include "core/TextStream.h"
+#if __has_include("core/Dir.h")
+#include "core/Dir.h"
+#include "core/Object.h"
+#define FALWEN_OBJECTS
+#endif
+
+namespace {
+
+bool IsText(DataType type) { return type == kDataSymbol || type == kDataString; }
+
+#ifdef FALWEN_OBJECTS
+const char* ObjectName(const Yrn::Object* object) { return object ? object->Name() : ""; }
+#else
+const char* ObjectName(const Yrn::Object*) { return ""; }
+#endif
+
+void PrintQuoted(TextStream& stream, const char* text) {
+    stream << "\"";
+    for (const char* quote; (quote = std::strchr(text, '"')); text = quote + 1) {
+        stream << String(text).substr(0, unsigned(quote - text)).c_str() << "\\q";
+    }
+    stream << text << "\"";
+}
+
+const char* DirectiveName(DataType type) {
+    switch (type) {
+    case kDataIfdef:
+        return "#ifdef";
+    case kDataIfndef:
+        return "#ifndef";
+    case kDataElse:
+        return "#else";
+    case kDataEndif:
+        return "#endif";
+    case kDataDefine:
+        return "#define";
+    case kDataUndef:
+        return "#undef";
+    case kDataInclude:
+        return "#include";
+    case kDataMerge:
+        return "#merge";
+    case kDataAutorun:
+        return "#autorun";
+    default:
+        return nullptr;
+    }
+}
+
+void PrintDirective(TextStream& stream, const DataNode& node) {
+    const char* name = DirectiveName(node.Type());
+    if (!name) return;
+    stream << "\n" << name;
+    if (node.Payload()) stream << " " << std::bit_cast<const char*>(node.Payload());
+    stream << "\n";
+}
+
+} // namespace
+
+DataNode::DataNode(const char* text)
+    : DataNode(Adopt(new DataArray(text, int(std::strlen(text)) + 1), kDataString)) {}
+DataNode::DataNode(const String& text) : DataNode(text.c_str()) {}
+DataNode::DataNode(const DataArrayPtr& array) : DataNode(array.Get(), kDataArray) {}
+
+DataNode::DataNode(DataArray* array, DataType type) : DataNode(type, array) { AddRef(); }
+
+DataNode DataNode::Directive(DataType type, Symbol name) {
+    DataNode node;
+    node.mType = type;
+    bool named = type != kDataElse && type != kDataEndif && type != kDataAutorun;
+    if (named) node.mValue = std::bit_cast<uint64_t>(name);
+    return node;
+}
+
+Symbol DataNode::ForceSym() const {
+    const DataNode* value = Evaluate();
+    return value->mType == kDataSymbol ? value->LiteralSym() : Symbol(value->LiteralStr());
+}
+
+Yrn::Object* DataNode::GetObj() const {
+    const DataNode* value = Evaluate();
+    if (value->mType == kDataObject) return value->LiteralObj();
+    const char* name = value->LiteralStr();
+#ifdef FALWEN_OBJECTS
+    return *name && gDataDir ? gDataDir->FindObject(name, true) : nullptr;
+#else
+    (void)name;
+    return nullptr;
+#endif
+}
+
+bool DataNode::NotNull() const {
+    const DataNode* value = Evaluate();
+    switch (value->mType) {
+    case kDataSymbol:
+    case kDataString:
+        return *value->LiteralStr() != 0;
+    case kDataGlob:
+        return value->LiteralArray()->ByteCount() > 0;
+    default:
+        return value->mValue != 0;
+    }
+}
+
+bool DataNode::operator==(const DataNode& other) const {
+    if (mType == other.mType) {
+        if (mType == kDataString) return !std::strcmp(LiteralStr(), other.LiteralStr());
+        return mValue == other.mValue;
+    }
+    if (mType == kDataObject || other.mType == kDataObject) {
+        const DataNode& object = mType == kDataObject ? *this : other;
+        const DataNode& text = mType == kDataObject ? other : *this;
+        return IsText(text.mType) && !std::strcmp(ObjectName(object.LiteralObj()), text.LiteralStr());
+    }
+    if (mType == kDataString || other.mType == kDataString) {
+        return IsText(mType) && IsText(other.mType) && !std::strcmp(LiteralStr(), other.LiteralStr());
+    }
+    if (mType == kDataFloat || other.mType == kDataFloat) return LiteralFloat() == other.LiteralFloat();
+    return false;
+}
+
+void DataNode::Print(TextStream& stream, bool compact) const {
+    switch (mType) {
+    case kDataInt:
+        stream << LiteralInt();
+        break;
+    case kDataFloat:
+        stream << LiteralFloat();
+        break;
+    case kDataVar:
+        stream << "$" << DataVarName(Var());
+        break;
+    case kDataFunc:
+        stream << DataFuncName(Func());
+        break;
+    case kDataObject:
+        stream << (LiteralObj() ? ObjectName(LiteralObj()) : "<null>");
+        break;
+    case kDataUnhandled:
+        stream << "invalid";
+        break;
+    case kDataSymbol:
+        if (compact)
+            stream << LiteralStr();
+        else
+            stream << "'" << LiteralStr() << "'";
+        break;
+    case kDataString:
+        if (compact)
+            stream << LiteralStr();
+        else
+            PrintQuoted(stream, LiteralStr());
+        break;
+    case kDataGlob:
+        stream << "<glob " << LiteralArray()->ByteCount() << ">";
+        break;
+    case kDataArray:
+    case kDataCommand:
+    case kDataProperty:
+        LiteralArray()->Print(stream, mType, compact);
+        break;
+    default:
+        PrintDirective(stream, *this);
+        break;
+    }
+}

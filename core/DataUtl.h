@@ -1,0 +1,36 @@
+#pragma once
+// The state in which scripts run: the current object ("this") and the directory that names are looked up in,
+// the global variables, and the macros that script files expand. One thread runs scripts.
+
+#include "core/DataArray.h"
+
+class ObjectDir;
+
+// The script system's start and end; the symbol table stands before and after.
+void DataInit();
+void DataTerminate();
+
+// The current object: property nodes such as [volume] read it, and its directory resolves names.
+extern Yrn::Object* gDataThis;
+extern ObjectDir* gDataDir;
+Yrn::Object* DataSetThis(Yrn::Object* object); // answers the previous one
+inline Yrn::Object* DataThis() { return gDataThis; }
+// An object's destructor says goodbye here, so that no script goes on with it.
+void DataForgetObject(Yrn::Object* object);
+
+// Global variables, named without the "$" of the script text. A variable is created, holding 0, when its name
+// is first looked up, and stays where it is.
+DataNode& DataVariable(Symbol name);
+bool DataVarExists(Symbol name);
+const char* DataVarName(const DataNode* variable); // "<null>" when it is none
+
+// Saves a variable's value, and gives the last one saved back.
+void DataPushVar(DataNode* variable);
+void DataPopVar();
+
+// Macros: names that the readers of script files replace by the nodes of the body. A null body removes one.
+void DataSetMacro(Symbol name, DataArray* body);
+DataArray* DataGetMacro(Symbol name);
+// The first macro with that integer as its value and a name that begins so; the empty symbol when there is
+// none.
+Symbol DataGetMacroByInt(int value, const char* prefix);
