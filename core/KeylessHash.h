@@ -5,11 +5,10 @@
 
 #include <cstring>
 
+#include "core/Primes.h"
+
 // The hash of a text for a table of size slots: 0 to size - 1.
 int HashString(const char* text, int size);
-
-// The slot count to use for a table that is to hold n slots.
-int NextHashPrime(int n);
 
 // The hash and comparison of zero-terminated text keys. A set of values with such a key adds
 // `static const char* Key(const V&)`.
