@@ -1,0 +1,38 @@
+#pragma once
+
+// The console's video interface: sixty times a second (a retrace) it shows an external frame buffer. Here it
+// fills the window, keeping the proportions that the picture would have on a television.
+
+#include <cstdint>
+
+enum VITvFormat { VI_NTSC, VI_PAL, VI_MPAL, VI_EURGB60 };
+
+// Where the picture lies on a screen of 720 dots by 480 (NTSC) or 574 lines.
+struct GXRenderModeObj {
+    VITvFormat mFormat;
+    bool mProgressive;
+    uint16_t mFrameBufferWidth, mEfbHeight, mXfbHeight;
+    uint16_t mViX, mViY, mViWidth, mViHeight;
+};
+extern const GXRenderModeObj GXNtsc480Prog, GXNtsc480IntDf, GXPal528IntDf, GXEurgb60Hz480Prog,
+    GXEurgb60Hz480IntDf;
+
+void VIInit();
+VITvFormat VIGetTvFormat();
+bool VIGetProgressive();
+
+enum SCAspectRatio { SC_ASPECT_4x3, SC_ASPECT_16x9 };
+SCAspectRatio SCGetAspectRatio();
+
+// These apply at the first retrace after VIFlush.
+void VIConfigure(const GXRenderModeObj& mode);
+void VISetNextFrameBuffer(const void* frameBuffer);
+void VISetBlack(bool black);
+void VISetGamma(int tenths);
+void VIFlush();
+
+// Retraces happen only in here, on the main thread: the pre callback runs, the display switches, the post
+// callback runs, and the frame is shown. In real time this waits for the display.
+void VIWaitForRetrace();
+void VISetPreRetraceCallback(void (*callback)());
+void VISetPostRetraceCallback(void (*callback)());
