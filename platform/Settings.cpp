@@ -16,6 +16,8 @@ constexpr Row kRows[] = {
      "\"step\": each frame takes exactly 1/60 second of game time, as fast as it can be made"},
     {Setting::Video, "FALWEN_VIDEO", "\"offscreen\": draw without a window or a display"},
     {Setting::Sound, "FALWEN_SOUND", "a wave file that receives the sound instead of the speakers"},
+    {Setting::Microphone, "FALWEN_MIC",
+     "\"frame:file.wav\" for each microphone, separated by commas: the file is sung from that frame on"},
     {Setting::Input, "FALWEN_INPUT",
      "a file of controller input, one \"frame pad button down|up\" or \"frame pad axis value\" a line"},
     {Setting::Frames, "FALWEN_FRAMES", "end the program after this many frames"},

@@ -1,0 +1,95 @@
+#include "platform/Audio.h"
+
+#include "platform/AX.h"
+#include "platform/Clock.h"
+#include "platform/Mic.h"
+#include "platform/SoundFile.h"
+
+#include <cstdlib>
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <numeric>
+#include <vector>
+
+namespace {
+
+struct TemporaryFile {
+    std::string path;
+    explicit TemporaryFile(const char* name)
+        : path((std::filesystem::temp_directory_path() / name).string() + std::to_string(std::rand())) {}
+    ~TemporaryFile() { std::filesystem::remove(path); }
+};
+
+} // namespace
+
+TEST(Audio, SteppedFramesWriteExactlyTheirSamples) {
+    ClockSetStepped(true);
+    const TemporaryFile file("falwen_sound");
+    setenv("FALWEN_SOUND", file.path.c_str(), 1);
+    AudioInit();
+    std::vector<float> ramp(3000);
+    for (size_t i = 0; i < ramp.size(); i++) ramp[i] = float(i) / 32767;
+    AXVoice* voice = AXAcquireVoice(1, nullptr, nullptr);
+    AXSetVoiceSamples(voice, {nullptr, ramp.data(), int(ramp.size())});
+    AXSetVoiceSend(voice, 0, AXMainBus(), 1, 0);
+    ClockNextFrame();
+    AXStartVoice(voice);
+    ClockNextFrame();
+    EXPECT_EQ(AXGetVoicePosition(voice), 800) << "all that sounded by now";
+    ClockNextFrame();
+    AXFreeVoice(voice);
+    AudioTerminate();
+    unsetenv("FALWEN_SOUND");
+
+    const SoundFile sound = ReadSoundFile(file.path);
+    EXPECT_EQ(sound.mSampleRate, 48000);
+    ASSERT_EQ(sound.mSamples.size(), 3u * 800 * 2);
+    for (int i = 0; i < 1600; i++) {
+        ASSERT_EQ(sound.mSamples[size_t(800 + i) * 2], i);
+        ASSERT_EQ(sound.mSamples[size_t(800 + i) * 2 + 1], 0);
+    }
+}
+
+TEST(Mic, ScriptedMicrophoneSingsItsFileFromItsFrame) {
+    ClockSetStepped(true);
+    const TemporaryFile file("falwen_mic");
+    {
+        SoundFileWriter writer(file.path, 1, 24000);
+        std::vector<float> ramp(1000);
+        for (size_t i = 0; i < ramp.size(); i++) ramp[i] = float(i + 1) / 32767;
+        writer.Write(ramp);
+    }
+    const std::string setting = std::to_string(ClockFrame() + 2) + ":" + file.path;
+    setenv("FALWEN_MIC", setting.c_str(), 1);
+    MicInit();
+    EXPECT_TRUE(MicConnected(0));
+    EXPECT_FALSE(MicConnected(1));
+    EXPECT_EQ(MicSampleRate(0), 24000);
+    ASSERT_TRUE(MicStart(0));
+
+    std::vector<int16_t> heard;
+    for (int frame = 0; frame < 6; frame++) {
+        ClockNextFrame();
+        std::vector<int16_t> samples(8192);
+        const int count = MicRead(0, samples);
+        EXPECT_EQ(count, 400);
+        heard.insert(heard.end(), samples.begin(), samples.begin() + count);
+    }
+    MicTerminate();
+    unsetenv("FALWEN_MIC");
+
+    std::vector<int16_t> expected(2400);
+    std::iota(expected.begin() + 800, expected.begin() + 1800, int16_t(1));
+    EXPECT_EQ(heard, expected);
+}
+
+TEST(SoundFile, DamagedFilesGiveNoSound) {
+    const TemporaryFile file("falwen_damaged");
+    for (const char* text :
+         {"", "RIFF", "RIFFxxxxWAVEfmt \xff\xff\xff\xff", "RIFFxxxxWAVEdata\x10\0\0\0ab"}) {
+        std::FILE* out = std::fopen(file.path.c_str(), "wb");
+        std::fputs(text, out);
+        std::fclose(out);
+        EXPECT_EQ(ReadSoundFile(file.path).mSampleRate, 0);
+    }
+}
