@@ -1,0 +1,199 @@
+#include "platform/PadSources.h"
+
+#include "platform/Events.h"
+#include "platform/OS.h"
+
+#include <SDL2/SDL.h>
+
+#include <algorithm>
+#include <cstring>
+#include <map>
+
+// Controllers that the host has a layout for ("game controllers"), and USB instruments without one, whose
+// buttons follow the order that such instruments share.
+
+namespace {
+
+struct Device {
+    SDL_GameController* mController = nullptr;
+    SDL_Joystick* mJoystick = nullptr;
+    bool mInstrument = false;
+    PadKind mKind = PadKind::Guitar;
+    int mPad = kNoPad; // while all pads are taken
+    Uint8 mHat = SDL_HAT_CENTERED;
+};
+
+std::map<SDL_JoystickID, Device> sDevices;
+
+constexpr JoypadButton kControllerButtons[SDL_CONTROLLER_BUTTON_MAX] = {
+    kPadSouth, kPadEast,     kPadWest,     kPadNorth,    kPadSelect,   kPadNoButton, kPadStart,
+    kPadL3,    kPadR3,       kPadL1,       kPadR1,       kPadUp,       kPadDown,     kPadLeft,
+    kPadRight, kPadNoButton, kPadNoButton, kPadNoButton, kPadNoButton, kPadNoButton, kPadNoButton};
+
+constexpr JoypadButton kInstrumentButtons[] = {kPadWest, kPadSouth, kPadEast, kPadNorth,  kPadL1,
+                                               kPadR1,   kPadL2,    kPadR2,   kPadSelect, kPadStart};
+
+struct HatButton {
+    Uint8 mBit;
+    JoypadButton mButton;
+};
+constexpr HatButton kHatButtons[] = {
+    {SDL_HAT_UP, kPadUp}, {SDL_HAT_RIGHT, kPadRight}, {SDL_HAT_DOWN, kPadDown}, {SDL_HAT_LEFT, kPadLeft}};
+
+constexpr int kTriggerDown = 16384;
+
+PadKind KindOf(SDL_Joystick* joystick) {
+    const SDL_JoystickType type = SDL_JoystickGetType(joystick);
+    const char* name = SDL_JoystickName(joystick);
+    auto named = [name](const char* word) { return name && SDL_strcasestr(name, word); };
+    if (type == SDL_JOYSTICK_TYPE_GUITAR || named("guitar")) return PadKind::Guitar;
+    if (type == SDL_JOYSTICK_TYPE_DRUM_KIT || named("drum")) return PadKind::Drums;
+    return PadKind::None;
+}
+
+void FindPads() {
+    for (auto& [id, device] : sDevices) {
+        if (device.mPad != kNoPad) continue;
+        const PadSource source = device.mInstrument ? PadSource::Instrument : PadSource::Controller;
+        device.mPad = PadsConnect(device.mKind, source);
+    }
+}
+
+void Connect(int index) {
+    Device device;
+    if (SDL_IsGameController(index)) {
+        device.mController = SDL_GameControllerOpen(index);
+        device.mJoystick = SDL_GameControllerGetJoystick(device.mController);
+    } else {
+        device.mJoystick = SDL_JoystickOpen(index);
+    }
+    if (!device.mJoystick) return OSReport("Cannot open a controller: %s\n", SDL_GetError());
+
+    const PadKind kind = KindOf(device.mJoystick);
+    device.mInstrument = kind != PadKind::None;
+    if (!device.mInstrument && !device.mController) return SDL_JoystickClose(device.mJoystick);
+    if (device.mInstrument) device.mKind = kind;
+    sDevices[SDL_JoystickInstanceID(device.mJoystick)] = device;
+    FindPads();
+}
+
+void Disconnect(SDL_JoystickID id) {
+    const auto found = sDevices.find(id);
+    if (found == sDevices.end()) return;
+    PadsDisconnect(found->second.mPad);
+    if (found->second.mController) {
+        SDL_GameControllerClose(found->second.mController);
+    } else {
+        SDL_JoystickClose(found->second.mJoystick);
+    }
+    sDevices.erase(found);
+    FindPads();
+}
+
+Device* Find(SDL_JoystickID id, bool controller) {
+    const auto found = sDevices.find(id);
+    if (found == sDevices.end() || (found->second.mController != nullptr) != controller) return nullptr;
+    return &found->second;
+}
+
+float Unit(int value) { return std::clamp(value / 32767.0f, -1.0f, 1.0f); }
+
+void OnControllerButton(const SDL_ControllerButtonEvent& event) {
+    const Device* device = Find(event.which, true);
+    if (!device || device->mPad == kNoPad) return;
+    const bool down = event.state == SDL_PRESSED;
+    if (event.button == SDL_CONTROLLER_BUTTON_GUIDE && down && !device->mInstrument) {
+        return PadsSetKind(device->mPad, PadsNextKind(PadsKind(device->mPad)));
+    }
+    PadsSetButton(device->mPad, kControllerButtons[event.button], down);
+}
+
+void SetTrigger(int pad, JoypadAxis axis, JoypadButton button, int value) {
+    const bool wasDown = PadsAxis(pad, axis) >= Unit(kTriggerDown);
+    const bool isDown = value >= kTriggerDown;
+    PadsSetAxis(pad, axis, Unit(value));
+    if (isDown != wasDown) PadsSetButton(pad, button, isDown);
+}
+
+// A guitar's whammy bar moves the whole range of its axis, from one end at rest.
+float Whammy(int value) { return (1 + Unit(value)) / 2; }
+
+void OnControllerAxis(const SDL_ControllerAxisEvent& event) {
+    const Device* device = Find(event.which, true);
+    if (!device || device->mPad == kNoPad) return;
+    const int pad = device->mPad;
+    const bool realGuitar = device->mInstrument && PadsKind(pad) == PadKind::Guitar;
+    switch (event.axis) {
+    case SDL_CONTROLLER_AXIS_LEFTX:
+        return PadsSetAxis(pad, kAxisLX, Unit(event.value));
+    case SDL_CONTROLLER_AXIS_LEFTY:
+        return PadsSetAxis(pad, kAxisLY, Unit(event.value));
+    case SDL_CONTROLLER_AXIS_RIGHTX:
+        return PadsSetAxis(pad, kAxisRX, realGuitar ? Whammy(event.value) : Unit(event.value));
+    case SDL_CONTROLLER_AXIS_RIGHTY:
+        return PadsSetAxis(pad, kAxisRY, realGuitar ? -std::max(0.0f, Unit(event.value)) : Unit(event.value));
+    case SDL_CONTROLLER_AXIS_TRIGGERLEFT:
+        return SetTrigger(pad, kAxisTL, kPadL2, event.value);
+    case SDL_CONTROLLER_AXIS_TRIGGERRIGHT:
+        return SetTrigger(pad, kAxisTR, kPadR2, event.value);
+    default:
+        return;
+    }
+}
+
+void OnInstrumentButton(const SDL_JoyButtonEvent& event) {
+    const Device* device = Find(event.which, false);
+    if (!device || event.button >= std::size(kInstrumentButtons)) return;
+    PadsSetButton(device->mPad, kInstrumentButtons[event.button], event.state == SDL_PRESSED);
+}
+
+void OnInstrumentHat(const SDL_JoyHatEvent& event) {
+    Device* device = Find(event.which, false);
+    if (!device) return;
+    for (const HatButton& row : kHatButtons) {
+        const bool down = event.value & row.mBit;
+        if (down != bool(device->mHat & row.mBit)) PadsSetButton(device->mPad, row.mButton, down);
+    }
+    device->mHat = event.value;
+}
+
+void OnInstrumentAxis(const SDL_JoyAxisEvent& event) {
+    constexpr int kWhammyAxis = 2;
+    const Device* device = Find(event.which, false);
+    if (device && event.axis == kWhammyAxis) PadsSetAxis(device->mPad, kAxisRX, Whammy(event.value));
+}
+
+void OnEvent(const SDL_Event& event) {
+    switch (event.type) {
+    case SDL_JOYDEVICEADDED:
+        return Connect(event.jdevice.which);
+    case SDL_JOYDEVICEREMOVED:
+        return Disconnect(event.jdevice.which);
+    case SDL_CONTROLLERBUTTONDOWN:
+    case SDL_CONTROLLERBUTTONUP:
+        return OnControllerButton(event.cbutton);
+    case SDL_CONTROLLERAXISMOTION:
+        return OnControllerAxis(event.caxis);
+    case SDL_JOYBUTTONDOWN:
+    case SDL_JOYBUTTONUP:
+        return OnInstrumentButton(event.jbutton);
+    case SDL_JOYHATMOTION:
+        return OnInstrumentHat(event.jhat);
+    case SDL_JOYAXISMOTION:
+        return OnInstrumentAxis(event.jaxis);
+    default:
+        return;
+    }
+}
+
+} // namespace
+
+bool PadsOverflow() {
+    return std::any_of(sDevices.begin(), sDevices.end(),
+                       [](const auto& entry) { return entry.second.mPad == kNoPad; });
+}
+
+void StartControllers() {
+    EventsAddListener(OnEvent);
+    if (SDL_InitSubSystem(SDL_INIT_GAMECONTROLLER) != 0) OSReport("No controllers: %s\n", SDL_GetError());
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+// What the sources of input call: each takes a pad for every device, instrument or player it serves and tells
+// what happens to it.
+
+#include "platform/Pads.h"
+
+constexpr int kNoPad = -1;
+
+// The lowest free pad, or kNoPad when all are taken.
+int PadsConnect(PadKind kind, PadSource source);
+void PadsDisconnect(int pad);
+
+// Another instrument in the same hands: everything held is let go first.
+void PadsSetKind(int pad, PadKind kind);
+PadKind PadsNextKind(PadKind kind);
+
+// Two keys or buttons may stand for the same one: it is up again when both are.
+void PadsSetButton(int pad, JoypadButton button, bool down, float pressure = 1);
+void PadsSetAxis(int pad, JoypadAxis axis, float value);
+
+void StartControllers();
+void StartKeyboardPads();
+void PollScriptedPads(); // once a frame

@@ -1,0 +1,94 @@
+#include "platform/PadSources.h"
+
+#include "platform/Events.h"
+#include "platform/Settings.h"
+
+#include <deque>
+
+namespace {
+
+struct Pad {
+    PadKind mKind = PadKind::None;
+    PadSource mSource = PadSource::Controller;
+    int mHolds[kPadNumButtons] = {};
+    float mAxes[kPadNumAxes] = {};
+};
+
+Pad sPads[kNumPads];
+std::deque<PadEvent> sEvents;
+bool sStarted = false;
+
+void ReleaseAll(int index) {
+    Pad& pad = sPads[index];
+    for (int button = 0; button < kPadNumButtons; button++) {
+        if (pad.mHolds[button]) sEvents.push_back({index, JoypadButton(button), false, 0});
+        pad.mHolds[button] = 0;
+    }
+    for (float& axis : pad.mAxes) axis = 0;
+}
+
+} // namespace
+
+void PadsPoll() {
+    if (*SettingText(Setting::Input)) {
+        EventsPump();
+        return PollScriptedPads();
+    }
+    if (!sStarted) {
+        sStarted = true;
+        StartKeyboardPads();
+        StartControllers();
+    }
+    EventsPump();
+}
+
+bool PadsNextEvent(PadEvent& event) {
+    if (sEvents.empty()) return false;
+    event = sEvents.front();
+    sEvents.pop_front();
+    return true;
+}
+
+PadKind PadsKind(int pad) { return sPads[pad].mKind; }
+PadSource PadsSource(int pad) { return sPads[pad].mSource; }
+float PadsAxis(int pad, JoypadAxis axis) { return sPads[pad].mAxes[axis]; }
+
+int PadsConnect(PadKind kind, PadSource source) {
+    for (int pad = 0; pad < kNumPads; pad++) {
+        if (sPads[pad].mKind != PadKind::None) continue;
+        sPads[pad] = {.mKind = kind, .mSource = source};
+        return pad;
+    }
+    return kNoPad;
+}
+
+void PadsDisconnect(int pad) {
+    if (pad != kNoPad) PadsSetKind(pad, PadKind::None);
+}
+
+void PadsSetKind(int pad, PadKind kind) {
+    ReleaseAll(pad);
+    sPads[pad].mKind = kind;
+}
+
+PadKind PadsNextKind(PadKind kind) {
+    switch (kind) {
+    case PadKind::Guitar:
+        return PadKind::Drums;
+    case PadKind::Drums:
+        return PadKind::Plain;
+    default:
+        return PadKind::Guitar;
+    }
+}
+
+void PadsSetButton(int pad, JoypadButton button, bool down, float pressure) {
+    if (pad == kNoPad || button == kPadNoButton) return;
+    int& holds = sPads[pad].mHolds[button];
+    if (down && holds++ == 0) sEvents.push_back({pad, button, true, pressure});
+    if (!down && holds > 0 && --holds == 0) sEvents.push_back({pad, button, false, 0});
+}
+
+void PadsSetAxis(int pad, JoypadAxis axis, float value) {
+    if (pad != kNoPad) sPads[pad].mAxes[axis] = value;
+}

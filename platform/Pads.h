@@ -1,0 +1,80 @@
+#pragma once
+
+// Game controllers as the game reads them: up to eight pads, each a guitar, a drum kit or a plain controller.
+// The host's controllers and the computer's keyboard speak through this one layout, so nothing above knows
+// which device a press came from. A file of scripted input (FALWEN_INPUT) takes the place of them all.
+//
+// A plain game controller starts as a guitar; its guide button, like F1 to F4 on the keyboard, puts the next
+// instrument into the player's hands.
+
+// Instruments keep to the layout of a plain controller: a guitar's strum bar is the d-pad's up and down.
+enum JoypadButton {
+    kPadL2,
+    kPadR2,
+    kPadL1, // orange fret, drum pedal
+    kPadR1,
+    kPadNorth, // yellow
+    kPadEast,  // red
+    kPadSouth, // green
+    kPadWest,  // blue
+    kPadSelect,
+    kPadL3,
+    kPadR3,
+    kPadStart,
+    kPadUp,
+    kPadRight,
+    kPadDown,
+    kPadLeft,
+    kPadLStickUp,
+    kPadLStickRight,
+    kPadLStickDown,
+    kPadLStickLeft,
+    kPadRStickUp,
+    kPadRStickRight,
+    kPadRStickDown,
+    kPadRStickLeft,
+    kPadNumButtons,
+    kPadNoButton = kPadNumButtons
+};
+
+// Sticks run from -1 (left, up) to 1. A guitar has its whammy bar on RX (0 at rest, 1 pressed) and its tilt
+// on RY (0 level, -1 upright). TL and TR are the triggers, SX to SZ motion sensors.
+enum JoypadAxis {
+    kAxisLX,
+    kAxisLY,
+    kAxisRX,
+    kAxisRY,
+    kAxisTL,
+    kAxisTR,
+    kAxisSX,
+    kAxisSY,
+    kAxisSZ,
+    kPadNumAxes
+};
+
+enum class PadKind { None, Plain, Guitar, Drums };
+
+// Where a pad's presses come from: the device's habits differ, its layout does not.
+enum class PadSource { Controller, Instrument, Keyboard };
+
+constexpr int kNumPads = 8;
+
+struct PadEvent {
+    int mPad;
+    JoypadButton mButton;
+    bool mDown;
+    float mPressure; // 0 to 1; 1 where the device does not tell
+};
+
+// Takes what the host has to say since the last call.
+void PadsPoll();
+
+// The next press or release, in the order they happened; false when there is no more.
+bool PadsNextEvent(PadEvent& event);
+
+PadKind PadsKind(int pad);
+PadSource PadsSource(int pad);
+float PadsAxis(int pad, JoypadAxis axis);
+
+// More controllers are connected than there are pads.
+bool PadsOverflow();

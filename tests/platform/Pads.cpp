@@ -1,0 +1,94 @@
+#include "platform/Pads.h"
+
+#include "platform/Clock.h"
+
+#include <SDL2/SDL.h>
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <fstream>
+#include <string>
+#include <vector>
+
+namespace {
+
+std::string Drain(int pad) {
+    std::string text;
+    PadsPoll();
+    for (PadEvent event; PadsNextEvent(event);) {
+        if (event.mPad == pad) text += (event.mDown ? "+" : "-") + std::to_string(event.mButton) + " ";
+    }
+    return text;
+}
+
+void Key(SDL_Scancode key, bool down) {
+    SDL_Event event = {};
+    event.type = down ? SDL_KEYDOWN : SDL_KEYUP;
+    event.key.keysym.scancode = key;
+    SDL_PushEvent(&event);
+}
+
+TEST(Pads, TheKeyboardAlonePlaysEveryInstrument) {
+    PadsPoll();
+    ASSERT_EQ(PadsKind(0), PadKind::Guitar);
+    Key(SDL_SCANCODE_1, true);
+    Key(SDL_SCANCODE_RETURN, true);
+    Key(SDL_SCANCODE_1, false);
+    Key(SDL_SCANCODE_UP, true);
+    Key(SDL_SCANCODE_UP, false);
+    Key(SDL_SCANCODE_UP, true);
+    EXPECT_EQ(Drain(0), "+6 +12 -12 +12 ") << "one green fret under two keys, and every strum counts";
+
+    Key(SDL_SCANCODE_F1, true);
+    EXPECT_EQ(Drain(0), "-6 -12 ") << "a new instrument starts with nothing held";
+    EXPECT_EQ(PadsKind(0), PadKind::Drums);
+    Key(SDL_SCANCODE_D, true);
+    Key(SDL_SCANCODE_SPACE, true);
+    EXPECT_EQ(Drain(0), "+5 +2 ");
+    Key(SDL_SCANCODE_D, false);
+    Key(SDL_SCANCODE_SPACE, false);
+    Key(SDL_SCANCODE_F1, true);
+    Drain(0);
+    EXPECT_EQ(PadsKind(0), PadKind::Plain);
+
+    Key(SDL_SCANCODE_F2, true);
+    Drain(0);
+    EXPECT_EQ(PadsKind(1), PadKind::Guitar);
+    for (int i = 0; i < 3; i++) Key(SDL_SCANCODE_F2, true);
+    Drain(0);
+    EXPECT_EQ(PadsKind(1), PadKind::None);
+}
+
+TEST(Pads, AnInstrumentTakesAPadUntilItIsUnplugged) {
+    PadsPoll();
+    const int device = SDL_JoystickAttachVirtual(SDL_JOYSTICK_TYPE_GUITAR, 6, 15, 1);
+    ASSERT_GE(device, 0);
+    SDL_Joystick* guitar = SDL_JoystickOpen(device);
+    PadsPoll();
+    ASSERT_EQ(PadsKind(1), PadKind::Guitar);
+    SDL_JoystickSetVirtualButton(guitar, 0, 1);
+    EXPECT_EQ(Drain(1).size(), 3u);
+    SDL_JoystickClose(guitar);
+    SDL_JoystickDetachVirtual(device);
+    EXPECT_EQ(Drain(1)[0], '-') << "nothing stays held on a pad that is gone";
+    EXPECT_EQ(PadsKind(1), PadKind::None);
+}
+
+TEST(Pads, AScriptPlaysItsFramesInOrder) {
+    const std::string path = testing::TempDir() + "pads.txt";
+    const std::string frame = std::to_string(ClockFrame() + 1);
+    std::ofstream(path) << "# strum twice\n\n"
+                        << frame << " 3 drums\n"
+                        << frame << " 3 red tap\n"
+                        << ClockFrame() << " 3 green down\n"
+                        << frame << " 3 whammy 0.5\n";
+    setenv("FALWEN_INPUT", path.c_str(), 1);
+    EXPECT_EQ(Drain(3), "+6 ");
+    ClockNextFrame();
+    EXPECT_EQ(Drain(3), "-6 +5 -5 ");
+    EXPECT_EQ(PadsKind(3), PadKind::Drums);
+    EXPECT_EQ(PadsAxis(3, kAxisRX), 0.5f);
+    unsetenv("FALWEN_INPUT");
+}
+
+} // namespace
