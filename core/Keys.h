@@ -2,8 +2,10 @@
 // asks them for the value at a frame.
 #pragma once
 
+#include "core/BinStream.h"
 #include "core/Interp.h"
 #include "core/Symbol.h"
+#include "core/TextStream.h"
 
 #include <vector>
 
@@ -86,4 +88,20 @@ template <class T1, class T2> int Keys<T1, T2>::Add(const T1& value, float frame
     while (index < size && (*this)[index].frame == frame) ++index;
     this->insert(this->begin() + index, {value, frame});
     return index;
+}
+
+// In files, the value and then the frame; a list of keys is its count and the keys.
+template <class T> BinStream& operator<<(BinStream& stream, const Key<T>& key) {
+    return stream << key.value << key.frame;
+}
+template <class T> BinStream& operator>>(BinStream& stream, Key<T>& key) {
+    return stream >> key.value >> key.frame;
+}
+
+template <class T> TextStream& operator<<(TextStream& stream, const std::vector<Key<T>>& keys) {
+    stream << "(size:" << static_cast<unsigned>(keys.size()) << ")";
+    for (size_t i = 0; i < keys.size(); ++i)
+        stream << "\n"
+               << static_cast<int>(i) << "\t(frame:" << keys[i].frame << " value:" << keys[i].value << ")";
+    return stream;
 }

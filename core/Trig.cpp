@@ -1,0 +1,45 @@
+#include "core/Trig.h"
+
+#include "core/Interp.h"
+
+#include <cmath>
+#include <vector>
+
+// A table's value and the way from there to the next one.
+struct SineStep {
+    float value, gradient;
+};
+
+// A quarter turn with its end point; and a full turn.
+static std::vector<SineStep> sQuarter;
+static float sStepsPerRadian;
+static float sCoarse[256];
+
+void TrigTableTerminate() { sQuarter = {}; }
+
+static float QuarterSine(float steps) {
+    const float last = static_cast<float>(sQuarter.size() - 1);
+    steps = Clamp(0, last, steps); // far from zero an angle no longer tells its place in the turn
+    const int whole = Truncate(steps);
+    return sQuarter[whole].value + (steps - static_cast<float>(whole)) * sQuarter[whole].gradient;
+}
+
+float Sine(float radians) {
+    if (sQuarter.empty()) return std::sin(radians);
+
+    int quarter = Truncate(radians * (2 / kPi));
+    float rest = radians - static_cast<float>(quarter) * (kPi / 2);
+    if (rest < 0) {
+        rest += kPi / 2;
+        --quarter;
+    }
+    const float steps = rest * sStepsPerRadian;
+    const float last = static_cast<float>(sQuarter.size() - 1);
+    const float sine = QuarterSine(quarter & 1 ? last - steps : steps);
+    return quarter & 2 ? -sine : sine;
+}
+
+float FastSin(float radians) {
+    const int step = Truncate(256 / (2 * kPi) * std::fabs(radians) + 0.49999f) & 255;
+    return radians < 0 ? -sCoarse[step] : sCoarse[step];
+}
