@@ -1,0 +1,55 @@
+#include "platform/CNT.h"
+
+#include "platform/NAND.h"
+
+#include <algorithm>
+#include <filesystem>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::string ContentFolder() { return NANDFolder() + "/content"; }
+
+// A pack's name is one folder's name, never a path.
+std::string PackFolder(const char* pack) {
+    const fs::path name(pack);
+    return name.has_parent_path() || name == "." ? std::string() : HostPath(ContentFolder(), pack);
+}
+
+} // namespace
+
+std::vector<std::string> CNTList() {
+    std::vector<std::string> packs;
+    std::error_code error;
+    for (const fs::directory_entry& entry : fs::directory_iterator(ContentFolder(), error)) {
+        if (entry.is_directory(error)) packs.push_back(entry.path().filename().string());
+    }
+    std::sort(packs.begin(), packs.end());
+    return packs;
+}
+
+std::vector<std::string> CNTListFiles(const char* pack) {
+    std::vector<std::string> files;
+    const std::string folder = PackFolder(pack);
+    std::error_code error;
+    auto entry = fs::recursive_directory_iterator(folder, error);
+    for (; !error && entry != fs::recursive_directory_iterator(); entry.increment(error)) {
+        std::error_code typeError;
+        if (entry->is_regular_file(typeError))
+            files.push_back(entry->path().string().substr(folder.size() + 1));
+    }
+    std::sort(files.begin(), files.end());
+    return files;
+}
+
+bool CNTOpen(HostFile& file, const char* pack, const char* path) {
+    const std::string folder = PackFolder(pack);
+    return !folder.empty() && file.Open(HostPath(folder, path));
+}
+
+bool CNTDelete(const char* pack) {
+    const std::string folder = PackFolder(pack);
+    std::error_code error;
+    return !folder.empty() && fs::remove_all(folder, error) > 0 && !error;
+}

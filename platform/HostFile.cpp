@@ -1,0 +1,103 @@
+#include "platform/HostFile.h"
+
+#include "platform/Clock.h"
+#include "platform/OS.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <deque>
+#include <filesystem>
+
+namespace {
+
+// One thread reads for everybody, one request after the other like the drive it stands for. It lives as long
+// as the program, and so does its queue.
+OSThread sReader;
+OSThreadQueue sReaderQueue;
+std::deque<HostFile*>& sRequests = *new std::deque<HostFile*>;
+
+} // namespace
+
+void* HostFile::ServeReads(void*) {
+    OSDisableInterrupts();
+    while (true) {
+        while (sRequests.empty()) OSSleepThread(sReaderQueue);
+        HostFile& file = *sRequests.front();
+        sRequests.pop_front();
+        OSRestoreInterrupts(true);
+        const int result = file.Read(file.mBuffer, file.mBytes, file.mOffset);
+        OSDisableInterrupts();
+        file.mResult = result;
+        file.mPending = false;
+        OSWakeupThread(sReaderQueue);
+    }
+}
+
+bool HostFile::Open(const std::string& path) {
+    Close();
+    if (path.empty()) return false;
+    mFile = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    struct stat status;
+    if (mFile < 0 || fstat(mFile, &status) != 0 || !S_ISREG(status.st_mode)) {
+        Close();
+        return false;
+    }
+    mSize = status.st_size;
+    return true;
+}
+
+void HostFile::Close() {
+    if (mFile < 0) return;
+    {
+        OSInterruptLock lock;
+        while (mPending) OSSleepThread(sReaderQueue);
+    }
+    close(mFile);
+    mFile = -1;
+    mSize = 0;
+}
+
+int HostFile::Read(void* buffer, int bytes, int64_t offset) {
+    int total = 0;
+    while (total < bytes) {
+        const ssize_t read = pread(mFile, static_cast<char*>(buffer) + total, bytes - total, offset + total);
+        if (read < 0 && errno == EINTR) continue;
+        if (read < 0) return -1;
+        if (read == 0) break;
+        total += read;
+    }
+    return total;
+}
+
+void HostFile::ReadAsync(void* buffer, int bytes, int64_t offset) {
+    OSInterruptLock lock;
+    if (!sReader.mFunction) OSCreateThread(sReader, ServeReads, nullptr, 15);
+    if (ClockIsStepped() || !OSResumeThread(sReader)) {
+        mResult = Read(buffer, bytes, offset);
+        return;
+    }
+    mBuffer = buffer;
+    mBytes = bytes;
+    mOffset = offset;
+    mPending = true;
+    sRequests.push_back(this);
+    OSWakeupThread(sReaderQueue);
+}
+
+bool HostFile::ReadDone(int& bytes) {
+    OSInterruptLock lock;
+    if (mPending) return false;
+    bytes = mResult;
+    return true;
+}
+
+std::string HostPath(const std::string& folder, const char* name) {
+    const std::filesystem::path path(name);
+    if (path.empty() || path.is_absolute()) return {};
+    if (std::find(path.begin(), path.end(), "..") != path.end()) return {};
+    return folder + "/" + name;
+}

@@ -1,0 +1,49 @@
+#include "platform/SC.h"
+
+#include <cstdlib>
+#include <string_view>
+
+namespace {
+
+// "de_AT.UTF-8": the language, then the country. The first variable that says something wins.
+std::string_view Locale() {
+    for (const char* variable : {"LC_ALL", "LC_MESSAGES", "LANG"}) {
+        const char* value = std::getenv(variable);
+        if (value && *value) return value;
+    }
+    return "";
+}
+
+struct LanguageRow {
+    std::string_view mCode;
+    SCLanguage mLanguage;
+};
+
+constexpr LanguageRow kLanguages[] = {
+    {"ja", SCLanguage::Japanese}, {"de", SCLanguage::German},  {"fr", SCLanguage::French},
+    {"es", SCLanguage::Spanish},  {"it", SCLanguage::Italian},
+};
+
+constexpr std::string_view kAmerica[] = {"US", "CA", "MX", "BR", "AR", "CL", "CO", "PE"};
+
+} // namespace
+
+SCLanguage SCGetLanguage() {
+    for (const LanguageRow& row : kLanguages) {
+        if (Locale().substr(0, 2) == row.mCode) return row.mLanguage;
+    }
+    return SCLanguage::English;
+}
+
+SCRegion SCGetRegion() {
+    const std::string_view locale = Locale();
+    const std::string_view country = locale.size() >= 5 && locale[2] == '_' ? locale.substr(3, 2) : "";
+    if (country.empty()) return SCRegion::America;
+    if (country == "JP") return SCRegion::Japan;
+    for (std::string_view american : kAmerica) {
+        if (country == american) return SCRegion::America;
+    }
+    return SCRegion::Europe;
+}
+
+SCAspectRatio SCGetAspectRatio() { return SCAspectRatio::Ratio16x9; }

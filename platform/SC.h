@@ -1,0 +1,11 @@
+#pragma once
+
+// The console's own settings, as this machine's locale tells them.
+
+enum class SCLanguage { Japanese, English, German, French, Spanish, Italian };
+enum class SCRegion { Japan, America, Europe };
+enum class SCAspectRatio { Ratio4x3, Ratio16x9 };
+
+SCLanguage SCGetLanguage(); // English when the game does not speak the user's
+SCRegion SCGetRegion();
+SCAspectRatio SCGetAspectRatio(); // 16:9: the window is wide
