@@ -5,8 +5,8 @@
 #include <climits>
 #include <cstring>
 
+#include "core/Rand.h"
 #include "core/Str.h"
-#include "platform/OS.h"
 
 static void Scramble(Rand2& cipher, void* data, int size) {
     auto* bytes = static_cast<unsigned char*>(data);
@@ -132,7 +132,7 @@ void BinStream::EnableReadEncryption() {
 }
 
 void BinStream::EnableWriteEncryption(int seed) {
-    if (seed == -1) seed = static_cast<int>(OSGetTime());
+    if (seed == -1) seed = RandomInt();
     *this << seed;
     mWriteCipher.emplace(seed);
 }
