@@ -1,5 +1,7 @@
 #include "core/DataArray.h"
 
+#include "core/Color.h"
+#include "core/Geo.h"
 #include "core/Str.h"
 #include "core/TextStream.h"
 
@@ -90,17 +92,17 @@ DataNode& DataArray::NoNode() {
     return none;
 }
 
-DataArray* DataArray::FindPayload(uint64_t payload) const {
+DataArray* DataArray::FindTagged(const DataNode& tag) const {
     for (const DataNode& node : *this) {
         if (node.Type() != kDataArray) continue;
         const DataArray* child = node.LiteralArray();
-        if (child->mSize > 0 && child->mNodes->Payload() == payload) return node.LiteralArray();
+        if (child->mSize > 0 && child->mNodes->Payload() == tag.Payload()) return node.LiteralArray();
     }
     return nullptr;
 }
 
-DataArray* DataArray::FindArray(int tag, bool) const { return FindPayload(DataNode(tag).Payload()); }
-DataArray* DataArray::FindArray(Symbol tag, bool) const { return FindPayload(DataNode(tag).Payload()); }
+DataArray* DataArray::FindArray(int tag, bool) const { return FindTagged(tag); }
+DataArray* DataArray::FindArray(Symbol tag, bool) const { return FindTagged(tag); }
 
 DataArray* DataArray::FindArray(Symbol a, Symbol b) const {
     const DataArray* outer = FindArray(a);
@@ -153,6 +155,20 @@ bool DataArray::FindData(Symbol tag, bool& out, bool) const {
     return found;
 }
 
+bool DataArray::FindData(Symbol tag, Plane& out, bool) const {
+    const DataArray* found = FindArray(tag);
+    if (found) out = Plane(found->Float(1), found->Float(2), found->Float(3), found->Float(4));
+    return found;
+}
+
+bool DataArray::FindData(Symbol tag, Yrn::Color& out, bool) const {
+    const DataArray* found = FindArray(tag);
+    if (!found) return false;
+    float alpha = found->Size() > 4 ? found->Float(4) : 1;
+    out.Set(found->Float(1), found->Float(2), found->Float(3), alpha);
+    return true;
+}
+
 bool DataArray::Contains(const DataNode& node) const {
     return std::any_of(begin(), end(), [&](const DataNode& n) { return n.Payload() == node.Payload(); });
 }
@@ -194,6 +210,12 @@ void DataArray::Resize(int size) {
     mSpare = 0;
     std::destroy(old + size, old + oldSize);
     if (mNodes != old) FreeNodes(old, oldSize);
+}
+
+void DataArray::Append(DataNode node) {
+    if (mSize < 0) return;
+    OpenGap(mSize, 1);
+    new (mNodes + mSize - 1) DataNode(std::move(node));
 }
 
 void DataArray::Insert(int i, const DataNode& node) {

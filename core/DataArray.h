@@ -7,9 +7,7 @@
 
 #include <cstring>
 
-class BinStream;
-class Plane;
-enum class ScriptTrust;
+struct Plane;
 
 namespace Yrn {
 class Color;
@@ -78,6 +76,7 @@ public:
     DataArray* FindArray(Symbol a, Symbol b) const;
     DataArray* FindArray(Symbol a, Symbol b, Symbol c) const;
     DataArray* FindArray(Symbol a, const char* b) const { return FindArray(a, Symbol(b)); }
+    DataArray* FindTagged(const DataNode& tag) const; // by a node's payload, whatever its kind
     // The value behind a tag; out stays as it was when the tag is missing.
     bool FindData(Symbol tag, const char*& out, bool fail = true) const;
     bool FindData(Symbol tag, Symbol& out, bool fail = true) const;
@@ -96,6 +95,7 @@ public:
 
     // Editing. Pointers to nodes do not outlive it.
     void Resize(int size);
+    void Append(DataNode node);
     void Insert(int i, const DataNode& node);
     void InsertNodes(int i, const DataArray* other);
     void Remove(int i);
@@ -107,14 +107,14 @@ public:
     // Running: as a command, and as the body of a handler (see DataUtl.h).
     DataNode Execute();
     DataNode ExecuteScript(int first, Yrn::Object* object, const DataArray* args, int argOffset);
+    void ExecuteNodes(int first,
+                      int last = 0x7FFFFFFF); // each node up to last as a command, dropping the results
 
     // Text, in the brackets of the given kind.
     void Print(TextStream& stream, DataType type, bool compact) const;
 
-    // The binary record (see DataFile.h).
+    // The binary record. Reading is DataReadRecord's (DataFile.h).
     void Save(BinStream& stream) const;
-    bool Load(BinStream& stream, ScriptTrust trust);
-    int16_t Spare() const { return mSpare; }
 
 private:
     ~DataArray();
@@ -122,8 +122,8 @@ private:
     bool HasNode(int i) const { return i >= 0 && i < mSize; }
     static DataNode& NoNode();
     const DataNode& Tagged(Symbol tag) const;
-    DataArray* FindPayload(uint64_t payload) const;
     void OpenGap(int i, int count);
+    DataNode ExecuteNamed(const DataNode* target);
 
     union {
         DataNode* mNodes;

@@ -5,21 +5,10 @@
 #include "core/DataUtl.h"
 #include "core/Str.h"
 #include "core/TextStream.h"
-#if __has_include("core/Dir.h")
-#include "core/Dir.h"
-#include "core/Object.h"
-#define FALWEN_OBJECTS
-#endif
 
 namespace {
 
 bool IsText(DataType type) { return type == kDataSymbol || type == kDataString; }
-
-#ifdef FALWEN_OBJECTS
-const char* ObjectName(const Yrn::Object* object) { return object ? object->Name() : ""; }
-#else
-const char* ObjectName(const Yrn::Object*) { return ""; }
-#endif
 
 void PrintQuoted(TextStream& stream, const char* text) {
     stream << "\"";
@@ -29,37 +18,22 @@ void PrintQuoted(TextStream& stream, const char* text) {
     stream << text << "\"";
 }
 
-const char* DirectiveName(DataType type) {
-    switch (type) {
-    case kDataIfdef:
-        return "#ifdef";
-    case kDataIfndef:
-        return "#ifndef";
-    case kDataElse:
-        return "#else";
-    case kDataEndif:
-        return "#endif";
-    case kDataDefine:
-        return "#define";
-    case kDataUndef:
-        return "#undef";
-    case kDataInclude:
-        return "#include";
-    case kDataMerge:
-        return "#merge";
-    case kDataAutorun:
-        return "#autorun";
-    default:
-        return nullptr;
-    }
-}
+constexpr struct {
+    DataType type;
+    const char* text;
+} kDirectives[] = {
+    {kDataIfdef, "#ifdef"},     {kDataIfndef, "#ifndef"}, {kDataElse, "#else"},
+    {kDataEndif, "#endif"},     {kDataDefine, "#define"}, {kDataUndef, "#undef"},
+    {kDataInclude, "#include"}, {kDataMerge, "#merge"},   {kDataAutorun, "#autorun"},
+};
 
 void PrintDirective(TextStream& stream, const DataNode& node) {
-    const char* name = DirectiveName(node.Type());
-    if (!name) return;
-    stream << "\n" << name;
-    if (node.Payload()) stream << " " << std::bit_cast<const char*>(node.Payload());
-    stream << "\n";
+    for (const auto& directive : kDirectives) {
+        if (directive.type != node.Type()) continue;
+        stream << "\n" << directive.text;
+        if (node.Payload()) stream << " " << std::bit_cast<Symbol>(node.Payload());
+        stream << "\n";
+    }
 }
 
 } // namespace
@@ -87,13 +61,7 @@ Symbol DataNode::ForceSym() const {
 Yrn::Object* DataNode::GetObj() const {
     const DataNode* value = Evaluate();
     if (value->mType == kDataObject) return value->LiteralObj();
-    const char* name = value->LiteralStr();
-#ifdef FALWEN_OBJECTS
-    return *name && gDataDir ? gDataDir->FindObject(name, true) : nullptr;
-#else
-    (void)name;
-    return nullptr;
-#endif
+    return DataFindObject(value->LiteralStr());
 }
 
 bool DataNode::NotNull() const {
@@ -117,7 +85,7 @@ bool DataNode::operator==(const DataNode& other) const {
     if (mType == kDataObject || other.mType == kDataObject) {
         const DataNode& object = mType == kDataObject ? *this : other;
         const DataNode& text = mType == kDataObject ? other : *this;
-        return IsText(text.mType) && !std::strcmp(ObjectName(object.LiteralObj()), text.LiteralStr());
+        return IsText(text.mType) && !std::strcmp(DataObjectName(object.LiteralObj()), text.LiteralStr());
     }
     if (mType == kDataString || other.mType == kDataString) {
         return IsText(mType) && IsText(other.mType) && !std::strcmp(LiteralStr(), other.LiteralStr());
@@ -141,7 +109,7 @@ void DataNode::Print(TextStream& stream, bool compact) const {
         stream << DataFuncName(Func());
         break;
     case kDataObject:
-        stream << (LiteralObj() ? ObjectName(LiteralObj()) : "<null>");
+        stream << (LiteralObj() ? DataObjectName(LiteralObj()) : "<null>");
         break;
     case kDataUnhandled:
         stream << "invalid";

@@ -10,6 +10,7 @@
 #include <type_traits>
 #include <utility>
 
+class BinStream;
 class DataArray;
 class DataArrayPtr;
 class DataNode;
@@ -138,6 +139,9 @@ public:
 
     // Compact text leaves out the quotes of strings and symbols.
     void Print(TextStream& stream, bool compact) const;
+
+    // The binary record (DataFile.h).
+    void Save(BinStream& stream) const;
 
 private:
     DataNode(DataType type, void* pointer) : mValue(reinterpret_cast<uint64_t>(pointer)), mType(type) {}

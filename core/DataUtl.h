@@ -15,8 +15,16 @@ extern Yrn::Object* gDataThis;
 extern ObjectDir* gDataDir;
 Yrn::Object* DataSetThis(Yrn::Object* object); // answers the previous one
 inline Yrn::Object* DataThis() { return gDataThis; }
-// An object's destructor says goodbye here, so that no script goes on with it.
+// The object of that name as scripts see it from here; null when there is none.
+Yrn::Object* DataFindObject(const char* name);
+const char* DataObjectName(const Yrn::Object* object); // an empty text for none
+// The current object's properties, by path. A property that is missing reads as 0.
+const DataNode* DataProperty(DataArray* path);
+void DataSetProperty(DataArray* path, const DataNode& value);
+int DataPropertySize(DataArray* path);
+// The destructors of objects and directories say goodbye here, so that no script goes on with them.
 void DataForgetObject(Yrn::Object* object);
+void DataForgetDir(ObjectDir* dir);
 
 // Global variables, named without the "$" of the script text. A variable is created, holding 0, when its name
 // is first looked up, and stays where it is.

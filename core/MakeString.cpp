@@ -5,6 +5,8 @@
 #include <cstring>
 #include <iterator>
 
+#include "core/DataArray.h"
+
 namespace {
 
 constexpr int kBufferSize = 2048;
@@ -94,6 +96,18 @@ void FormatString::AddConverted(const char* flags, const char* length, char conv
     std::snprintf(format, sizeof(format), "%s%s%c", flags, length, conversion);
     const int room = kBufferSize - mLength;
     mLength += std::clamp(std::snprintf(mBuf + mLength, room, format, value), 0, room - 1);
+}
+
+FormatString& FormatString::operator<<(const DataNode& value) {
+    const char* directive = std::strchr(mFmt, '%');
+    while (directive && directive[1] == '%') directive = std::strchr(directive + 2, '%');
+    if (!directive) {
+        mFmt += std::strlen(mFmt);
+        return *this;
+    }
+    if (value.Type() == kDataFloat) return *this << value.LiteralFloat();
+    const bool isText = value.Type() == kDataSymbol || value.Type() == kDataString;
+    return isText ? *this << value.LiteralStr() : *this << value.LiteralInt();
 }
 
 const char* FormatString::Str() {

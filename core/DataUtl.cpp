@@ -1,0 +1,255 @@
+#include "core/DataUtl.h"
+
+#include "core/DataFunc.h"
+
+#include <map>
+#include <unordered_map>
+#include <vector>
+
+#if __has_include("core/Dir.h")
+#include "core/Dir.h"
+#include "core/Object.h"
+#define FALWEN_OBJECTS
+#endif
+
+Yrn::Object* gDataThis = nullptr;
+ObjectDir* gDataDir = nullptr;
+
+namespace {
+
+// None of this is ever destroyed: other globals may still run scripts while the program ends.
+struct ScriptState {
+    std::unordered_map<Symbol, DataNode> variables; // its nodes never move
+    std::map<Symbol, DataArray*> macros;            // in the order of their names' first use
+    struct SavedVariable {
+        DataNode* variable;
+        DataNode value;
+    };
+    std::vector<SavedVariable> saved;
+};
+
+ScriptState& State() {
+    static ScriptState& state = *new ScriptState;
+    return state;
+}
+
+// The results of the last commands evaluated.
+constexpr unsigned kResultSlots = 8;
+DataNode* const sResults = new DataNode[kResultSlots];
+unsigned sNextResult = 0;
+
+// Makes an object the current one for a while. The one before may die meanwhile: see DataForgetObject.
+class ThisScope {
+public:
+    explicit ThisScope(Yrn::Object* object) : mOuter(sInnermost) {
+        sInnermost = this;
+        mPrevious = DataSetThis(object);
+    }
+    ~ThisScope() {
+        DataSetThis(mPrevious);
+        sInnermost = mOuter;
+    }
+    static void Forget(const Yrn::Object* object) {
+        for (ThisScope* scope = sInnermost; scope; scope = scope->mOuter) {
+            if (scope->mPrevious == object) scope->mPrevious = nullptr;
+        }
+    }
+
+private:
+    Yrn::Object* mPrevious = nullptr;
+    ThisScope* mOuter;
+    static inline ThisScope* sInnermost = nullptr;
+};
+
+// Keeps an array that is being run: it may redefine or delete its own holder.
+class RunningArray {
+public:
+    explicit RunningArray(DataArray* array) : mArray(array) { mArray->AddRef(); }
+    ~RunningArray() { mArray->Release(); }
+    RunningArray(const RunningArray&) = delete;
+
+private:
+    DataArray* mArray;
+};
+
+// Gives the parameter variables of a handler their arguments, each evaluated after the parameters before it
+// are set. A parameter without an argument keeps its value. Answers how many variables were saved.
+int BindParameters(const DataArray* parameters, const DataArray* args, int argOffset) {
+    int saved = 0;
+    for (int i = 0; i < parameters->Size(); ++i) {
+        DataNode* variable = parameters->Var(i);
+        if (!variable) continue;
+        DataPushVar(variable);
+        ++saved;
+        if (args && argOffset + i < args->Size()) *variable = *args->Evaluate(argOffset + i);
+    }
+    return saved;
+}
+
+} // namespace
+
+// Objects
+
+Yrn::Object* DataFindObject(const char* name) {
+#ifdef FALWEN_OBJECTS
+    return *name && gDataDir ? gDataDir->FindObject(name, true) : nullptr;
+#else
+    return *name ? gDataThis : nullptr;
+#endif
+}
+
+const char* DataObjectName(const Yrn::Object* object) {
+#ifdef FALWEN_OBJECTS
+    if (object) return object->Name();
+#endif
+    return object ? "?" : "";
+}
+
+const DataNode* DataProperty(DataArray* path) {
+    static const DataNode& missing = *new DataNode;
+    const DataNode* value = nullptr;
+#ifdef FALWEN_OBJECTS
+    if (gDataThis) value = gDataThis->Property(path, true);
+#endif
+    (void)path;
+    return value ? value : &missing;
+}
+
+void DataSetProperty(DataArray* path, const DataNode& value) {
+#ifdef FALWEN_OBJECTS
+    if (gDataThis) gDataThis->SetProperty(path, value);
+#endif
+    (void)path, (void)value;
+}
+
+int DataPropertySize(DataArray* path) {
+#ifdef FALWEN_OBJECTS
+    if (gDataThis) return gDataThis->PropertySize(path);
+#endif
+    (void)path;
+    return 0;
+}
+
+Yrn::Object* DataSetThis(Yrn::Object* object) {
+    if (object == gDataThis) return object;
+    static DataNode& thisVariable = DataVariable("this");
+#ifdef FALWEN_OBJECTS
+    gDataDir = object ? object->DataDir() : ObjectDir::sMainDir;
+#endif
+    thisVariable = DataNode(object);
+    return std::exchange(gDataThis, object);
+}
+
+void DataForgetObject(Yrn::Object* object) {
+    ThisScope::Forget(object);
+    if (object == gDataThis) DataSetThis(nullptr);
+}
+
+void DataForgetDir(ObjectDir* dir) {
+#ifdef FALWEN_OBJECTS
+    if (dir == gDataDir) gDataDir = dir == ObjectDir::sMainDir ? nullptr : ObjectDir::sMainDir;
+#else
+    if (dir == gDataDir) gDataDir = nullptr;
+#endif
+}
+
+// Variables
+
+DataNode& DataVariable(Symbol name) { return State().variables[name]; }
+bool DataVarExists(Symbol name) { return State().variables.contains(name); }
+
+const char* DataVarName(const DataNode* variable) {
+    for (const auto& [name, node] : State().variables) {
+        if (&node == variable) return name.Str();
+    }
+    return "<null>";
+}
+
+void DataPushVar(DataNode* variable) { State().saved.push_back({variable, *variable}); }
+
+void DataPopVar() {
+    ScriptState::SavedVariable last = std::move(State().saved.back());
+    State().saved.pop_back();
+    *last.variable = std::move(last.value);
+}
+
+// Macros
+
+void DataSetMacro(Symbol name, DataArray* body) {
+    DataArray*& macro = State().macros[name];
+    if (body) body->AddRef();
+    if (DataArray* old = std::exchange(macro, body)) old->Release();
+}
+
+DataArray* DataGetMacro(Symbol name) {
+    const auto& macros = State().macros;
+    auto found = macros.find(name);
+    return found == macros.end() ? nullptr : found->second;
+}
+
+Symbol DataGetMacroByInt(int value, const char* prefix) {
+    for (const auto& [name, body] : State().macros) {
+        if (!body || body->Size() == 0 || body->Type(0) != kDataInt || body->LiteralInt(0) != value) continue;
+        if (!std::strncmp(name.Str(), prefix, std::strlen(prefix))) return name;
+    }
+    return Symbol();
+}
+
+// Evaluation
+
+const DataNode* DataNode::EvaluateActive() const {
+    if (mType == kDataProperty) return DataProperty(LiteralArray());
+    DataNode result = LiteralArray()->Execute();
+    DataNode& slot = sResults[sNextResult];
+    sNextResult = (sNextResult + 1) % kResultSlots;
+    slot = std::move(result);
+    return &slot;
+}
+
+DataNode DataArray::Execute() {
+    if (mSize <= 0) return 0;
+    RunningArray running(this);
+    const DataNode* target = mNodes[0].Evaluate();
+    if (DataFunc* function = target->Func()) return function(this);
+    return ExecuteNamed(target);
+}
+
+// The command of an object, or the first run of a function's command.
+DataNode DataArray::ExecuteNamed(const DataNode* target) {
+    Yrn::Object* object = target->LiteralObj();
+    if (!object) object = DataFindObject(target->LiteralStr());
+#ifdef FALWEN_OBJECTS
+    if (object) return object->Handle(this, true);
+#endif
+    if (target->Type() != kDataSymbol) return 0;
+    DataFunc* function = DataFindFunc(target->LiteralSym());
+    if (!function) return 0;
+    // From now on the command, or the variable that holds its name, calls the function directly.
+    *const_cast<DataNode*>(target) = DataNode(function);
+    return function(this);
+}
+
+void DataArray::ExecuteNodes(int first, int last) {
+    for (int i = first; i < last && i < Size(); ++i) {
+        DataType type = mNodes[i].Type();
+        if (type == kDataCommand || type == kDataArray || type == kDataProperty)
+            mNodes[i].LiteralArray()->Execute();
+    }
+}
+
+DataNode DataArray::ExecuteScript(int first, Yrn::Object* object, const DataArray* args, int argOffset) {
+    RunningArray running(this);
+    int saved = 0;
+    if (first < Size() - 1 && Type(first) == kDataArray) {
+        saved = BindParameters(LiteralArray(first), args, argOffset);
+        ++first;
+    }
+    DataNode result;
+    if (first < Size()) {
+        ThisScope scope(object);
+        ExecuteNodes(first, Size() - 1);
+        result = *Evaluate(Size() - 1);
+    }
+    for (; saved > 0; --saved) DataPopVar();
+    return result;
+}

@@ -1,0 +1,22 @@
+#pragma once
+// How far the source of script data is trusted, and what that allows. Both readers, of text and of the binary
+// form, go by this one table.
+
+enum class ScriptTrust {
+    kDisc,         // the game's own scripts
+    kObjectRecord, // arrays inside object files, which may hold commands for later
+    kOutside,      // downloads, internal storage, the network: plain data
+};
+
+struct ScriptRules {
+    bool directives; // #define, #include and the like act while reading, and names of macros are replaced
+    bool code;       // commands, properties, variables, functions and references to objects
+    int maxDepth;    // of arrays in arrays
+};
+
+constexpr ScriptRules kScriptRules[] = {
+    /* kDisc         */ {.directives = true, .code = true, .maxDepth = 200},
+    /* kObjectRecord */ {.directives = false, .code = true, .maxDepth = 200},
+    /* kOutside      */ {.directives = false, .code = false, .maxDepth = 50},
+};
+constexpr const ScriptRules& RulesOf(ScriptTrust trust) { return kScriptRules[int(trust)]; }
