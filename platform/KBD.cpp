@@ -1,0 +1,54 @@
+#include "platform/KBD.h"
+
+#include "platform/Events.h"
+
+#include <SDL2/SDL.h>
+
+#include <deque>
+
+namespace {
+
+std::deque<KBDPress> sPresses;
+bool sListening = false;
+
+struct KeyRow {
+    SDL_Keycode mHost;
+    int mKey;
+};
+
+constexpr KeyRow kKeys[] = {
+    {SDLK_INSERT, kKeyInsert}, {SDLK_HOME, kKeyHome},         {SDLK_END, kKeyEnd}, {SDLK_PAGEUP, kKeyPageUp},
+    {SDLK_LEFT, kKeyLeft},     {SDLK_PAGEDOWN, kKeyPageDown}, {SDLK_UP, kKeyUp},   {SDLK_RIGHT, kKeyRight},
+    {SDLK_DOWN, kKeyDown},     {SDLK_KP_ENTER, kKeyEnter},
+};
+
+int KeyOf(SDL_Keycode key) {
+    if (key > 0 && key < 128) return key;
+    if (key >= SDLK_F1 && key <= SDLK_F12) return kKeyF1 + key - SDLK_F1;
+    for (const KeyRow& row : kKeys) {
+        if (row.mHost == key) return row.mKey;
+    }
+    return 0;
+}
+
+void OnEvent(const SDL_Event& event) {
+    if (event.type != SDL_KEYDOWN) return;
+    const int key = KeyOf(event.key.keysym.sym);
+    const int modifiers = event.key.keysym.mod;
+    if (!key) return;
+    sPresses.push_back(
+        {key, (modifiers & KMOD_SHIFT) != 0, (modifiers & KMOD_CTRL) != 0, (modifiers & KMOD_ALT) != 0});
+}
+
+} // namespace
+
+bool KBDNextPress(KBDPress& press) {
+    if (!sListening) {
+        sListening = true;
+        EventsAddListener(OnEvent);
+    }
+    if (sPresses.empty()) return false;
+    press = sPresses.front();
+    sPresses.pop_front();
+    return true;
+}
