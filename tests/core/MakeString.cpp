@@ -43,6 +43,11 @@ TEST(MakeString, NoDirectiveDoesHarm) {
     EXPECT_STREQ(MakeString("%d", INFINITY), MakeString("%d", 9e18));
 }
 
+TEST(MakeString, ReadsDataNodesAsTheDirectiveSays) {
+    EXPECT_STREQ(MakeString("%s %d %f", DataNode(Symbol("abc")), DataNode(7), DataNode(2)), "abc 7 2.000000");
+    EXPECT_STREQ(MakeString("nothing", DataNode(7)), "");
+}
+
 TEST(MakeString, KeepsEightTexts) {
     const char* first = MakeString("%d", 1);
     for (int i = 2; i <= 8; ++i) MakeString("%d", i);

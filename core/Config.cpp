@@ -1,0 +1,60 @@
+#include "core/Config.h"
+
+#include <algorithm>
+#include <cstring>
+#include <initializer_list>
+
+#include "core/DataArray.h"
+
+static DataArray* sConfig;
+static Symbol sLanguage;
+
+std::vector<const char*>& TheSystemArgs = *new std::vector<const char*>;
+
+static DataArray* Walk(std::initializer_list<Symbol> tags) {
+    DataArray* array = sConfig;
+    for (Symbol tag : tags) {
+        if (!array) return nullptr;
+        array = array->FindArray(tag, false);
+    }
+    return array;
+}
+
+DataArray* SystemConfig() { return sConfig; }
+DataArray* SystemConfig(Symbol a) { return Walk({a}); }
+DataArray* SystemConfig(Symbol a, Symbol b) { return Walk({a, b}); }
+DataArray* SystemConfig(Symbol a, Symbol b, Symbol c) { return Walk({a, b, c}); }
+DataArray* SystemConfig(Symbol a, Symbol b, Symbol c, Symbol d) { return Walk({a, b, c, d}); }
+DataArray* SystemConfig(Symbol a, Symbol b, Symbol c, Symbol d, Symbol e) { return Walk({a, b, c, d, e}); }
+
+void SetSystemConfig(DataArray* config) {
+    if (config) config->AddRef();
+    if (sConfig) sConfig->Release();
+    sConfig = config;
+}
+
+// The option's place, or the end. The first argument is the program itself.
+static auto FindOption(const char* name) {
+    const auto isOption = [name](const char* arg) { return arg[0] == '-' && !std::strcmp(arg + 1, name); };
+    const auto first = TheSystemArgs.begin() + !TheSystemArgs.empty();
+    return std::find_if(first, TheSystemArgs.end(), isOption);
+}
+
+bool OptionBool(const char* name, bool defaultValue) {
+    const auto option = FindOption(name);
+    if (option == TheSystemArgs.end()) return defaultValue;
+    TheSystemArgs.erase(option);
+    return !defaultValue;
+}
+
+const char* OptionStr(const char* name, const char* defaultValue) {
+    const auto option = FindOption(name);
+    if (option == TheSystemArgs.end()) return defaultValue;
+    const auto value = option + 1;
+    const char* text = value == TheSystemArgs.end() ? defaultValue : *value;
+    TheSystemArgs.erase(option, value == TheSystemArgs.end() ? value : value + 1);
+    return text;
+}
+
+Symbol SystemLanguage() { return sLanguage; }
+void SetSystemLanguage(Symbol language) { sLanguage = language; }

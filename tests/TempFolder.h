@@ -1,0 +1,36 @@
+#pragma once
+// An empty folder on the host for one test, mounted as the only tree of data files.
+
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <string>
+
+#include "core/HostFolder.h"
+
+class TempFolder {
+public:
+    TempFolder() : mPath(MakeFolder()), mSource(mPath.c_str(), true) {}
+    ~TempFolder() { std::filesystem::remove_all(mPath); }
+
+    void Write(const std::string& name, const std::string& bytes) {
+        const std::filesystem::path path = mPath / name;
+        std::filesystem::create_directories(path.parent_path());
+        std::ofstream(path, std::ios::binary) << bytes;
+    }
+    std::string Read(const std::string& name) const {
+        std::ostringstream bytes;
+        bytes << std::ifstream(mPath / name, std::ios::binary).rdbuf();
+        return bytes.str();
+    }
+    const std::filesystem::path& Path() const { return mPath; }
+
+private:
+    static std::filesystem::path MakeFolder() {
+        std::string name = (std::filesystem::temp_directory_path() / "falwen-XXXXXX").string();
+        return mkdtemp(name.data());
+    }
+
+    std::filesystem::path mPath;
+    HostFolder mSource;
+};
