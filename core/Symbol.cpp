@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "core/DataFunc.h"
 #include "core/KeylessHash.h"
 
 namespace {
@@ -36,6 +37,8 @@ void Symbol::PreInit(int stringSize, int hashSize) {
 
 void Symbol::Init() {
     if (!gStringTable) PreInit(560000, 80000);
+    // Scripts may still ask for the listing, which release builds leave out.
+    DataRegisterFunc("print_symbol_table", [](DataArray*) -> DataNode { return 0; });
 }
 
 void Symbol::Terminate() {

@@ -5,6 +5,7 @@
 #include <set>
 #include <string>
 
+#include "core/DataFunc.h"
 #include "core/KeylessHash.h"
 #include "core/StringTable.h"
 
@@ -128,4 +129,11 @@ TEST(StringTable, ReservedBlocksAreUsedInTurn) {
     table.Add("next");
     EXPECT_EQ(table.UsedSize(), 15);
     EXPECT_EQ(table.Size(), 84);
+}
+
+TEST(Symbol, InitKeepsTheTableAndRegistersItsListing) {
+    const Symbol before("before_init");
+    Symbol::Init();
+    EXPECT_EQ(before, Symbol("before_init"));
+    ASSERT_NE(DataFindFunc("print_symbol_table"), nullptr);
 }
