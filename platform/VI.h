@@ -21,9 +21,6 @@ void VIInit();
 VITvFormat VIGetTvFormat();
 bool VIGetProgressive();
 
-enum SCAspectRatio { SC_ASPECT_4x3, SC_ASPECT_16x9 };
-SCAspectRatio SCGetAspectRatio();
-
 // These apply at the first retrace after VIFlush.
 void VIConfigure(const GXRenderModeObj& mode);
 void VISetNextFrameBuffer(const void* frameBuffer);
@@ -32,7 +29,11 @@ void VISetGamma(int tenths);
 void VIFlush();
 
 // Retraces happen only in here, on the main thread: the pre callback runs, the display switches, the post
-// callback runs, and the frame is shown. In real time this waits for the display.
+// callback runs, the frame is shown, and the clock and the host's events move on. In real time this waits for
+// the display.
 void VIWaitForRetrace();
 void VISetPreRetraceCallback(void (*callback)());
 void VISetPostRetraceCallback(void (*callback)());
+
+// Writes the frame on show as a BMP file; false when that fails. FALWEN_PICTURE does it at a given frame.
+bool VIWritePicture(const char* path);

@@ -1,9 +1,9 @@
 #pragma once
 
-// The window with its OpenGL context. FALWEN_VIDEO=offscreen makes it without a display.
+// The window with its OpenGL context. F11 or Alt+Enter fills the screen with it. FALWEN_VIDEO=offscreen does
+// without a display.
 
 void WindowOpen(); // the first call counts; the graphics processor makes it
-void WindowClose();
 bool WindowIsOffscreen();
 void WindowSetFullScreen(bool fullScreen);
 bool WindowIsFullScreen();

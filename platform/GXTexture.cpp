@@ -1,0 +1,352 @@
+// Textures keep their texels in the console's tiled formats. The first draw after a store decodes them into
+// an OpenGL texture, which is found again by the address of the texels; copies from the frame buffer go into
+// the same textures without passing through memory.
+
+#include "platform/GXState.h"
+
+#include <algorithm>
+#include <map>
+#include <string_view>
+#include <vector>
+
+namespace gx {
+
+namespace {
+
+using Pixel = uint32_t; // red in the lowest byte, as OpenGL reads it on this machine
+
+constexpr Pixel Pack(int r, int g, int b, int a) {
+    return Pixel(r) | Pixel(g) << 8 | Pixel(b) << 16 | Pixel(a) << 24;
+}
+constexpr int Widen(int value, int bits) { // to 8 bits, so that all ones stay all ones
+    return bits == 3 ? value << 5 | value << 2 | value >> 1 : value << (8 - bits) | value >> (2 * bits - 8);
+}
+int Read16(const uint8_t* bytes) { return bytes[0] << 8 | bytes[1]; }
+
+Pixel FromRgb565(int color) {
+    return Pack(Widen(color >> 11, 5), Widen(color >> 5 & 63, 6), Widen(color & 31, 5), 255);
+}
+
+// Opaque colours have 5 bits a channel; the others 4, and 3 of alpha.
+Pixel FromRgb5a3(int color) {
+    if (color & 0x8000)
+        return Pack(Widen(color >> 10 & 31, 5), Widen(color >> 5 & 31, 5), Widen(color & 31, 5), 255);
+    return Pack((color >> 8 & 15) * 17, (color >> 4 & 15) * 17, (color & 15) * 17, Widen(color >> 12, 3));
+}
+
+struct Tile {
+    int mWidth, mHeight, mBytes;
+};
+
+Tile TileOf(GXTexFmt format) {
+    switch (format) {
+    case GX_TF_I4:
+    case GX_TF_C4:
+    case GX_TF_CMPR:
+        return {8, 8, 32};
+    case GX_TF_I8:
+    case GX_TF_C8:
+        return {8, 4, 32};
+    case GX_TF_RGBA8:
+    case GX_TF_Z24X8:
+        return {4, 4, 64};
+    default:
+        return {4, 4, 32};
+    }
+}
+
+size_t LevelBytes(int width, int height, GXTexFmt format) {
+    const Tile tile = TileOf(format);
+    return size_t((width + tile.mWidth - 1) / tile.mWidth) * ((height + tile.mHeight - 1) / tile.mHeight) *
+           tile.mBytes;
+}
+
+// ---- Decoding. Each function gives the texel (x, y) of a tile.
+
+// Two end colours and sixteen choices between them. When the first is not the greater, the fourth is clear.
+struct Block {
+    Pixel mColor[4];
+    const uint8_t* mChoices;
+
+    explicit Block(const uint8_t* bytes) : mChoices(bytes + 4) {
+        const int first = Read16(bytes), second = Read16(bytes + 2);
+        const Pixel a = FromRgb565(first), b = FromRgb565(second);
+        const auto mix = [&](int p, int q, int sum, int alpha) {
+            const auto channel = [&](int shift) {
+                return int((a >> shift & 255) * p + (b >> shift & 255) * q) / sum;
+            };
+            return Pack(channel(0), channel(8), channel(16), alpha);
+        };
+        mColor[0] = a;
+        mColor[1] = b;
+        mColor[2] = first > second ? mix(2, 1, 3, 255) : mix(1, 1, 2, 255);
+        mColor[3] = first > second ? mix(1, 2, 3, 255) : mix(1, 1, 2, 0);
+    }
+};
+
+void DecodeCompressedTile(const uint8_t* tile, Pixel* out) {
+    for (int part = 0; part < 4; ++part) {
+        const Block block(tile + 8 * part);
+        Pixel* corner = out + (part >> 1) * 4 * 8 + (part & 1) * 4;
+        for (int y = 0; y < 4; ++y)
+            for (int x = 0; x < 4; ++x)
+                corner[y * 8 + x] = block.mColor[block.mChoices[y] >> (6 - 2 * x) & 3];
+    }
+}
+
+void DecodeTile(const uint8_t* tile, GXTexFmt format, const Pixel* palette, Pixel* out) {
+    const auto grey = [](int value) { return Pack(value, value, value, value); };
+    switch (format) {
+    case GX_TF_I4:
+        for (int i = 0; i < 64; ++i) out[i] = grey((tile[i / 2] >> (i & 1 ? 0 : 4) & 15) * 17);
+        break;
+    case GX_TF_C4:
+        for (int i = 0; i < 64; ++i) out[i] = palette[tile[i / 2] >> (i & 1 ? 0 : 4) & 15];
+        break;
+    case GX_TF_I8:
+        for (int i = 0; i < 32; ++i) out[i] = grey(tile[i]);
+        break;
+    case GX_TF_C8:
+        for (int i = 0; i < 32; ++i) out[i] = palette[tile[i]];
+        break;
+    case GX_TF_RGB565:
+        for (int i = 0; i < 16; ++i) out[i] = FromRgb565(Read16(tile + 2 * i));
+        break;
+    case GX_TF_RGB5A3:
+        for (int i = 0; i < 16; ++i) out[i] = FromRgb5a3(Read16(tile + 2 * i));
+        break;
+    case GX_TF_RGBA8: // alpha and red of the sixteen texels, then green and blue
+        for (int i = 0; i < 16; ++i)
+            out[i] = Pack(tile[2 * i + 1], tile[32 + 2 * i], tile[33 + 2 * i], tile[2 * i]);
+        break;
+    case GX_TF_CMPR:
+        DecodeCompressedTile(tile, out);
+        break;
+    default: // depth comes from the frame buffer alone
+        std::fill(out, out + 16, 0);
+    }
+}
+
+void DecodeLevel(const uint8_t* texels, int width, int height, GXTexFmt format, const Pixel* palette,
+                 std::vector<Pixel>& out) {
+    const Tile tile = TileOf(format);
+    out.resize(size_t(width) * height);
+    Pixel decoded[64];
+    for (int top = 0; top < height; top += tile.mHeight)
+        for (int left = 0; left < width; left += tile.mWidth, texels += tile.mBytes) {
+            DecodeTile(texels, format, palette, decoded);
+            const int columns = std::min(tile.mWidth, width - left),
+                      rows = std::min(tile.mHeight, height - top);
+            for (int y = 0; y < rows; ++y)
+                std::copy_n(decoded + y * tile.mWidth, columns, &out[size_t(top + y) * width + left]);
+        }
+}
+
+// ---- Pictures
+
+struct Image {
+    const void* mPixels = nullptr;
+    int mWidth = 0, mHeight = 0, mLevels = 0;
+    GXTexFmt mFormat = GX_TF_I4;
+    GLuint mTexture = 0;
+    bool mStale = true;
+    size_t mPaletteHash = 0;
+
+    bool Fits(const void* pixels, int width, int height, GXTexFmt format, int levels) const {
+        return mPixels == pixels && mWidth == width && mHeight == height && mFormat == format &&
+               mLevels == levels;
+    }
+};
+
+std::vector<Image> sImages;
+std::vector<int> sFreeImages;
+std::map<const void*, int> sImageAt;
+
+struct Palette {
+    Pixel mColor[256] = {};
+    size_t mHash = 0;
+};
+Palette sPalette[16];
+
+bool IsDepth(GXTexFmt format) { return format == GX_TF_Z16 || format == GX_TF_Z24X8; }
+bool HasPalette(GXTexFmt format) { return format == GX_TF_C4 || format == GX_TF_C8; }
+
+void Allocate(Image& image) {
+    glGenTextures(1, &image.mTexture);
+    BindForChange(image.mTexture);
+    const bool depth = IsDepth(image.mFormat);
+    for (int level = 0; level < image.mLevels; ++level)
+        glTexImage2D(GL_TEXTURE_2D, level, depth ? GL_DEPTH_COMPONENT24 : GL_RGBA8,
+                     std::max(image.mWidth >> level, 1), std::max(image.mHeight >> level, 1), 0,
+                     depth ? GL_DEPTH_COMPONENT : GL_RGBA, depth ? GL_UNSIGNED_INT : GL_UNSIGNED_BYTE,
+                     nullptr);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, image.mLevels - 1);
+    // These have no alpha plane; a copy from the frame buffer brings coverage along.
+    if (image.mFormat == GX_TF_RGB565) glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_SWIZZLE_A, GL_ONE);
+}
+
+void Forget(int index) {
+    Image& image = sImages[index];
+    DeleteTexture(image.mTexture);
+    sImageAt.erase(image.mPixels);
+    image = Image();
+    sFreeImages.push_back(index);
+}
+
+int FindImage(const void* pixels, int width, int height, GXTexFmt format, int levels) {
+    const auto found = sImageAt.find(pixels);
+    if (found != sImageAt.end()) {
+        const int index = found->second;
+        if (sImages[index].Fits(pixels, width, height, format, levels)) return index;
+        Forget(index);
+    }
+    if (sFreeImages.empty()) {
+        sFreeImages.push_back(int(sImages.size()));
+        sImages.emplace_back();
+    }
+    const int index = sFreeImages.back();
+    sFreeImages.pop_back();
+    Image& image = sImages[index];
+    image.mPixels = pixels;
+    image.mWidth = width;
+    image.mHeight = height;
+    image.mFormat = format;
+    image.mLevels = levels;
+    Allocate(image);
+    sImageAt[pixels] = index;
+    return index;
+}
+
+void Decode(Image& image, const Palette& palette) {
+    image.mStale = false;
+    image.mPaletteHash = palette.mHash;
+    if (IsDepth(image.mFormat)) return;
+    static std::vector<Pixel> sPixels;
+    BindForChange(image.mTexture);
+    const uint8_t* texels = static_cast<const uint8_t*>(image.mPixels);
+    for (int level = 0; level < image.mLevels; ++level) {
+        const int width = std::max(image.mWidth >> level, 1), height = std::max(image.mHeight >> level, 1);
+        DecodeLevel(texels, width, height, image.mFormat, palette.mColor, sPixels);
+        glTexSubImage2D(GL_TEXTURE_2D, level, 0, 0, width, height, GL_RGBA, GL_UNSIGNED_BYTE, sPixels.data());
+        texels += LevelBytes(width, height, image.mFormat);
+    }
+}
+
+GLuint FindSampler(const GXTexObj& texture) {
+    static GLuint sSamplers[3][3][3][2];
+    GLuint& sampler =
+        sSamplers[texture.mWrapS][texture.mWrapT][texture.mMinFilter][texture.mMagFilter != GX_NEAR];
+    if (sampler) return sampler;
+    constexpr GLint kWrap[] = {GL_CLAMP_TO_EDGE, GL_REPEAT, GL_MIRRORED_REPEAT};
+    constexpr GLint kMinFilter[] = {GL_NEAREST, GL_LINEAR, GL_LINEAR_MIPMAP_NEAREST};
+    glGenSamplers(1, &sampler);
+    glSamplerParameteri(sampler, GL_TEXTURE_WRAP_S, kWrap[texture.mWrapS]);
+    glSamplerParameteri(sampler, GL_TEXTURE_WRAP_T, kWrap[texture.mWrapT]);
+    glSamplerParameteri(sampler, GL_TEXTURE_MIN_FILTER, kMinFilter[texture.mMinFilter]);
+    glSamplerParameteri(sampler, GL_TEXTURE_MAG_FILTER,
+                        texture.mMagFilter == GX_NEAR ? GL_NEAREST : GL_LINEAR);
+    return sampler;
+}
+
+template <class F> void ForImagesIn(const void* address, size_t bytes, F function) {
+    auto found = sImageAt.lower_bound(address);
+    if (found != sImageAt.begin()) {
+        const auto before = std::prev(found);
+        const Image& image = sImages[before->second];
+        const size_t size =
+            GXGetTexBufferSize(image.mWidth, image.mHeight, image.mFormat, image.mLevels > 1, image.mLevels);
+        if (static_cast<const uint8_t*>(image.mPixels) + size > address) found = before;
+    }
+    const void* end = static_cast<const uint8_t*>(address) + bytes;
+    while (found != sImageAt.end() && found->first < end) function((found++)->second);
+}
+
+} // namespace
+
+void ImagesStored(const void* address, size_t bytes) {
+    ForImagesIn(address, bytes, [](int index) { sImages[index].mStale = true; });
+}
+
+void ImagesReleased(const void* address, size_t bytes) { ForImagesIn(address, bytes, Forget); }
+
+GLuint CopyTarget(const void* pixels, int width, int height, GXTexFmt format) {
+    Image& image = sImages[FindImage(pixels, width, height, format, 1)];
+    image.mStale = false;
+    return image.mTexture;
+}
+
+} // namespace gx
+
+using namespace gx;
+
+size_t GXGetTexBufferSize(int width, int height, GXTexFmt format, bool mipmap, int levels) {
+    size_t bytes = 0;
+    for (int level = 0; level < (mipmap ? levels : 1); ++level)
+        bytes += LevelBytes(std::max(width >> level, 1), std::max(height >> level, 1), format);
+    return bytes;
+}
+
+void GXInitTexObj(GXTexObj& texture, const void* pixels, int width, int height, GXTexFmt format,
+                  GXTexWrapMode wrapS, GXTexWrapMode wrapT, bool mipmap) {
+    texture = GXTexObj();
+    texture.mPixels = pixels;
+    texture.mWidth = uint16_t(width);
+    texture.mHeight = uint16_t(height);
+    texture.mFormat = format;
+    texture.mWrapS = wrapS;
+    texture.mWrapT = wrapT;
+    if (mipmap) texture.mMinFilter = GX_LIN_MIP_NEAR;
+}
+
+void GXInitTexObjCI(GXTexObj& texture, const void* pixels, int width, int height, GXTexFmt format,
+                    GXTexWrapMode wrapS, GXTexWrapMode wrapT, bool mipmap, int palette) {
+    GXInitTexObj(texture, pixels, width, height, format, wrapS, wrapT, mipmap);
+    texture.mPalette = uint8_t(palette);
+}
+
+void GXInitTexObjData(GXTexObj& texture, const void* pixels) { texture.mPixels = pixels; }
+void GXInitTexObjTlut(GXTexObj& texture, int palette) { texture.mPalette = uint8_t(palette); }
+
+void GXInitTexObjWrapMode(GXTexObj& texture, GXTexWrapMode wrapS, GXTexWrapMode wrapT) {
+    texture.mWrapS = wrapS;
+    texture.mWrapT = wrapT;
+}
+
+void GXInitTexObjLOD(GXTexObj& texture, GXTexFilter minify, GXTexFilter magnify, int lastLevel) {
+    texture.mMinFilter = minify;
+    texture.mMagFilter = magnify;
+    texture.mLevels = uint8_t(lastLevel + 1);
+}
+
+void GXLoadTexObj(GXTexObj& texture, GXTexMapID map) {
+    if (!texture.mPixels || !texture.mWidth || !texture.mHeight) return;
+    const bool known = size_t(texture.mImage) < sImages.size() &&
+                       sImages[texture.mImage].Fits(texture.mPixels, texture.mWidth, texture.mHeight,
+                                                    texture.mFormat, texture.mLevels);
+    if (!known)
+        texture.mImage =
+            FindImage(texture.mPixels, texture.mWidth, texture.mHeight, texture.mFormat, texture.mLevels);
+    Image& image = sImages[texture.mImage];
+    const Palette& palette = sPalette[texture.mPalette];
+    if (image.mStale || (HasPalette(image.mFormat) && image.mPaletteHash != palette.mHash))
+        Decode(image, palette);
+
+    Map& target = gState.mMap[map];
+    const bool depth = IsDepth(image.mFormat);
+    if (depth != target.mDepth) gState.mShapeChanged = true;
+    target = {image.mTexture, FindSampler(texture), depth};
+}
+
+void GXInitTlutObj(GXTlutObj& palette, const void* colors, int count) {
+    palette = {colors, std::min(count, 256)};
+}
+
+void GXLoadTlut(const GXTlutObj& palette, int slot) {
+    const uint8_t* colors = static_cast<const uint8_t*>(palette.mColors);
+    Palette& target = sPalette[slot];
+    const size_t hash =
+        std::hash<std::string_view>()({reinterpret_cast<const char*>(colors), size_t(palette.mCount) * 2});
+    if (target.mHash == hash) return;
+    target.mHash = hash;
+    for (int i = 0; i < palette.mCount; ++i) target.mColor[i] = FromRgb5a3(Read16(colors + 2 * i));
+}

@@ -1,0 +1,174 @@
+#include "platform/VI.h"
+
+#include "platform/Clock.h"
+#include "platform/Events.h"
+#include "platform/GXState.h"
+#include "platform/OS.h"
+#include "platform/SC.h"
+#include "platform/Settings.h"
+#include "platform/Window.h"
+
+#include <SDL2/SDL.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <vector>
+
+const GXRenderModeObj GXNtsc480Prog = {VI_NTSC, true, 640, 480, 480, 40, 0, 640, 480};
+const GXRenderModeObj GXNtsc480IntDf = {VI_NTSC, false, 640, 480, 480, 40, 0, 640, 480};
+const GXRenderModeObj GXPal528IntDf = {VI_PAL, false, 640, 528, 528, 40, 23, 640, 528};
+const GXRenderModeObj GXEurgb60Hz480Prog = {VI_EURGB60, true, 640, 480, 480, 40, 0, 640, 480};
+const GXRenderModeObj GXEurgb60Hz480IntDf = {VI_EURGB60, false, 640, 480, 480, 40, 0, 640, 480};
+
+namespace {
+
+struct Output {
+    const void* mFrameBuffer = nullptr;
+    GXRenderModeObj mMode = GXNtsc480Prog;
+    bool mBlack = true;
+    int mGamma = 10;
+};
+
+Output sAsked, sFlushed, sShown;
+void (*sPreRetrace)();
+void (*sPostRetrace)();
+
+// Width to height of the picture as a television would show it. A dot of the signal is not square.
+float Proportions(const GXRenderModeObj& mode) {
+    const float dot = mode.mFormat == VI_NTSC ? 10.f / 11 : 59.f / 54;
+    const float stretch = SCGetAspectRatio() == SCAspectRatio::Ratio16x9 ? 4.f / 3 : 1;
+    return mode.mViWidth * dot * stretch / std::max<int>(mode.mViHeight, 1);
+}
+
+struct Presenter {
+    GLuint mProgram, mVertexArray;
+    GLint mGamma, mFlip;
+
+    Presenter() {
+        mProgram = gx::LinkProgram(R"(#version 330 core
+uniform float uFlip;
+out vec2 vCoord;
+void main() {
+    vCoord = vec2(gl_VertexID & 1, gl_VertexID >> 1);
+    gl_Position = vec4(vCoord.x * 2.0 - 1.0, (vCoord.y * 2.0 - 1.0) * uFlip, 0, 1);
+})",
+                                   R"(#version 330 core
+uniform sampler2D uPicture;
+uniform float uGamma;
+in vec2 vCoord;
+out vec4 oColor;
+void main() { oColor = vec4(pow(texture(uPicture, vCoord).rgb, vec3(uGamma)), 1); })");
+        mGamma = glGetUniformLocation(mProgram, "uGamma");
+        mFlip = glGetUniformLocation(mProgram, "uFlip");
+        glGenVertexArrays(1, &mVertexArray);
+    }
+};
+
+// Fills the bound frame buffer with the picture, as large as its proportions allow; the rest is black.
+void Present(int width, int height, bool topRowLast) {
+    static const Presenter sPresenter;
+    glDisable(GL_SCISSOR_TEST);
+    glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
+    glClearColor(0, 0, 0, 1);
+    glClear(GL_COLOR_BUFFER_BIT);
+
+    const gx::ExternalFrameBuffer* picture = gx::FindExternalFrameBuffer(sShown.mFrameBuffer);
+    if (picture && !sShown.mBlack) {
+        const float proportions = Proportions(sShown.mMode);
+        const int shownWidth = std::min(width, int(std::lround(height * proportions)));
+        const int shownHeight = std::min(height, int(std::lround(width / proportions)));
+        glViewport((width - shownWidth) / 2, (height - shownHeight) / 2, shownWidth, shownHeight);
+        glUseProgram(sPresenter.mProgram);
+        glUniform1f(sPresenter.mGamma, 10.f / (sShown.mGamma * picture->mGamma));
+        glUniform1f(sPresenter.mFlip, topRowLast ? -1 : 1);
+        gx::BindForChange(picture->mTexture);
+        glBindSampler(0, 0);
+        glBindVertexArray(sPresenter.mVertexArray);
+        glDisable(GL_BLEND);
+        glDisable(GL_DEPTH_TEST);
+        glDisable(GL_CULL_FACE);
+        glDrawArrays(GL_TRIANGLE_STRIP, 0, 4);
+        glEnable(GL_BLEND);
+    }
+    glEnable(GL_SCISSOR_TEST);
+    gx::ForgetSentState();
+}
+
+// The display paces the frames when it can; the clock does otherwise, and when a hidden window waits for
+// nothing.
+void WaitForFrame() {
+    static int64_t sNext = 0;
+    const int64_t now = OSGetTime(), frame = kOSTicksPerFrame;
+    const int64_t wake = WindowPacesFrames() ? sNext - frame / 5 : sNext;
+    if (now < wake) OSSleepTicks(wake - now);
+    sNext = std::max(sNext + frame, OSGetTime() + frame / 2);
+}
+
+void ShowFrame() {
+    if (!ClockIsStepped()) WaitForFrame();
+    if (WindowIsOffscreen()) return;
+    int width, height;
+    WindowGetSize(width, height);
+    glBindFramebuffer(GL_FRAMEBUFFER, 0);
+    Present(width, height, true);
+    WindowSwap();
+}
+
+// "120:frame.bmp": frame 120 goes into that file.
+void WriteAskedPicture() {
+    static const char* const sAskedPicture = SettingText(Setting::Picture);
+    char* path;
+    const long frame = std::strtol(sAskedPicture, &path, 10);
+    if (*path != ':' || frame != ClockFrame()) return;
+    if (!VIWritePicture(path + 1)) OSReport("Cannot write the picture %s\n", path + 1);
+}
+
+} // namespace
+
+void VIInit() { sAsked = sFlushed = sShown = Output(); }
+
+// The host's display takes what any television would; the richest is a progressive NTSC set.
+VITvFormat VIGetTvFormat() { return VI_NTSC; }
+bool VIGetProgressive() { return true; }
+
+void VIConfigure(const GXRenderModeObj& mode) { sAsked.mMode = mode; }
+void VISetNextFrameBuffer(const void* frameBuffer) { sAsked.mFrameBuffer = frameBuffer; }
+void VISetBlack(bool black) { sAsked.mBlack = black; }
+void VISetGamma(int tenths) { sAsked.mGamma = std::clamp(tenths, 1, 30); }
+void VIFlush() { sFlushed = sAsked; }
+
+void VIWaitForRetrace() {
+    if (sPreRetrace) sPreRetrace();
+    sShown = sFlushed;
+    if (sPostRetrace) sPostRetrace();
+    ShowFrame();
+    ClockNextFrame();
+    WriteAskedPicture();
+    EventsPump();
+}
+
+void VISetPreRetraceCallback(void (*callback)()) { sPreRetrace = callback; }
+void VISetPostRetraceCallback(void (*callback)()) { sPostRetrace = callback; }
+
+bool VIWritePicture(const char* path) {
+    const int height = 480, width = int(std::lround(height * Proportions(sShown.mMode))) & ~3;
+    GLuint frameBuffer, color;
+    glGenFramebuffers(1, &frameBuffer);
+    glGenRenderbuffers(1, &color);
+    glBindFramebuffer(GL_FRAMEBUFFER, frameBuffer);
+    glBindRenderbuffer(GL_RENDERBUFFER, color);
+    glRenderbufferStorage(GL_RENDERBUFFER, GL_RGBA8, width, height);
+    glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, color);
+    Present(width, height, false);
+    std::vector<uint8_t> pixels(size_t(width) * height * 3);
+    glReadPixels(0, 0, width, height, GL_BGR, GL_UNSIGNED_BYTE, pixels.data());
+    glDeleteFramebuffers(1, &frameBuffer);
+    glDeleteRenderbuffers(1, &color);
+
+    SDL_Surface* surface = SDL_CreateRGBSurfaceWithFormatFrom(pixels.data(), width, height, 24, width * 3,
+                                                              SDL_PIXELFORMAT_BGR24);
+    const bool written = surface && SDL_SaveBMP(surface, path) == 0;
+    SDL_FreeSurface(surface);
+    return written;
+}

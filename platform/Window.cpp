@@ -1,0 +1,65 @@
+#include "platform/Window.h"
+
+#include "platform/Events.h"
+#include "platform/OS.h"
+#include "platform/Settings.h"
+
+#include <SDL2/SDL.h>
+
+#include <cstdlib>
+#include <cstring>
+
+namespace {
+
+SDL_Window* sWindow;
+bool sOffscreen, sPacesFrames;
+
+[[noreturn]] void Fail(const char* what) {
+    OSReport("%s: %s\n", what, SDL_GetError());
+    std::exit(1);
+}
+
+void OnEvent(const SDL_Event& event) {
+    if (event.type != SDL_KEYDOWN || event.key.repeat) return;
+    const SDL_Keysym& key = event.key.keysym;
+    if (key.sym == SDLK_F11 || (key.sym == SDLK_RETURN && key.mod & KMOD_ALT))
+        WindowSetFullScreen(!WindowIsFullScreen());
+}
+
+// A display with another rate would make the game's frames longer or shorter.
+bool DisplayRunsAtConsoleRate() {
+    SDL_DisplayMode mode;
+    return SDL_GetCurrentDisplayMode(SDL_GetWindowDisplayIndex(sWindow), &mode) == 0 &&
+           mode.refresh_rate >= 59 && mode.refresh_rate <= 60;
+}
+
+} // namespace
+
+void WindowOpen() {
+    if (sWindow) return;
+    sOffscreen = !std::strcmp(SettingText(Setting::Video), "offscreen");
+    if (sOffscreen) SDL_SetHint(SDL_HINT_VIDEODRIVER, "offscreen");
+    if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) Fail("No display; FALWEN_VIDEO=offscreen does without one");
+
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_CORE);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 3);
+    const Uint32 flags = SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI;
+    sWindow = SDL_CreateWindow("Falwen", SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, 1280, 720, flags);
+    if (!sWindow || !SDL_GL_CreateContext(sWindow)) Fail("This host gives no OpenGL 3.3");
+    if (sOffscreen) return;
+    sPacesFrames = SDL_GL_SetSwapInterval(1) == 0 && DisplayRunsAtConsoleRate();
+    SDL_ShowCursor(SDL_DISABLE);
+    EventsAddListener(OnEvent);
+}
+
+bool WindowIsOffscreen() { return sOffscreen; }
+
+void WindowSetFullScreen(bool fullScreen) {
+    SDL_SetWindowFullscreen(sWindow, fullScreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
+}
+
+bool WindowIsFullScreen() { return SDL_GetWindowFlags(sWindow) & SDL_WINDOW_FULLSCREEN; }
+void WindowGetSize(int& width, int& height) { SDL_GL_GetDrawableSize(sWindow, &width, &height); }
+bool WindowPacesFrames() { return sPacesFrames; }
+void WindowSwap() { SDL_GL_SwapWindow(sWindow); }
