@@ -38,7 +38,10 @@ bool DisplayRunsAtConsoleRate() {
 void WindowOpen() {
     if (sWindow) return;
     sOffscreen = !std::strcmp(SettingText(Setting::Video), "offscreen");
-    if (sOffscreen) SDL_SetHint(SDL_HINT_VIDEODRIVER, "offscreen");
+    if (sOffscreen) {
+        SDL_SetHint(SDL_HINT_VIDEODRIVER, "offscreen");
+        SDL_SetHint(SDL_HINT_JOYSTICK_ALLOW_BACKGROUND_EVENTS, "1"); // nothing ever gives it the focus
+    }
     if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) Fail("No display; FALWEN_VIDEO=offscreen does without one");
 
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_CORE);
