@@ -1,0 +1,75 @@
+#pragma once
+// A directory as a scene: it draws, animates and polls what lies in it and in its subdirectories. An object
+// that another one draws or polls by itself is left to that one.
+
+#include "core/Dir.h"
+#include "core/ObjPtrList.h"
+#include "render/Anim.h"
+#include "render/Draw.h"
+#include "render/Poll.h"
+#include "render/Trans.h"
+
+class RndEnviron;
+
+class RndDir : public ObjectDir,
+               public RndDrawable,
+               public RndAnimatable,
+               public RndTransformable,
+               public RndPollable {
+    OBJECT_CLASS(RndDir, "RndDir", RndAnimatable, RndDrawable, RndTransformable, RndPollable, ObjectDir);
+
+public:
+    RndDir() = default;
+
+    // The lists, rebuilt when the objects are in place and after objects were added or removed.
+    void SyncObjects() override;
+    void SyncDrawables();
+    void RemovingObject(Yrn::Object* object) override;
+    const std::vector<RndDrawable*>& Draws() const { return mDraws; }
+    const std::vector<RndPollable*>& Polls() const { return mPolls; }
+    // Something from elsewhere that is polled after the others.
+    void AddCustomPoll(RndPollable* poll) { mCustomPolls.push_back(poll); }
+
+    // What the scene is lit by, or null for whatever is current.
+    RndEnviron* Environ() const { return mEnviron; }
+    void SetEnviron(RndEnviron* environ);
+
+    void Poll() override;
+    void Enter() override;
+    void Exit() override;
+    void ListPollChildren(std::list<RndPollable*>& children) const override;
+
+    void SetFrame(float frame, float blend) override;
+    float EndFrame() override;
+    void ListAnimChildren(std::list<RndAnimatable*>& children) const override;
+
+    void DrawShowing() override;
+    void ListDrawChildren(std::list<RndDrawable*>& children) override;
+    void Mats(std::list<RndMat*>& mats, bool forShaders) override;
+    void UpdateSphere() override;
+    bool MakeWorldSphere(Sphere& sphere, bool total) override;
+    RndDrawable* CollideShowing(const Segment& segment, float& distance, Plane& plane) override;
+    void CollideList(const Segment& segment, std::list<RndCollision>& hits) override;
+    int CollidePlane(const Plane& plane) override;
+
+    void Save(BinStream& stream) override;
+    void PreLoad(BinStream& stream) override;
+    void PostLoad(BinStream& stream) override;
+    void Load(BinStream& stream) override { ObjectDir::Load(stream); }
+    void Copy(const Yrn::Object* from, CopyType type) override;
+    void Replace(Yrn::Object* from, Yrn::Object* to) override;
+
+protected:
+    std::vector<RndDrawable*> mDraws; // in drawing order
+    std::vector<RndPollable*> mPolls;
+    std::vector<RndAnimatable*> mAnims;
+
+private:
+    void SyncPolls();
+    void SyncAnims();
+    void SyncRecord(Record& record) override; // what stands after the directory's own record
+
+    ObjPtrList<RndPollable> mCustomPolls{this};
+    ObjPtr<RndEnviron> mEnviron{this};
+    Symbol mTestEvent;
+};

@@ -1,0 +1,33 @@
+#pragma once
+// A texture whose picture comes from the frames of a raw film. The back end reads and shows them
+// (render/console/Movie.h).
+
+#include "core/FilePath.h"
+#include "core/ObjPtr.h"
+#include "render/Anim.h"
+
+class RndTex;
+
+class RndMovie : public RndAnimatable {
+    OBJECT_CLASS(RndMovie, "Movie", RndAnimatable);
+
+public:
+    const FilePath& File() const { return mFile; }
+    // `stream` reads frames as they are needed instead of keeping the whole film.
+    virtual void SetFile(const FilePath& file, bool stream);
+    RndTex* Tex() const { return mTex; }
+    virtual void SetTex(RndTex* tex) { mTex = tex; }
+    bool Loop() override { return mLoop; }
+
+    void SyncRecord(Record& record) override;
+    void Copy(const Yrn::Object* from, CopyType type) override;
+
+protected:
+    FilePath mFile;
+    bool mStream = false;
+    bool mLoop = false;
+    ObjPtr<RndTex> mTex{this};
+
+private:
+    void ReopenFile() { SetFile(FilePath(mFile), mStream); }
+};

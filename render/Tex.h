@@ -1,0 +1,72 @@
+#pragma once
+// A texture: a picture from a file or the scene, a surface to draw into, a copy of the screen, or a film. The
+// back end makes it drawable (render/console/Tex.h).
+
+#include "core/FilePath.h"
+#include "core/Object.h"
+#include "render/Bitmap.h"
+
+class FileLoader;
+
+class RndTex : public virtual Yrn::Object {
+    OBJECT_CLASS(RndTex, "Tex");
+
+public:
+    enum Type {
+        kRegular = 1,
+        kRendered = 2,
+        kMovie = 4,
+        kBackBuffer = 8,
+        kFrontBuffer = 0x18,
+        kRenderedNoZ = 0x22,
+        kShadowMap = 0x42,
+        kDepthVolumeMap = 0xA2,
+        kDensityMap = 0x122,
+        kDeviceTexture = 0x1000,
+    };
+    enum LockFlags { kLockRead = 1, kLockWrite = 4 };
+
+    int Width() const { return mWidth; }
+    int Height() const { return mHeight; }
+    int Bpp() const { return mBpp; }
+    Type GetType() const { return mType; }
+    int NumMips() const { return mNumMips; }
+    bool PowerOf2() const;
+    const FilePath& File() const { return mFile; }
+
+    // Another picture.
+    void SetBitmap(const FilePath& file);
+    void SetBitmap(FileLoader* loader); // waits for it and takes it over
+    void SetBitmap(const RndBitmap& bitmap, const char* name, bool useMips);
+    void SetBitmap(int width, int height, int bpp, Type type, bool useMips, const char* name);
+
+    // The pixels, as a view that is good until the unlock.
+    virtual void LockBitmap(RndBitmap& view, int flags);
+    virtual void UnlockBitmap() {}
+    virtual int TexelsPitch() const { return 0; }
+
+    // Around drawing into it.
+    virtual void MakeDrawTarget() {}
+    virtual void FinishDrawTarget() {}
+
+    // The bits and the order that the console wants for a picture; names ending in "_norm" are normal maps.
+    static void PlatformBppOrder(const char* name, int& bpp, int& order, bool hasAlpha);
+
+    void SyncRecord(Record& record) override;
+    void Copy(const Yrn::Object* from, CopyType type) override;
+    void Print() override;
+
+protected:
+    virtual void PresyncBitmap() {} // size, type and bitmap are still the old ones
+    virtual void SyncBitmap() {}
+
+    RndBitmap mBitmap;
+    FilePath mFile;
+    int mWidth = 0, mHeight = 0, mBpp = 32;
+    Type mType = kRegular;
+    int mNumMips = 0;
+
+private:
+    void TakeBitmap(RndBitmap bitmap);
+    bool ReadFile(FileLoader* loader, RndBitmap& bitmap);
+};

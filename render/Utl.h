@@ -1,0 +1,22 @@
+#pragma once
+// Drawing and measuring that editors, debug views and scene code share.
+
+#include "core/Color.h"
+#include "core/Geo.h"
+
+class RndMesh;
+
+// Lines in the world, drawn at once with the current camera.
+void UtilDrawLine(const Vector3& a, const Vector3& b, const Yrn::Color& color);
+void UtilDrawBox(const Transform& xfm, const Box& box, const Yrn::Color& color, bool zBuffer);
+void UtilDrawSphere(const Vector3& center, float radius, const Yrn::Color& color, int segments);
+// A capsule along the transform's x axis.
+void UtilDrawCigar(const Transform& xfm, float radius, float min, float max, const Yrn::Color& color,
+                   int segments);
+void UtilDrawAxes(const Transform& xfm, float size, const Yrn::Color& color);
+void UtilDrawString(const char* text, const Vector3& position, const Yrn::Color& color);
+
+// The box of a mesh's vertices in the world.
+void CalcBox(RndMesh* mesh, Box& box);
+// Somewhere on the mesh's faces, which it must have; zeros for a face with a vertex that does not exist.
+void RandomPointOnMesh(const RndMesh* mesh, Vector3& position, Vector3& normal);
