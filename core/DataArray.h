@@ -53,6 +53,7 @@ public:
 
     DataType Type(int i) const { return Node(i).Type(); }
     const DataNode* Evaluate(int i) const { return Node(i).Evaluate(); }
+    DataNode Value(int i) const { return Node(i).Value(); }
     int Int(int i) const { return Node(i).Int(); }
     float Float(int i) const { return Node(i).Float(); }
     Symbol Sym(int i) const { return Node(i).Sym(); }
@@ -123,7 +124,7 @@ private:
     static DataNode& NoNode();
     const DataNode& Tagged(Symbol tag) const;
     void OpenGap(int i, int count);
-    DataNode ExecuteNamed(const DataNode* target);
+    DataNode Resolve();
 
     union {
         DataNode* mNodes;
@@ -163,6 +164,39 @@ private:
 };
 
 TextStream& operator<<(TextStream& stream, const DataArray* array);
+
+// Keeps an array while it runs, since it may redefine or delete its own holder.
+class DataRunning {
+public:
+    explicit DataRunning(DataArray* array) : mArray(array) { mArray->AddRef(); }
+    ~DataRunning() { mArray->Release(); }
+    DataRunning(const DataRunning&) = delete;
+    DataRunning& operator=(const DataRunning&) = delete;
+
+private:
+    DataArray* mArray;
+};
+
+// A command calls its function directly once its name has been looked up.
+inline DataNode DataArray::Execute() {
+    DataRunning running(this);
+    DataFunc* function = mSize > 0 ? mNodes->Func() : nullptr;
+    return function ? function(this) : Resolve();
+}
+
+inline DataNode DataNode::Value() const {
+    return mType == kDataCommand ? Pointer<DataArray>()->Execute() : DataNode(*Evaluate());
+}
+inline int DataNode::Int() const {
+    return mType == kDataCommand ? Pointer<DataArray>()->Execute().LiteralInt() : Evaluate()->LiteralInt();
+}
+inline float DataNode::Float() const {
+    return mType == kDataCommand ? Pointer<DataArray>()->Execute().LiteralFloat() : Evaluate()->LiteralFloat();
+}
+
+inline bool DataNode::NotNull() const {
+    return mType == kDataCommand ? Pointer<DataArray>()->Execute().LiteralNotNull() : Evaluate()->LiteralNotNull();
+}
 
 inline const char* DataNode::LiteralStr() const {
     if (mType == kDataSymbol) return std::bit_cast<const char*>(mValue);

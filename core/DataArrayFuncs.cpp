@@ -47,7 +47,7 @@ DataArrayPtr HeldArray(const DataArray* command, int i) {
 DataNode DataSetElem(DataArray* command) {
     DataArrayPtr array = HeldArray(command, 1);
     int i = command->Int(2);
-    const DataNode value = *command->Evaluate(3);
+    const DataNode value = command->Value(3);
     array->Node(i) = value;
     return value;
 }
@@ -55,7 +55,7 @@ DataNode DataSetElem(DataArray* command) {
 DataNode DataInsertElem(DataArray* command) {
     DataArrayPtr array = HeldArray(command, 1);
     int i = command->Int(2);
-    array->Insert(i, *command->Evaluate(3));
+    array->Insert(i, command->Value(3));
     return 0;
 }
 
@@ -68,7 +68,7 @@ DataNode DataInsertElems(DataArray* command) {
 
 DataNode DataRemoveElem(DataArray* command) {
     DataArrayPtr array = HeldArray(command, 1);
-    array->Remove(DataNode(*command->Evaluate(2)));
+    array->Remove(DataNode(command->Value(2)));
     return 0;
 }
 
@@ -76,7 +76,7 @@ DataNode DataPushBack(DataArray* command) {
     DataArrayPtr array = HeldArray(command, 1);
     int last = array->Size();
     array->Resize(last + 1);
-    const DataNode value = *command->Evaluate(2); // may look at the longer array
+    const DataNode value = command->Value(2); // may look at the longer array
     array->Node(last) = value;
     return 0;
 }
@@ -91,7 +91,7 @@ DataNode DataSort(DataArray* command) {
 // {find_elem array value $index}
 DataNode DataFindElem(DataArray* command) {
     DataArrayPtr array = HeldArray(command, 1);
-    const DataNode value = *command->Evaluate(2);
+    const DataNode value = command->Value(2);
     for (int i = 0; i < array->Size(); ++i) {
         if (!(array->Node(i) == value)) continue;
         DataStoreVar(command, 3, i);
@@ -102,7 +102,7 @@ DataNode DataFindElem(DataArray* command) {
 
 DataNode DataContains(DataArray* command) {
     DataArrayPtr array = HeldArray(command, 1);
-    return array->Contains(*command->Evaluate(2)) ? DataNode(1) : DataNode::Unhandled();
+    return array->Contains(command->Value(2)) ? DataNode(1) : DataNode::Unhandled();
 }
 
 // {find array tag tag...}: the array found at the end of the way, or unhandled.

@@ -26,7 +26,7 @@ DataNode DataUnless(DataArray* command) {
     return 0;
 }
 
-DataNode DataIfElse(DataArray* command) { return *command->Evaluate(command->NotNull(1) ? 2 : 3); }
+DataNode DataIfElse(DataArray* command) { return command->Value(command->NotNull(1) ? 2 : 3); }
 
 DataNode DataWhile(DataArray* command) {
     while (command->NotNull(1)) command->ExecuteNodes(2);
@@ -43,12 +43,12 @@ DataNode DataDo(DataArray* command) {
         if (!variable) continue;
         DataPushVar(variable);
         ++saved;
-        if (binding->Size() == 2) *variable = *binding->Evaluate(1);
+        if (binding->Size() == 2) *variable = binding->Value(1);
     }
     DataNode result;
     if (i < command->Size()) {
         command->ExecuteNodes(i, command->Size() - 1);
-        result = *command->Evaluate(command->Size() - 1);
+        result = command->Value(command->Size() - 1);
     }
     for (; saved > 0; --saved) DataPopVar();
     return result;
@@ -62,7 +62,7 @@ DataNode DataForEach(DataArray* command) {
     DataNode hold(array, kDataArray);
     DataNode before = *variable;
     for (int i = 0; i < array->Size(); ++i) { // the commands may change the array
-        *variable = *array->Evaluate(i);
+        *variable = array->Value(i);
         command->ExecuteNodes(3);
     }
     *variable = std::move(before);
@@ -94,7 +94,7 @@ bool LabelMatches(const DataNode& label, const DataNode& value) {
 
 // {switch value (label commands...) ((label label) commands...) default...}
 DataNode DataSwitch(DataArray* command) {
-    const DataNode value = *command->Evaluate(1);
+    const DataNode value = command->Value(1);
     for (int i = 2; i < command->Size(); ++i) {
         if (command->Type(i) != kDataArray) return RunFrom(command, i);
         DataArray* clause = command->LiteralArray(i);
@@ -116,21 +116,21 @@ DataNode DataCond(DataArray* command) {
 DataNode DataWith(DataArray* command) { return command->ExecuteScript(2, command->GetObj(1), nullptr, 1); }
 
 DataNode DataEval(DataArray* command) {
-    const DataNode value = *command->Evaluate(1);
-    return *value.Evaluate();
+    const DataNode value = command->Value(1);
+    return value.Value();
 }
 
 // Variables
 
 DataNode DataVar(DataArray* command) { return &DataVariable(command->ForceSym(1)); }
 DataNode DataVarExists(DataArray* command) { return ::DataVarExists(command->ForceSym(1)); }
-DataNode DataSet(DataArray* command) { return DataStore(command, *command->Evaluate(2)); }
+DataNode DataSet(DataArray* command) { return DataStore(command, command->Value(2)); }
 DataNode DataGetType(DataArray* command) { return int(command->Evaluate(1)->Type()); }
 
 // Quoting
 
 DataNode DataQuote(DataArray* command) { return command->Node(1); }
-DataNode DataUnquote(DataArray* command) { return *command->Evaluate(1); }
+DataNode DataUnquote(DataArray* command) { return command->Value(1); }
 
 DataNode Quasiquote(const DataNode& node) {
     if (node.Type() != kDataArray && node.Type() != kDataCommand) return node;
@@ -138,7 +138,7 @@ DataNode Quasiquote(const DataNode& node) {
     if (node.Type() == kDataCommand) {
         const DataNode& name = array->Node(0);
         bool unquotes = name == DataNode(Symbol("unquote")) || name == DataNode(Symbol(","));
-        if (unquotes || name.Func() == DataUnquote) return *array->Evaluate(1);
+        if (unquotes || name.Func() == DataUnquote) return array->Value(1);
     }
     auto* copy = new DataArray(array->Size());
     for (int i = 0; i < copy->Size(); ++i) copy->Node(i) = Quasiquote(array->Node(i));
@@ -150,8 +150,8 @@ DataNode DataQuasiquote(DataArray* command) { return Quasiquote(command->Node(1)
 // Comparison and logic
 
 bool Equal(DataArray* command) {
-    const DataNode a = *command->Evaluate(1);
-    return a == *command->Evaluate(2);
+    const DataNode a = command->Value(1);
+    return a == command->Value(2);
 }
 
 DataNode DataEq(DataArray* command) { return Equal(command); }

@@ -13,7 +13,7 @@ namespace {
 // The value of an argument, taken at once: evaluating the next argument may overwrite where it stood.
 class Operand {
 public:
-    Operand(const DataArray* command, int i) : Operand(*command->Evaluate(i)) {}
+    Operand(const DataArray* command, int i) : Operand(command->Value(i)) {}
     explicit Operand(const DataNode& value) : mInt(value.LiteralInt()), mType(value.Type()) {}
 
     bool IsInt() const { return mType == kDataInt; }

@@ -64,20 +64,13 @@ Yrn::Object* DataNode::GetObj() const {
     return DataFindObject(value->LiteralStr());
 }
 
-bool DataNode::NotNull() const {
-    const DataNode* value = Evaluate();
-    switch (value->mType) {
-    case kDataSymbol:
-    case kDataString:
-        return *value->LiteralStr() != 0;
-    case kDataGlob:
-        return value->LiteralArray()->ByteCount() > 0;
-    default:
-        return value->mValue != 0;
-    }
+bool DataNode::IsTrue() const {
+    if (mType == kDataSymbol || mType == kDataString) return *LiteralStr() != 0;
+    if (mType == kDataGlob) return LiteralArray()->ByteCount() > 0;
+    return mValue != 0;
 }
 
-bool DataNode::operator==(const DataNode& other) const {
+bool DataNode::IsEqual(const DataNode& other) const {
     if (mType == other.mType) {
         if (mType == kDataString) return !std::strcmp(LiteralStr(), other.LiteralStr());
         return mValue == other.mValue;

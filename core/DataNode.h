@@ -88,8 +88,15 @@ public:
         other.mValue = 0;
         other.mType = kDataInt;
     }
-    // The source may live inside an array that only this node holds, so the old value goes last.
-    DataNode& operator=(const DataNode& other) { return *this = DataNode(other); }
+    DataNode& operator=(const DataNode& other) {
+        if (!DataIsCounted(DataType(mType | other.mType))) {
+            mValue = other.mValue;
+            mType = other.mType;
+            return *this;
+        }
+        // The source may live inside an array that only this node holds, so the old value goes last.
+        return *this = DataNode(other);
+    }
     DataNode& operator=(DataNode&& other) noexcept {
         std::swap(mValue, other.mValue);
         std::swap(mType, other.mType);
@@ -110,10 +117,13 @@ public:
         return this;
     }
 
+    // The same as a value of its own, for who wants to keep it while evaluating more.
+    DataNode Value() const;
+
     // Reading the value a node stands for. Numbers read whatever payload there is; a value of another kind
     // than asked for reads as an empty text, the empty symbol or null.
-    int Int() const { return Evaluate()->LiteralInt(); }
-    float Float() const { return Evaluate()->LiteralFloat(); }
+    int Int() const;
+    float Float() const;
     Symbol Sym() const { return Evaluate()->LiteralSym(); }
     const char* Str() const { return Evaluate()->LiteralStr(); }
     Symbol ForceSym() const; // a string is turned into a symbol
@@ -126,6 +136,7 @@ public:
     float LiteralFloat() const {
         return mType == kDataInt ? float(LiteralInt()) : std::bit_cast<float>(uint32_t(mValue));
     }
+    bool LiteralNotNull() const { return mType == kDataInt ? mValue != 0 : IsTrue(); }
     Symbol LiteralSym() const { return mType == kDataSymbol ? std::bit_cast<Symbol>(mValue) : Symbol(); }
     const char* LiteralStr() const;
     DataArray* LiteralArray() const { return DataIsCounted(mType) ? Pointer<DataArray>() : nullptr; }
@@ -135,7 +146,9 @@ public:
     DataFunc* Func() const { return mType == kDataFunc ? reinterpret_cast<DataFunc*>(mValue) : nullptr; }
 
     // Equal values: 2 equals 2.0, and a string or an object's name equals the symbol of the same text.
-    bool operator==(const DataNode& other) const;
+    bool operator==(const DataNode& other) const {
+        return mType == kDataInt && other.mType == kDataInt ? mValue == other.mValue : IsEqual(other);
+    }
 
     // Compact text leaves out the quotes of strings and symbols.
     void Print(TextStream& stream, bool compact) const;
@@ -148,6 +161,8 @@ private:
 
     template <typename T> T* Pointer() const { return reinterpret_cast<T*>(mValue); }
     const DataNode* EvaluateActive() const;
+    bool IsTrue() const;
+    bool IsEqual(const DataNode& other) const;
     void AddRef() const;
     void Release() const;
 

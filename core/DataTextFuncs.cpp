@@ -17,10 +17,20 @@ DataNode DataSymbol(DataArray* command) { return command->ForceSym(1); }
 
 DataNode DataSprintf(DataArray* command) { return DataFormat(command, 1); }
 
+// Grows in leaps, where a String would move with every piece.
+class TextBuffer : public TextStream {
+public:
+    void Print(const char* text) override { mText += text; }
+    const char* c_str() const { return mText.c_str(); }
+
+private:
+    std::string mText;
+};
+
 DataNode DataSprint(DataArray* command) {
-    String text;
+    TextBuffer text;
     for (int i = 1; i < command->Size(); ++i) command->Evaluate(i)->Print(text, true);
-    return text;
+    return text.c_str();
 }
 
 // Inspection and search. Positions and lengths count bytes.

@@ -18,20 +18,15 @@ ObjectDir* gDataDir = nullptr;
 namespace {
 
 // None of this is ever destroyed: other globals may still run scripts while the program ends.
-struct ScriptState {
-    std::unordered_map<Symbol, DataNode> variables; // its nodes never move
-    std::map<Symbol, DataArray*> macros;            // in the order of their names' first use
-    struct SavedVariable {
-        DataNode* variable;
-        DataNode value;
-    };
-    std::vector<SavedVariable> saved;
-};
+auto& sVariables = *new std::unordered_map<Symbol, DataNode>; // its nodes never move
+auto& sMacros = *new std::map<Symbol, DataArray*>;            // in the order of their names' first use
+DataNode* sThisVariable = nullptr;                            // "this"
 
-ScriptState& State() {
-    static ScriptState& state = *new ScriptState;
-    return state;
-}
+struct SavedVariable {
+    DataNode* variable;
+    DataNode value;
+};
+auto& sSaved = *new std::vector<SavedVariable>;
 
 // The results of the last commands evaluated.
 constexpr unsigned kResultSlots = 8;
@@ -59,17 +54,6 @@ private:
     Yrn::Object* mPrevious = nullptr;
     ThisScope* mOuter;
     static inline ThisScope* sInnermost = nullptr;
-};
-
-// Keeps an array that is being run: it may redefine or delete its own holder.
-class RunningArray {
-public:
-    explicit RunningArray(DataArray* array) : mArray(array) { mArray->AddRef(); }
-    ~RunningArray() { mArray->Release(); }
-    RunningArray(const RunningArray&) = delete;
-
-private:
-    DataArray* mArray;
 };
 
 // Gives the parameter variables of a handler their arguments, each evaluated after the parameters before it
@@ -132,11 +116,11 @@ int DataPropertySize(DataArray* path) {
 
 Yrn::Object* DataSetThis(Yrn::Object* object) {
     if (object == gDataThis) return object;
-    static DataNode& thisVariable = DataVariable("this");
+    if (!sThisVariable) sThisVariable = &DataVariable("this");
 #ifdef FALWEN_OBJECTS
     gDataDir = object ? object->DataDir() : ObjectDir::sMainDir;
 #endif
-    thisVariable = DataNode(object);
+    *sThisVariable = DataNode(object);
     return std::exchange(gDataThis, object);
 }
 
@@ -155,40 +139,39 @@ void DataForgetDir(ObjectDir* dir) {
 
 // Variables
 
-DataNode& DataVariable(Symbol name) { return State().variables[name]; }
-bool DataVarExists(Symbol name) { return State().variables.contains(name); }
+DataNode& DataVariable(Symbol name) { return sVariables[name]; }
+bool DataVarExists(Symbol name) { return sVariables.contains(name); }
 
 const char* DataVarName(const DataNode* variable) {
-    for (const auto& [name, node] : State().variables) {
+    for (const auto& [name, node] : sVariables) {
         if (&node == variable) return name.Str();
     }
     return "<null>";
 }
 
-void DataPushVar(DataNode* variable) { State().saved.push_back({variable, *variable}); }
+void DataPushVar(DataNode* variable) { sSaved.push_back({variable, *variable}); }
 
 void DataPopVar() {
-    ScriptState::SavedVariable last = std::move(State().saved.back());
-    State().saved.pop_back();
+    SavedVariable last = std::move(sSaved.back());
+    sSaved.pop_back();
     *last.variable = std::move(last.value);
 }
 
 // Macros
 
 void DataSetMacro(Symbol name, DataArray* body) {
-    DataArray*& macro = State().macros[name];
+    DataArray*& macro = sMacros[name];
     if (body) body->AddRef();
     if (DataArray* old = std::exchange(macro, body)) old->Release();
 }
 
 DataArray* DataGetMacro(Symbol name) {
-    const auto& macros = State().macros;
-    auto found = macros.find(name);
-    return found == macros.end() ? nullptr : found->second;
+    auto found = sMacros.find(name);
+    return found == sMacros.end() ? nullptr : found->second;
 }
 
 Symbol DataGetMacroByInt(int value, const char* prefix) {
-    for (const auto& [name, body] : State().macros) {
+    for (const auto& [name, body] : sMacros) {
         if (!body || body->Size() == 0 || body->Type(0) != kDataInt || body->LiteralInt(0) != value) continue;
         if (!std::strncmp(name.Str(), prefix, std::strlen(prefix))) return name;
     }
@@ -206,16 +189,11 @@ const DataNode* DataNode::EvaluateActive() const {
     return &slot;
 }
 
-DataNode DataArray::Execute() {
+// The command of an object, or one whose function is not known yet.
+DataNode DataArray::Resolve() {
     if (mSize <= 0) return 0;
-    RunningArray running(this);
     const DataNode* target = mNodes[0].Evaluate();
     if (DataFunc* function = target->Func()) return function(this);
-    return ExecuteNamed(target);
-}
-
-// The command of an object, or the first run of a function's command.
-DataNode DataArray::ExecuteNamed(const DataNode* target) {
     Yrn::Object* object = target->LiteralObj();
     if (!object) object = DataFindObject(target->LiteralStr());
 #ifdef FALWEN_OBJECTS
@@ -238,7 +216,7 @@ void DataArray::ExecuteNodes(int first, int last) {
 }
 
 DataNode DataArray::ExecuteScript(int first, Yrn::Object* object, const DataArray* args, int argOffset) {
-    RunningArray running(this);
+    DataRunning running(this);
     int saved = 0;
     if (first < Size() - 1 && Type(first) == kDataArray) {
         saved = BindParameters(LiteralArray(first), args, argOffset);
@@ -248,7 +226,7 @@ DataNode DataArray::ExecuteScript(int first, Yrn::Object* object, const DataArra
     if (first < Size()) {
         ThisScope scope(object);
         ExecuteNodes(first, Size() - 1);
-        result = *Evaluate(Size() - 1);
+        result = Value(Size() - 1);
     }
     for (; saved > 0; --saved) DataPopVar();
     return result;

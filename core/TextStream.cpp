@@ -1,6 +1,8 @@
 #include "core/TextStream.h"
 
+#include <charconv>
 #include <cstdio>
+#include <iterator>
 
 namespace {
 
@@ -12,14 +14,21 @@ TextStream& PrintFormatted(TextStream& stream, const char* format, Values... val
     return stream;
 }
 
+template <class Integer> TextStream& PrintInteger(TextStream& stream, Integer value) {
+    char text[24];
+    *std::to_chars(text, std::end(text), value).ptr = 0;
+    stream.Print(text);
+    return stream;
+}
+
 } // namespace
 
 TextStream& TextStream::operator<<(char value) { return PrintFormatted(*this, "%c", value); }
-TextStream& TextStream::operator<<(int value) { return PrintFormatted(*this, "%d", value); }
-TextStream& TextStream::operator<<(unsigned value) { return PrintFormatted(*this, "%u", value); }
-TextStream& TextStream::operator<<(long value) { return PrintFormatted(*this, "%ld", value); }
-TextStream& TextStream::operator<<(unsigned short value) { return PrintFormatted(*this, "%hu", value); }
-TextStream& TextStream::operator<<(unsigned long value) { return PrintFormatted(*this, "%lu", value); }
+TextStream& TextStream::operator<<(int value) { return PrintInteger(*this, value); }
+TextStream& TextStream::operator<<(unsigned value) { return PrintInteger(*this, value); }
+TextStream& TextStream::operator<<(long value) { return PrintInteger(*this, value); }
+TextStream& TextStream::operator<<(unsigned short value) { return PrintInteger(*this, value); }
+TextStream& TextStream::operator<<(unsigned long value) { return PrintInteger(*this, value); }
 TextStream& TextStream::operator<<(double value) {
     return PrintFormatted(*this, "%.*f", mFloatDigits, value);
 }
