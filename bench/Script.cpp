@@ -43,19 +43,22 @@ void RunLua(benchmark::State& state, const char* text, const std::string& expect
 // Sums the multiples of three below a thousand.
 void CountingScript(benchmark::State& state) {
     RunScript(state, R"({set $sum 0} {set $i 0}
-        {while {< $i 1000} {if {== {mod $i 3} 0} {+= $sum $i}} {++ $i}} $sum)", "166833");
+        {while {< $i 1000} {if {== {mod $i 3} 0} {+= $sum $i}} {++ $i}} $sum)",
+              "166833");
 }
 void CountingLua(benchmark::State& state) {
     RunLua(state, R"(return function()
         local sum, i = 0, 0
         while i < 1000 do if i % 3 == 0 then sum = sum + i end i = i + 1 end
-        return sum end)", "166833");
+        return sum end)",
+           "166833");
 }
 void CountingLuaGlobals(benchmark::State& state) {
     RunLua(state, R"(return function()
         sum = 0 i = 0
         while i < 1000 do if i % 3 == 0 then sum = sum + i end i = i + 1 end
-        return sum end)", "166833");
+        return sum end)",
+           "166833");
 }
 BENCHMARK(CountingScript);
 BENCHMARK(CountingLua);

@@ -191,11 +191,13 @@ inline int DataNode::Int() const {
     return mType == kDataCommand ? Pointer<DataArray>()->Execute().LiteralInt() : Evaluate()->LiteralInt();
 }
 inline float DataNode::Float() const {
-    return mType == kDataCommand ? Pointer<DataArray>()->Execute().LiteralFloat() : Evaluate()->LiteralFloat();
+    return mType == kDataCommand ? Pointer<DataArray>()->Execute().LiteralFloat()
+                                 : Evaluate()->LiteralFloat();
 }
 
 inline bool DataNode::NotNull() const {
-    return mType == kDataCommand ? Pointer<DataArray>()->Execute().LiteralNotNull() : Evaluate()->LiteralNotNull();
+    return mType == kDataCommand ? Pointer<DataArray>()->Execute().LiteralNotNull()
+                                 : Evaluate()->LiteralNotNull();
 }
 
 inline const char* DataNode::LiteralStr() const {

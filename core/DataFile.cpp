@@ -1,7 +1,107 @@
 #include "core/DataFile.h"
 
 #include "core/Debug.h"
-#include "core/Str.h"
+#include "core/FileStream.h"
+#include "core/FileUtil.h"
+#include "core/MakeString.h"
+#include "core/StreamChecksum.h"
+
+#include <algorithm>
+#include <map>
+#include <string>
+
+namespace {
+
+// The files of the open batch by their path: the array, or 0 for one that is being read or could not be.
+auto& sReadFiles = *new std::map<std::string, DataNode>;
+bool sReadingFile = false;
+
+// A read outside a batch is one of its own, so that files which include one another are found out.
+class ReadBatch {
+public:
+    ReadBatch() : mOwn(!sReadingFile) {
+        if (mOwn) BeginDataRead();
+    }
+    ~ReadBatch() {
+        if (mOwn) FinishDataRead();
+    }
+    ReadBatch(const ReadBatch&) = delete;
+
+private:
+    bool mOwn;
+};
+
+DataArray* ReadCompiledFile(const char* file, const char* source) {
+    FileStream stream(file, FileStream::kRead, kLittleEndian);
+    if (stream.Fail()) return nullptr;
+    const bool checked = HasFileChecksumData();
+    if (checked) stream.StartChecksum();
+    DataArray* array = DataReadCompiled(stream, DataTrustOf(source), source);
+    if (checked) stream.ValidateChecksum();
+    return array;
+}
+
+} // namespace
+
+void BeginDataRead() { sReadingFile = true; }
+
+void FinishDataRead() {
+    sReadingFile = false;
+    sReadFiles.clear();
+}
+
+const char* CachedDataFile(const char* path, bool& binary) {
+    binary = true;
+    return std::strstr(path, ".dtb") ? path
+                                     : MakeString("%s/gen/%s.dtb", FileGetPath(path), FileGetBase(path));
+}
+
+ScriptTrust DataTrustOf(const char* path) {
+    return std::strstr(path, "dlc/") || std::strstr(path, "nand/") ? ScriptTrust::kOutside
+                                                                   : ScriptTrust::kDisc;
+}
+
+DataArray* DataReadFile(const char* path, bool) {
+    const std::string source = path;
+    bool binary;
+    const std::string file = CachedDataFile(source.c_str(), binary);
+
+    ReadBatch batch;
+    auto [known, isNew] = sReadFiles.try_emplace(file);
+    if (!isNew) {
+        DataArray* array = known->second.LiteralArray();
+        if (array) array->AddRef();
+        return array;
+    }
+    DataArray* array = ReadCompiledFile(file.c_str(), source.c_str());
+    if (array) sReadFiles[file] = DataNode(array, kDataArray); // what it ran may have closed the batch
+    return array;
+}
+
+DataArray* DataReadEmbedded(Symbol includer, Symbol name) {
+    const std::string folder = FileGetPath(includer.Str());
+    return DataReadFile(FileMakePath(folder.c_str(), name.Str()), true);
+}
+
+void DataReportFault(Symbol file, int line, const char* fault) {
+    TheDebug.Notify(MakeString("%s, line %d: %s\n", file, line, fault));
+}
+
+void DataWriteFile(const char* path, const DataArray* array, int first) {
+    auto write = [&](TextStream& stream) {
+        for (int i = std::max(first, 0); i < array->Size(); ++i) {
+            array->Node(i).Print(stream, false);
+            stream << "\n";
+        }
+    };
+    if (!path) return write(TheDebug);
+    TextFileStream stream(path, false);
+    write(stream);
+    stream.Flush();
+    if (stream.Fail()) TheDebug.Notify(MakeString("%s: could not be written\n", path));
+}
+
+// Merging
 
 // Only tags that dest lacks are added; whatever else src holds is left alone.
 void DataMergeTags(DataArray* dest, DataArray* src) {
@@ -30,11 +130,3 @@ void DataReplaceTags(DataArray* dest, DataArray* src) {
         node = DataNode(shared, kDataArray);
     }
 }
-
-void DataReportFault(Symbol file, int line, const char* fault) {
-    String text;
-    text << file << ", line " << line << ": " << fault << "\n";
-    TheDebug.Notify(text.c_str());
-}
-
-DataArray* DataReadEmbedded(Symbol, Symbol) { return nullptr; }

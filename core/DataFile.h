@@ -14,6 +14,8 @@ DataArray* DataReadFile(const char* path, bool fail);
 void BeginDataRead();
 void FinishDataRead();
 const char* CachedDataFile(const char* path, bool& binary);
+// Downloads and internal storage (dlc/ and nand/) are outside.
+ScriptTrust DataTrustOf(const char* path);
 
 // Script text. The array's file is the stream's name.
 DataArray* DataReadStream(BinStream* stream, ScriptTrust trust);
@@ -31,7 +33,7 @@ DataArray* DataReadRecord(BinStream& stream, ScriptTrust trust, Symbol file = Sy
 // Compiling script text: the source keeps its directives and macros as nodes, for whoever loads the file.
 DataArray* DataReadSource(BinStream* stream);
 void DataWriteCompiled(BinStream& stream, const DataArray* source);
-DataArray* DataReadCompiled(BinStream& stream, Symbol file);
+DataArray* DataReadCompiled(BinStream& stream, ScriptTrust trust, Symbol file);
 
 // Merging by tag. DataMergeTags adds the tagged arrays that dest lacks; DataReplaceTags gives src's arrays
 // the content of dest's and shares them, so that whoever holds an array of src sees the new content.

@@ -295,9 +295,9 @@ void DataWriteCompiled(BinStream& stream, const DataArray* source) {
     stream.DisableEncryption();
 }
 
-DataArray* DataReadCompiled(BinStream& stream, Symbol file) {
+DataArray* DataReadCompiled(BinStream& stream, ScriptTrust trust, Symbol file) {
     stream.EnableReadEncryption();
-    DataArray* array = DataReadRecord(stream, ScriptTrust::kDisc, file);
+    DataArray* array = DataReadRecord(stream, trust, file);
     stream.DisableEncryption();
     return array;
 }

@@ -2,6 +2,7 @@
 // own.
 #include "core/DataFunc.h"
 #include "core/DataUtl.h"
+#include "core/FileUtil.h"
 #include "core/MakeString.h"
 #include "core/Str.h"
 
@@ -139,6 +140,17 @@ DataNode DataStringFlags(DataArray* command) {
     return text;
 }
 
+// Paths
+
+DataNode DataBasename(DataArray* command) { return FileGetBase(command->Str(1)); }
+
+// The name of the folder that holds the file.
+DataNode DataDirname(DataArray* command) {
+    const char* folder = FileGetPath(command->Str(1));
+    const char* slash = std::strrchr(folder, '/');
+    return slash ? slash + 1 : folder;
+}
+
 } // namespace
 
 DataNode DataFormat(const DataArray* command, int first) {
@@ -165,5 +177,7 @@ void DataInitTextFuncs() {
         {"append_str", DataAppendStr},
         {"tolower", DataStrToLower},
         {"string_flags", DataStringFlags},
+        {"basename", DataBasename},
+        {"dirname", DataDirname},
     });
 }

@@ -4,9 +4,12 @@
 #include "core/BufStream.h"
 #include "core/DataFunc.h"
 #include "core/DataUtl.h"
+#include "core/FileStream.h"
+#include "core/HostFolder.h"
 #include "core/MemStream.h"
 #include "core/Str.h"
 
+#include <filesystem>
 #include <gtest/gtest.h>
 
 namespace {
@@ -144,7 +147,7 @@ TEST(ScriptRecord, CompiledDirectives) {
     MemStream stream(kLittleEndian);
     DataWriteCompiled(stream, source);
     Rewind(stream);
-    DataArrayPtr loaded(DataReadCompiled(stream, "x.dta"));
+    DataArrayPtr loaded(DataReadCompiled(stream, ScriptTrust::kDisc, "x.dta"));
     EXPECT_STREQ(Printed(loaded).c_str(), "(1 2 (a) LATE)");
     EXPECT_EQ(DataVariable("loaded").Int(), 4);
 }
@@ -189,6 +192,90 @@ TEST(ScriptRecord, SurvivesDamage) {
             if (DataArray* read = DataReadRecord(stream, ScriptTrust::kObjectRecord)) read->Release();
         }
     }
+}
+
+// Files, in a folder of the host
+
+class ScriptFiles : public testing::Test {
+protected:
+    ScriptFiles() {
+        char name[] = "/tmp/script_files_XXXXXX";
+        mPath = mkdtemp(name);
+        mFolder.emplace(mPath.c_str(), true);
+    }
+    ~ScriptFiles() override { std::filesystem::remove_all(mPath); }
+
+    // Compiles a text to where its readers look for it.
+    void Compile(const char* path, const char* text) {
+        DataInitFuncs();
+        BufStream in(const_cast<char*>(text), int(std::strlen(text)), kLittleEndian);
+        DataArrayPtr source(DataReadSource(&in));
+        bool binary;
+        const std::string file = CachedDataFile(path, binary);
+        std::filesystem::create_directories((mPath / file).parent_path());
+        FileStream out(file.c_str(), FileStream::kWrite, kLittleEndian);
+        DataWriteCompiled(out, source);
+        ASSERT_FALSE(out.Fail()) << file;
+    }
+
+    static String Read(const char* path) {
+        DataArray* array = DataReadFile(path, true);
+        String printed = Printed(array);
+        if (array) array->Release();
+        return printed;
+    }
+
+    std::filesystem::path mPath;
+    std::optional<HostFolder> mFolder;
+};
+
+TEST_F(ScriptFiles, CompiledFileNames) {
+    bool binary = false;
+    EXPECT_STREQ(CachedDataFile("config/falwen.dta", binary), "config/gen/falwen.dtb");
+    EXPECT_STREQ(CachedDataFile("x.dta", binary), "./gen/x.dtb");
+    EXPECT_STREQ(CachedDataFile("a/gen/x.dtb", binary), "a/gen/x.dtb");
+    EXPECT_TRUE(binary);
+}
+
+TEST_F(ScriptFiles, IncludeAndMerge) {
+    Compile("config/main.dta",
+            "(x 0) #include parts/more.dta #merge ../other.dta #include_opt missing.dta (end)");
+    Compile("config/parts/more.dta", "(more 1) #include deep.dta");
+    Compile("config/parts/deep.dta", "(deep 2)");
+    Compile("other.dta", "(x 1) (y 2)");
+    EXPECT_STREQ(Read("config/main.dta").c_str(), "((x 0) (more 1) (deep 2) (y 2) (end))");
+    EXPECT_STREQ(Read("nothing.dta").c_str(), "<null>");
+}
+
+TEST_F(ScriptFiles, FilesThatIncludeOneAnother) {
+    Compile("a.dta", "a #include b.dta");
+    Compile("b.dta", "b #include a.dta");
+    EXPECT_STREQ(Read("a.dta").c_str(), "(a b)");
+}
+
+TEST_F(ScriptFiles, ABatchReadsAFileOnce) {
+    Compile("a.dta", "a");
+    BeginDataRead();
+    DataArrayPtr first(DataReadFile("a.dta", true));
+    DataArrayPtr second(DataReadFile("a.dta", true));
+    FinishDataRead();
+    DataArrayPtr third(DataReadFile("a.dta", true));
+    EXPECT_EQ(first.Get(), second.Get());
+    EXPECT_NE(first.Get(), third.Get());
+}
+
+TEST_F(ScriptFiles, DownloadedFilesRunNothing) {
+    Compile("dlc/songs.dta", "(a {exit})");
+    EXPECT_STREQ(Read("dlc/songs.dta").c_str(), "<null>");
+}
+
+TEST_F(ScriptFiles, WrittenTextReadsBack) {
+    DataArrayPtr array(DataReadString("skipped (a \"say \\qhi\\q\") 2", ScriptTrust::kDisc));
+    DataWriteFile("out.dta", array, 1);
+    FileStream in("out.dta", FileStream::kRead, kLittleEndian);
+    DataArrayPtr read(DataReadStream(&in, ScriptTrust::kOutside));
+    EXPECT_STREQ(Printed(read).c_str(), "((a say \"hi\") 2)");
+    EXPECT_STREQ(read->File().Str(), "out.dta");
 }
 
 } // namespace

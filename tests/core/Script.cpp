@@ -200,6 +200,10 @@ TEST_F(ScriptTest, Texts) {
         {"{search_replace abc \"\" Y $out}", "0"},
         {"{set $s abc} {append_str $s def}", "\"abcdef\""},
         {"$s", "\"abcdef\""},
+        {"{basename a/b/c.txt}", "\"c\""},
+        {"{dirname a/b/c.txt}", "\"b\""},
+        {"{dirname c.txt}", "\".\""},
+        {"{dirname /c.txt}", "\"\""},
         {"{set $s ABc} {tolower $s} $s", "\"abc\""},
     });
     DataSetMacro("FLAG_A", DataArrayPtr(DataNode(1)));
