@@ -1,5 +1,6 @@
 #include "core/Interp.h"
 
+#include "core/DataArray.h"
 #include "core/Trig.h"
 
 float CosineSigmoid(float x) { return 0.5f - 0.5f * Cosine(kPi * x); }
@@ -31,4 +32,21 @@ void ATanInterpolator::Reset(float y0, float y1, float x0, float x1, float sever
     mLinear.Reset(-severity, severity, x0, x1);
     mScale = (y1 - y0) / (2 * std::atan(severity));
     mOffset = (y0 + y1) / 2;
+}
+
+// The shape parameter stands behind the range.
+static float Shape(const DataArray* params, float byDefault) {
+    return params->Size() > 5 ? params->Float(5) : byDefault;
+}
+
+void LinearInterpolator::Reset(const DataArray* params) {
+    Reset(params->Float(1), params->Float(2), params->Float(3), params->Float(4));
+}
+
+void ExpInterpolator::Reset(const DataArray* params) {
+    Reset(params->Float(1), params->Float(2), params->Float(3), params->Float(4), Shape(params, 2));
+}
+
+void ATanInterpolator::Reset(const DataArray* params) {
+    Reset(params->Float(1), params->Float(2), params->Float(3), params->Float(4), Shape(params, 10));
 }

@@ -1,8 +1,11 @@
 #include "core/Trig.h"
 
+#include "core/Config.h"
+#include "core/DataArray.h"
 #include "core/Interp.h"
 
 #include <cmath>
+#include <numbers>
 #include <vector>
 
 // A table's value and the way from there to the next one.
@@ -14,6 +17,20 @@ struct SineStep {
 static std::vector<SineStep> sQuarter;
 static float sStepsPerRadian;
 static float sCoarse[256];
+
+void TrigTableInit() {
+    const int steps = SystemConfig("math")->FindInt("sin_table_size");
+    if (steps < 1) return;
+
+    sStepsPerRadian = 2 * steps / kPi;
+    sQuarter.assign(steps + 1, {1, 0});
+    for (int i = 0; i < steps; ++i) {
+        sQuarter[i].value = static_cast<float>(std::sin(i * (std::numbers::pi / 2) / steps));
+        // The last step stays level: the table meets its end point with a jump.
+        if (i > 0) sQuarter[i - 1].gradient = sQuarter[i].value - sQuarter[i - 1].value;
+    }
+    for (int i = 0; i < 256; ++i) sCoarse[i] = static_cast<float>(std::sin(i * (2 * std::numbers::pi) / 256));
+}
 
 void TrigTableTerminate() { sQuarter = {}; }
 

@@ -88,6 +88,18 @@ TEST(Math, ScalarFunctions) {
     EXPECT_EQ(RatioToDb(-1), -96);
 }
 
+TEST(Math, Interpolators) {
+    LinearInterpolator empty(0, 10, 5, 5);
+    EXPECT_EQ(empty.Eval(7), 0);
+    EXPECT_NEAR(ExpInterpolator(0, 1, 0, 1, 2).Eval(0.5f), 0.25f, kTol);
+    EXPECT_NEAR(InvExpInterpolator(0, 1, 0, 1, 2).Eval(0.5f), 0.75f, kTol);
+    ATanInterpolator steep(0, 1, 0, 1, 10);
+    EXPECT_NEAR(steep.Eval(0), 0, kTol);
+    EXPECT_NEAR(steep.Eval(0.5f), 0.5f, kTol);
+    EXPECT_NEAR(steep.Eval(1), 1, kTol);
+    EXPECT_GT(steep.Eval(0.6f), 0.75f);
+}
+
 TEST(Math, Colors) {
     const Yrn::Color packed(0x00FF8000);
     EXPECT_EQ(packed, Yrn::Color(0, 128 / 255.0f, 1, 1));
