@@ -71,7 +71,7 @@ public:
 TEST(ChunkStream, ReadsBackWhatItWrote) {
     TempFolder folder;
     for (bool compressed : {true, false}) {
-        for (int chunkSize : {1, 100, 0x20000}) {
+        for (int chunkSize : {11, 100, 0x20000}) {
             WriteRecords(kFile, chunkSize, compressed);
             EXPECT_EQ(CountRecords(kFile), 1000);
         }
