@@ -1,0 +1,35 @@
+// Finds the phrases that several tracks play together and numbers them. The song database feeds it every
+// track's energy phrases, analyzes once after loading, and reads the results.
+#pragma once
+
+#include <vector>
+
+struct RawPhrase {
+    int mTrack;
+    int mStartTick;
+    int mEndTick;
+    bool mSeparate; // never joined with other tracks' phrases
+    int mID = -1;   // of the common phrase it belongs to, its place in PhraseAnalyzer::GetPhrases
+};
+
+class PhraseAnalyzer {
+public:
+    explicit PhraseAnalyzer(int toleranceTicks = 480) : mTolerance(toleranceTicks) {}
+
+    void AddInfo(int track, int startTick, int endTick, bool separate);
+    void Analyze();
+
+    bool Analyzed() const { return mAnalyzed; }
+    const std::vector<int>& GetPhrases() const {
+        return mPhrases;
+    } // per common phrase the mask of its tracks
+    const std::vector<RawPhrase>& GetRawPhrases() const { return mRawPhrases; } // by start, once analyzed
+
+private:
+    void SetPhraseIDs(int first, int end, int mask);
+
+    bool mAnalyzed = false;
+    int mTolerance;
+    std::vector<int> mPhrases;
+    std::vector<RawPhrase> mRawPhrases;
+};
