@@ -2,21 +2,13 @@
 
 #include "core/Color.h"
 #include "core/Geo.h"
+#include "core/PoolAlloc.h"
 #include "core/Str.h"
 #include "core/TextStream.h"
 
 #include <algorithm>
 #include <memory>
 #include <strings.h>
-
-#if __has_include("core/PoolAlloc.h")
-#include "core/PoolAlloc.h"
-#else
-static void* MemOrPoolAlloc(int size) { return ::operator new(size); }
-static void MemOrPoolFree(int, void* memory) { ::operator delete(memory); }
-static void* PoolAlloc(int size, int) { return ::operator new(size); }
-static void PoolFree(int, void* memory) { ::operator delete(memory); }
-#endif
 
 namespace {
 

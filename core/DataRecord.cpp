@@ -48,6 +48,7 @@ public:
 
 private:
     DataArray* ReadArray();
+    bool Allowed(DataType type) const;
     DataNode ReadNode();
     DataNode ReadBytes(DataType type);
     void Add(DataArray* array, DataNode node, int& left);
@@ -145,14 +146,17 @@ void ScriptRecordReader::CarryOut(DataArray* array, const DataNode& directive, i
     }
 }
 
+bool ScriptRecordReader::Allowed(DataType type) const {
+    if (type == kDataObject) return mRules.objects;
+    return IsDirective(type) ? mRules.directives : IsPlain(type) || mRules.code;
+}
+
 DataNode ScriptRecordReader::ReadNode() {
     int32_t tag = 0;
     mStream >> tag;
     const DataType type = DataType(tag);
     if (!Good()) return DataNode();
-    if (IsDirective(type) ? !mRules.directives : !IsPlain(type) && !mRules.code) {
-        return Fault("code is not allowed here");
-    }
+    if (!Allowed(type)) return Fault("code is not allowed here");
     switch (type) {
     case kDataInt: {
         int32_t value = 0;

@@ -1,16 +1,11 @@
 #include "core/DataUtl.h"
 
 #include "core/DataFunc.h"
+#include "core/Dir.h"
 
 #include <map>
 #include <unordered_map>
 #include <vector>
-
-#if __has_include("core/Dir.h")
-#include "core/Dir.h"
-#include "core/Object.h"
-#define FALWEN_OBJECTS
-#endif
 
 Yrn::Object* gDataThis = nullptr;
 ObjectDir* gDataDir = nullptr;
@@ -75,51 +70,28 @@ int BindParameters(const DataArray* parameters, const DataArray* args, int argOf
 // Objects
 
 Yrn::Object* DataFindObject(const char* name) {
-#ifdef FALWEN_OBJECTS
     return *name && gDataDir ? gDataDir->FindObject(name, true) : nullptr;
-#else
-    return *name ? gDataThis : nullptr;
-#endif
 }
 
-const char* DataObjectName(const Yrn::Object* object) {
-#ifdef FALWEN_OBJECTS
-    if (object) return object->Name();
-#endif
-    return object ? "?" : "";
-}
+const char* DataObjectName(const Yrn::Object* object) { return object ? object->Name() : ""; }
 
 const DataNode* DataProperty(DataArray* path) {
     static const DataNode& missing = *new DataNode;
     const DataNode* value = nullptr;
-#ifdef FALWEN_OBJECTS
     if (gDataThis) value = gDataThis->Property(path, true);
-#endif
-    (void)path;
     return value ? value : &missing;
 }
 
 void DataSetProperty(DataArray* path, const DataNode& value) {
-#ifdef FALWEN_OBJECTS
     if (gDataThis) gDataThis->SetProperty(path, value);
-#endif
-    (void)path, (void)value;
 }
 
-int DataPropertySize(DataArray* path) {
-#ifdef FALWEN_OBJECTS
-    if (gDataThis) return gDataThis->PropertySize(path);
-#endif
-    (void)path;
-    return 0;
-}
+int DataPropertySize(DataArray* path) { return gDataThis ? gDataThis->PropertySize(path) : 0; }
 
 Yrn::Object* DataSetThis(Yrn::Object* object) {
     if (object == gDataThis) return object;
     if (!sThisVariable) sThisVariable = &DataVariable("this");
-#ifdef FALWEN_OBJECTS
     gDataDir = object ? object->DataDir() : ObjectDir::sMainDir;
-#endif
     *sThisVariable = DataNode(object);
     return std::exchange(gDataThis, object);
 }
@@ -130,11 +102,7 @@ void DataForgetObject(Yrn::Object* object) {
 }
 
 void DataForgetDir(ObjectDir* dir) {
-#ifdef FALWEN_OBJECTS
     if (dir == gDataDir) gDataDir = dir == ObjectDir::sMainDir ? nullptr : ObjectDir::sMainDir;
-#else
-    if (dir == gDataDir) gDataDir = nullptr;
-#endif
 }
 
 // Variables
@@ -196,9 +164,7 @@ DataNode DataArray::Resolve() {
     if (DataFunc* function = target->Func()) return function(this);
     Yrn::Object* object = target->LiteralObj();
     if (!object) object = DataFindObject(target->LiteralStr());
-#ifdef FALWEN_OBJECTS
     if (object) return object->Handle(this, true);
-#endif
     if (target->Type() != kDataSymbol) return 0;
     DataFunc* function = DataFindFunc(target->LiteralSym());
     if (!function) return 0;

@@ -161,3 +161,13 @@ bool FileMatch(const char* name, const char* pattern) {
     }
     return !pattern[std::strspn(pattern, "*")];
 }
+
+bool FileIsDownloaded(const char* path) {
+    while (std::strncmp(path, "./", 2) == 0) path += 2;
+    return std::strncmp(path, "dlc/", 4) == 0 || std::strncmp(path, "nand/", 5) == 0;
+}
+
+bool FileIsInside(const char* folder, const char* path) {
+    const std::size_t length = std::strlen(folder);
+    return std::strncmp(folder, path, length) == 0 && path[length] == '/';
+}

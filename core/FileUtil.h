@@ -31,3 +31,10 @@ const char* FileLocalize(const char* path, char* buffer);
 void FileNormalizePath(char* path);
 // Whether a name fits a pattern with "*" and "?", ignoring case.
 bool FileMatch(const char* name, const char* pattern);
+
+// ---- Where a path leads
+
+// Whether it belongs to downloaded content, which is trusted less than the disc.
+bool FileIsDownloaded(const char* path);
+// Whether it lies in the folder or below.
+bool FileIsInside(const char* folder, const char* path);

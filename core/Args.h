@@ -1,0 +1,34 @@
+#pragma once
+// The arguments of a script message, counted from 0 and evaluated as they are read. An argument that the
+// sender left out reads as 0, an empty text or null, so a handler needs no tests of its own.
+
+#include "core/DataArray.h"
+
+class Args {
+public:
+    explicit Args(DataArray* message) : mMessage(message) {}
+
+    DataArray* Message() const { return mMessage; }
+    Symbol Name() const { return mMessage->Sym(1); }
+    int Size() const { return mMessage->Size() - kFirst; }
+    bool Has(int i) const { return i < Size(); }
+
+    int Int(int i, int absent = 0) const { return Has(i) ? mMessage->Int(i + kFirst) : absent; }
+    float Float(int i, float absent = 0.0f) const { return Has(i) ? mMessage->Float(i + kFirst) : absent; }
+    bool Bool(int i, bool absent = false) const { return Has(i) ? mMessage->Int(i + kFirst) != 0 : absent; }
+    const char* Str(int i) const { return Has(i) ? mMessage->Str(i + kFirst) : ""; }
+    Symbol Sym(int i) const { return Has(i) ? mMessage->ForceSym(i + kFirst) : Symbol(); }
+    DataArray* Array(int i) const { return Has(i) ? mMessage->Array(i + kFirst) : nullptr; }
+    Yrn::Object* Obj(int i) const { return Has(i) ? mMessage->GetObj(i + kFirst) : nullptr; }
+    template <class T> T* Obj(int i) const;
+
+    // The argument's value, and the argument as it was written.
+    DataNode Value(int i) const { return Has(i) ? *Literal(i).Evaluate() : DataNode(0); }
+    const DataNode& Literal(int i) const { return mMessage->Node(i + kFirst); }
+
+private:
+    static constexpr int kFirst = 2; // after the target and the message's name
+    DataArray* mMessage;
+};
+
+template <class T> T* Args::Obj(int i) const { return dynamic_cast<T*>(Obj(i)); }

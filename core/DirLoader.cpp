@@ -1,0 +1,477 @@
+#include "core/DirLoader.h"
+
+#include "core/ChunkStream.h"
+#include "core/Config.h"
+#include "core/DataFunc.h"
+#include "core/Debug.h"
+#include "core/Dir.h"
+#include "core/FileUtil.h"
+#include "core/MakeString.h"
+#include "core/Utl.h"
+
+#include <algorithm>
+#include <array>
+
+namespace {
+
+constexpr int kFileRevision = 25;
+constexpr int kOldestRevision = 7;
+constexpr int kChunkSize = 0x20000;
+constexpr std::array<unsigned char, 4> kEndMarker = {0xAD, 0xDE, 0xAD,
+                                                     0xDE}; // these bytes in either byte order
+
+bool sCacheMode = false;
+
+void WriteEndMarker(BinStream& stream) {
+    stream.Write(kEndMarker.data(), kEndMarker.size());
+    MarkChunk(stream);
+}
+
+// Names that classes had in files below a revision.
+struct ClassRename {
+    int below;
+    const char* old;
+    const char* current;
+};
+constexpr ClassRename kClassRenames[] = {
+    {25, "RenderedTex", "TexRenderer"},
+    {25, "CompositeTexture", "LayerDir"},
+    {24, "RovuFx", "WorldFx"},
+    {22, "Slider", "RovuSlider"},
+    {21, "TextEntry", "RovuTextEntry"},
+    {20, "Placer", "RovuPlacer"},
+    {19, "ButtonEx", "RovuButton"},
+    {19, "LabelEx", "RovuLabel"},
+    {19, "PictureEx", "RovuPicture"},
+    {18, "UIPanel", "PanelDir"},
+    {16, "WorldInstance", "WorldObject"},
+    {15, "View", "Group"},
+    {15, "String", "Line"},
+    {15, "MeshGenerator", "Generator"},
+    {15, "TexMovie", "Movie"},
+};
+
+// Objects are saved by class, in the order that the configuration lists, then by name.
+std::vector<Yrn::Object*> InSaveOrder(ObjectDir* dir) {
+    const DataArray* const order = SystemConfig("system", "dir_sort");
+    const auto rank = [order](const Yrn::Object* object) {
+        const int size = order ? order->Size() : 0;
+        for (int i = size - 1; i > 0; --i) {
+            if (order->LiteralSym(i) == object->ClassName()) return i;
+        }
+        return size;
+    };
+    std::vector<std::pair<int, Yrn::Object*>> ranked;
+    for (ObjDirItr<Yrn::Object> object(dir, false); object; ++object) {
+        if (object != static_cast<Yrn::Object*>(dir)) ranked.emplace_back(rank(object), object);
+    }
+    std::stable_sort(ranked.begin(), ranked.end(), [](const auto& a, const auto& b) {
+        return a.first != b.first ? a.first < b.first : std::strcmp(a.second->Name(), b.second->Name()) < 0;
+    });
+    std::vector<Yrn::Object*> objects;
+    for (const auto& each : ranked) objects.push_back(each.second);
+    return objects;
+}
+
+} // namespace
+
+bool DirLoader::sPrintTimes = false;
+
+bool DirLoader::SetCacheMode(bool on) { return std::exchange(sCacheMode, on); }
+
+// ---- Life ----
+
+DirLoader::DirLoader(const FilePath& file, LoaderPos pos, Callback* callback, BinStream* stream,
+                     ObjectDir* dir)
+    : Loader(file, pos), mStream(stream), mObjects(nullptr, kObjListKeepNull), mCallback(callback), mDir(dir),
+      mGivenDir(dir != nullptr) {
+    if (!dir) return;
+    mProxyName = String(dir->Name());
+    mProxyDir = dir->Dir();
+    if (mProxyDir) mProxyDir->AddRef(this);
+    dir->DeleteLoader();
+    dir->SetLoader(this);
+}
+
+DirLoader::~DirLoader() {
+    mDying = true;
+    if (!IsLoaded()) Cleanup(nullptr);
+    if (mDir && mDir->GetLoader() == this) mDir->SetLoader(nullptr);
+    if (!mTaken && !mGivenDir) delete mDir;
+    if (mProxyDir) mProxyDir->Release(this);
+    if (mGone) *mGone = true;
+}
+
+// The place of the directory that this loads into is gone.
+void DirLoader::Replace(Yrn::Object* from, Yrn::Object*) {
+    from->Release(this);
+    mProxyDir = nullptr;
+    mProxyName.reset();
+    delete this;
+}
+
+ObjectDir* DirLoader::GetDir() {
+    mTaken = true;
+    return mDir;
+}
+
+DirLoader* DirLoader::Find(const FilePath& file) {
+    if (file.empty()) return nullptr;
+    for (Loader* loader : TheLoadMgr.Loaders()) {
+        if (loader->File() != file) continue;
+        if (DirLoader* const found = dynamic_cast<DirLoader*>(loader)) return found;
+    }
+    return nullptr;
+}
+
+ObjectDir* DirLoader::LoadObjects(const FilePath& file, Callback* callback, BinStream* stream) {
+    DirLoader* const loader = new DirLoader(file, kLoadFront, callback, stream, nullptr);
+    bool gone = false;
+    loader->mGone = &gone;
+    TheLoadMgr.PollUntilLoaded(loader);
+    if (gone) return nullptr;
+    ObjectDir* const dir = loader->GetDir();
+    delete loader;
+    return dir;
+}
+
+Symbol DirLoader::GetDirClass(const char* file) {
+    ChunkStream stream(file, ChunkStream::kRead, 0x10000, true, kPlatformNone, false);
+    while (stream.Eof() && stream.Arriving()) {
+    }
+    int revision;
+    Symbol className;
+    stream >> revision >> className;
+    return stream.Fail() ? Symbol() : className;
+}
+
+const char* DirLoader::CachedPath(const char* file, bool cached) {
+    if ((!sCacheMode && !cached) || std::strcmp(FileGetExt(file), "tolv") != 0) return file;
+    const String folder(FileGetPath(file));
+    return MakeString("%s/gen/%s.tolv_%s", folder, FileGetBase(file), PlatformSymbol(kPlatformWii));
+}
+
+// ---- Reading, step by step ----
+
+void DirLoader::PollLoading() {
+    bool gone = false;
+    bool* const outer = std::exchange(mGone, &gone);
+    Timer timer;
+    timer.Restart();
+    while (!TheLoadMgr.PeriodOver() && AtFront() && !IsLoaded()) {
+        mWaiting = false;
+        switch (mStep) {
+        case kOpenFile:
+            OpenFile();
+            break;
+        case kLoadHeader:
+            LoadHeader();
+            break;
+        case kCreateObjects:
+            CreateObjects();
+            break;
+        case kLoadResources:
+            LoadResources();
+            break;
+        case kLoadDir:
+            LoadDir();
+            break;
+        case kLoadObjs:
+            LoadObjs();
+            break;
+        case kDoneLoading:
+            break;
+        }
+        if (gone) {
+            if (outer) *outer = true;
+            return;
+        }
+        if (mWaiting) break;
+    }
+    timer.Split();
+    mMs += timer.Ms();
+    mGone = outer;
+}
+
+// Whether the next data has arrived. A stream that has ended before its time ends the load.
+bool DirLoader::DataReady() {
+    if (!mStream->Fail() && !mStream->Eof()) return true;
+    mWaiting = !mStream->Fail() && mStream->Arriving();
+    if (!mWaiting) Cleanup(MakeString("%s is damaged", File()));
+    return false;
+}
+
+void DirLoader::OpenFile() {
+    if (File().empty()) {
+        mRoot = FilePath::sRoot;
+    } else {
+        String folder(FileGetPath(File().c_str()));
+        const int length = static_cast<int>(folder.length());
+        if (length > 4 && std::strcmp(folder.c_str() + length - 4, "/gen") == 0) folder.resize(length - 4);
+        mRoot = FileMakePath(FileRoot(), folder.c_str());
+    }
+    if (!mStream) {
+        const char* const path = CachedPath(File().c_str(), false);
+        mStream = new ChunkStream(path, ChunkStream::kRead, kChunkSize, true, kPlatformNone, false);
+        mOwnStream = true;
+        if (mStream->Fail()) {
+            return Cleanup(mProxyDir ? MakeString("%s: could not load: %s", PathName(mProxyDir), path)
+                                     : MakeString("Could not load: %s", path));
+        }
+    }
+    mStep = kLoadHeader;
+}
+
+void DirLoader::LoadHeader() {
+    if (!DataReady()) return;
+    *mStream >> mRev;
+    if (mRev < kOldestRevision) return Cleanup(MakeString("Can't load old ObjectDir %s", File()));
+    if (mRev > kFileRevision) return Cleanup(MakeString("%s is from a newer program", File()));
+
+    const Symbol general =
+        Yrn::Object::RegisteredFactory("RndDir") ? Symbol("RndDir") : ObjectDir::StaticClassName();
+    String name(FileGetBase(File().c_str()));
+    if (mRev >= 14) {
+        Symbol className;
+        int slots, bytes;
+        *mStream >> className >> name >> slots >> bytes;
+        className = FixClassName(className);
+        mClassKnown = Yrn::Object::RegisteredFactory(className);
+        if (!SetupDir(mClassKnown ? className : general)) return;
+        // A hint is no promise: names take what they take, and a damaged one must not take all memory.
+        const int most = std::max(0, mStream->Remaining());
+        mDir->Reserve(std::clamp(slots, 0, most) + mDir->HashUsed() + 16,
+                      std::clamp(bytes, 0, most) + mDir->StringUsed() + 152);
+    } else if (mRev == 13) {
+        Symbol unused;
+        *mStream >> unused;
+        if (!SetupDir(ObjectDir::StaticClassName())) return;
+    } else if (!SetupDir(general)) {
+        return;
+    }
+    mDir->SetName(name.c_str(), mDir);
+    if (mRev == 13) mDir->Load(*mStream);
+    mDir->SetLoader(this);
+    mCounter = mStream->ReadCount();
+    if (mRev < 14) mDir->Reserve(2 * mCounter, 25 * mCounter);
+    if (mStream->Fail()) return Cleanup(MakeString("%s is damaged", File()));
+    mStep = kCreateObjects;
+}
+
+// A given directory of another class than the file's gives its place, name and references to a new one.
+bool DirLoader::SetupDir(Symbol className) {
+    if (!mDir || mDir->ClassName() != className) {
+        Yrn::Object* const made = Yrn::Object::NewObject(className);
+        ObjectDir* const dir = dynamic_cast<ObjectDir*>(made);
+        if (!dir) {
+            delete made;
+            const Symbol given = mDir ? mDir->ClassName() : Symbol();
+            Cleanup(
+                MakeString("%s: Trying to make non ObjectDir proxy class %s s", File(), given, className));
+            return false;
+        }
+        if (mDir) {
+            TheDebug.Notify(
+                MakeString("%s: Proxy class %s not %s, converting", File(), mDir->ClassName(), className));
+            dir->TransferLoaderState(mDir);
+            ObjectDir* const old = std::exchange(mDir, dir);
+            ReplaceObject(old, dir, true, false);
+        } else {
+            mDir = dir;
+        }
+    }
+    mDir->SetPathName(File().c_str());
+    return true;
+}
+
+void DirLoader::CreateObjects() {
+    while (mCounter > 0) {
+        if (!DataReady()) return;
+        Symbol className;
+        String name;
+        *mStream >> className >> name;
+        if (mRev == 7) mStream->Skip(1);
+        if (mStream->Fail()) return Cleanup(MakeString("%s is damaged", File()));
+        --mCounter;
+        mObjects.push_back(CreateObject(FixClassName(className), name.c_str()));
+        if (TheLoadMgr.PeriodOver()) return;
+    }
+    if (mRev > 16) {
+        mStep = kLoadDir;
+    } else {
+        mCounter = mStream->ReadCount();
+        mStep = kLoadResources;
+    }
+}
+
+// Null for an entry that nothing can be made of; its record is skipped then.
+Yrn::Object* DirLoader::CreateObject(Symbol className, const char* name) {
+    // An object of a built-in command's name would take over that command in every script of this directory.
+    if (FileIsDownloaded(File().c_str()) && DataFindFunc(name)) {
+        TheDebug.Notify(MakeString("%s: an object can't be called %s", File(), name));
+        return nullptr;
+    }
+    Yrn::Object* object = Yrn::Object::NewObject(className);
+    if (object && mRev == 22 && dynamic_cast<ObjectDir*>(object)) {
+        delete object;
+        object = nullptr;
+    }
+    if (object) object->SetName(name, mDir);
+    return object;
+}
+
+void DirLoader::LoadResources() {
+    const FilePathTracker tracker(mRoot.c_str());
+    while (mCounter > 0) {
+        if (!DataReady()) return;
+        --mCounter;
+        const FilePath path = ReadFilePath(*mStream);
+        if (path.empty()) continue;
+        TheLoadMgr.AddLoader(path, kLoadFront);
+        return; // until it is loaded
+    }
+    mStep = mRev > 13 ? kLoadDir : kLoadObjs;
+}
+
+void DirLoader::LoadDir() {
+    if (mClassKnown) {
+        const bool outer = std::exchange(gLoadingProxyFromDisk, mProxyName.has_value());
+        const bool done = LoadRecord(mDir);
+        gLoadingProxyFromDisk = outer;
+        if (!done) return;
+    }
+    if (SkipRecord()) mStep = kLoadObjs;
+}
+
+void DirLoader::LoadObjs() {
+    while (!mObjects.empty()) {
+        if (!DataReady()) return;
+        if (Yrn::Object* const object = mObjects.front()) {
+            if (!LoadRecord(object)) return;
+        } else if (mPreLoaded) { // it died between the halves of its record
+            mPreLoaded = false;
+            Yrn::Object::CutRevs(mRevDepth);
+        }
+        if (!SkipRecord()) return;
+        mObjects.erase(mObjects.begin());
+        if (TheLoadMgr.PeriodOver() || !AtFront()) return;
+    }
+    Finish();
+}
+
+// Reads an object's record, in two halves when the first one started other loads. False while it must wait.
+bool DirLoader::LoadRecord(Yrn::Object* object) {
+    const FilePathTracker tracker(mRoot.c_str());
+    if (!mPreLoaded) {
+        mRevDepth = Yrn::Object::RevDepth();
+        object->PreLoad(*mStream);
+        mPreLoaded = true;
+    }
+    if (!AtFront()) return false;
+    object->PostLoad(*mStream);
+    mPreLoaded = false;
+    Yrn::Object::CutRevs(mRevDepth);
+    return true;
+}
+
+// To behind the next end marker: past what a class left unread, or all of a record that nobody reads.
+bool DirLoader::SkipRecord() {
+    std::size_t matched = 0;
+    while (matched < kEndMarker.size()) {
+        unsigned char byte = 0;
+        mStream->Read(&byte, 1);
+        if (mStream->Fail()) {
+            Cleanup(MakeString("%s is damaged", File()));
+            return false;
+        }
+        if (byte != kEndMarker[matched]) matched = 0;
+        if (byte == kEndMarker[matched]) ++matched;
+    }
+    return true;
+}
+
+// ---- The end of a load ----
+
+void DirLoader::Finish() {
+    bool gone = false;
+    bool* const outer = std::exchange(mGone, &gone);
+    Cleanup(nullptr);
+    if (!gone) {
+        mGone = outer;
+        if (mCallback) mCallback->FinishLoading(this); // which may delete this loader
+    } else if (outer) {
+        *outer = true;
+    }
+}
+
+void DirLoader::Cleanup(const char* error) {
+    const bool finished = !error && mStep == kLoadObjs && mObjects.empty();
+    if (error) {
+        TheDebug.Notify(error);
+        if (mCallback) mCallback->FailedLoading(this);
+    }
+    mObjects.clear();
+    if (mPreLoaded) Yrn::Object::CutRevs(mRevDepth);
+    mPreLoaded = false;
+    if (mOwnStream) delete mStream;
+    mStream = nullptr;
+    mOwnStream = false;
+
+    if (mDir && !finished) {
+        mDir->SetLoader(nullptr);
+        if (!mGivenDir) delete std::exchange(mDir, nullptr);
+    }
+    if (mDir && mProxyName && mDir->TopLevel() && mProxyDir) mDir->SetName(mProxyName->c_str(), mProxyDir);
+    if (mDir && finished) mDir->SyncObjects();
+    mStep = kDoneLoading;
+    if (sPrintTimes) TheDebug.Notify(MakeString("%s: %f ms\n", File(), mMs));
+    if (mGivenDir && !mDying) delete this;
+}
+
+Symbol DirLoader::FixClassName(Symbol name) const {
+    for (const ClassRename& rename : kClassRenames) {
+        if (mRev >= rename.below || name != rename.old) continue;
+        name = rename.current;
+        if (rename.below != kFileRevision) break;
+    }
+    return name;
+}
+
+// ---- Writing ----
+
+void DirLoader::SaveObjects(BinStream& stream, ObjectDir* dir) {
+    // A proxy is written as the top-level directory of its own file.
+    ObjectDir* const owner = dir->TopLevel() ? nullptr : dir->Dir();
+    const String name(dir->Name());
+    if (owner) dir->SetName(name.c_str(), dir);
+
+    const int slots = dir->HashUsed() * 2;
+    const int bytes = dir->StringUsed();
+    dir->PreSave(stream);
+    stream << kFileRevision << dir->ClassName() << name << slots << bytes;
+    const std::vector<Yrn::Object*> objects = InSaveOrder(dir);
+    stream << static_cast<int>(objects.size());
+    for (const Yrn::Object* object : objects) stream << object->ClassName() << object->Name();
+
+    dir->Save(stream);
+    WriteEndMarker(stream);
+    for (Yrn::Object* object : objects) {
+        object->Save(stream);
+        WriteEndMarker(stream);
+        if (ObjectDir* const proxy = dynamic_cast<ObjectDir*>(object)) proxy->SaveProxy(stream);
+    }
+    dir->PostSave(stream);
+    if (owner) dir->SetName(name.c_str(), owner);
+}
+
+bool DirLoader::SaveObjects(const char* file, ObjectDir* dir) {
+    if (sCacheMode && dir->AllowsInlineSubDir()) return false;
+    const FilePathTracker tracker(FileGetPath(file));
+    const String path(CachedPath(file, false));
+    if (sCacheMode) FileMkDir(FileGetPath(path.c_str()));
+    ChunkStream stream(path.c_str(), ChunkStream::kWrite, kChunkSize, true,
+                       sCacheMode ? kPlatformWii : kPlatformPC, sCacheMode);
+    if (stream.Fail()) return false;
+    SaveObjects(stream, dir);
+    return !stream.Fail();
+}

@@ -1,0 +1,432 @@
+#include "core/Object.h"
+
+#include "core/Config.h"
+#include "core/DataUtl.h"
+#include "core/Debug.h"
+#include "core/Dir.h"
+#include "core/DirLoader.h"
+#include "core/FileUtil.h"
+#include "core/MakeString.h"
+#include "core/ObjPtr.h"
+#include "core/Record.h"
+#include "core/Utl.h"
+
+#include <algorithm>
+#include <map>
+
+namespace {
+
+constexpr int kObjectRevision = 2; // 0: no note; below 2: typed properties in their old form
+
+std::map<Symbol, Yrn::Object::Factory>& Factories() {
+    static auto& factories = *new std::map<Symbol, Yrn::Object::Factory>;
+    return factories;
+}
+
+std::vector<int>& Revs() {
+    static auto& revs = *new std::vector<int>;
+    return revs;
+}
+
+// Nodes that outlive every object, since properties are read until the very end.
+DataNode& KeptNode() {
+    static DataNode& node = *new DataNode;
+    return node;
+}
+
+// A path of one name. Reading a property may read another one by name, so every level has an array of its
+// own; they are kept for the next time.
+class NamePath {
+public:
+    explicit NamePath(Symbol name) {
+        auto& arrays = Arrays();
+        if (sDepth == arrays.size()) arrays.push_back(new DataArray(1));
+        mArray = arrays[sDepth++];
+        mArray->Node(0) = DataNode(name);
+    }
+    ~NamePath() { --sDepth; }
+    operator DataArray*() const { return mArray; }
+
+private:
+    static std::vector<DataArray*>& Arrays() {
+        static auto& arrays = *new std::vector<DataArray*>;
+        return arrays;
+    }
+    static std::size_t sDepth;
+    DataArray* mArray;
+};
+std::size_t NamePath::sDepth = 0;
+
+DataArrayPtr ElementPath(Symbol name, int index) { return DataArrayPtr(DataNode(name), DataNode(index)); }
+
+// Messages name a property by a symbol or by a path.
+const DataNode* PropertyOf(Yrn::Object& object, const DataNode& property, bool fail) {
+    return property.Type() == kDataSymbol ? object.Property(property.LiteralSym(), fail)
+                                          : object.Property(property.LiteralArray(), fail);
+}
+
+DataNode OnGet(Yrn::Object& object, Args args) {
+    const DataNode* value = PropertyOf(object, args.Value(0), !args.Has(1));
+    if (value) return *value;
+    return args.Has(1) ? args.Literal(1) : DataNode(0);
+}
+
+DataNode OnGetArray(Yrn::Object& object, Args args) {
+    const Symbol name = args.Sym(0);
+    const int size = object.PropertySize(NamePath(name));
+    DataArrayPtr values(new DataArray(size));
+    for (int i = 0; i < size; ++i) {
+        if (const DataNode* value = object.Property(ElementPath(name, i), true)) values->Node(i) = *value;
+    }
+    return DataNode(values);
+}
+
+void OnSet(Yrn::Object& object, Args args) {
+    for (int i = 0; i + 1 < args.Size(); i += 2) {
+        const DataNode property = args.Value(i);
+        const DataNode value = args.Value(i + 1);
+        if (property.Type() == kDataSymbol)
+            object.SetProperty(property.LiteralSym(), value);
+        else
+            object.SetProperty(property.LiteralArray(), value);
+    }
+}
+
+// The commands may drop any of the references, so they are run over the owners that there were.
+void OnIterateRefs(Yrn::Object& object, Args args) {
+    DataNode* const variable = args.Literal(0).Var();
+    if (!variable) return;
+    std::vector<ObjPtr<Yrn::Object>> owners;
+    owners.reserve(object.Refs().size());
+    for (auto ref = object.Refs().rbegin(); ref != object.Refs().rend(); ++ref)
+        owners.emplace_back(nullptr, (*ref)->RefOwner());
+
+    const DataNode saved = *variable;
+    for (const auto& owner : owners) {
+        *variable = DataNode(owner.Ptr());
+        for (int i = 1; i < args.Size(); ++i) args.Literal(i).Command()->Execute();
+    }
+    *variable = saved;
+}
+
+void OnSetName(Yrn::Object& object, Args args) {
+    object.SetName(args.Str(0), args.Has(1) ? args.Obj<ObjectDir>(1) : object.Dir());
+}
+
+const Messages<Yrn::Object> kBuiltInMessages = {
+    {"get", OnGet},
+    {"get_array", OnGetArray},
+    {"size", &Yrn::Object::PropertySize},
+    {"set", OnSet},
+    {"insert", [](Yrn::Object& object, Args args) { object.InsertProperty(args.Array(0), args.Value(1)); }},
+    {"remove", &Yrn::Object::RemoveProperty},
+    {"has",
+     [](Yrn::Object& object, Args args) { return PropertyOf(object, args.Value(0), false) != nullptr; }},
+    {"prop_handle", [](Yrn::Object& object,
+                       Args args) { return object.HandleProperty(args.Array(0), args.Message(), true); }},
+    {"copy", &Yrn::Object::Copy},
+    {"replace", &Yrn::Object::Replace},
+    {"class_name", &Yrn::Object::ClassName},
+    {"name", &Yrn::Object::Name},
+    {"note", [](Yrn::Object&) { return ""; }},
+    {"set_note", [](Yrn::Object&, Args args) { args.Value(0); }},
+    {"iterate_refs", OnIterateRefs},
+    {"dir", [](Yrn::Object& object) { return static_cast<Yrn::Object*>(object.Dir()); }},
+    {"set_name", OnSetName},
+    {"set_type", &Yrn::Object::SetType},
+    {"is_a", [](Yrn::Object& object, Args args) { return IsASubclass(object.ClassName(), args.Sym(0)); }},
+    {"get_type", &Yrn::Object::Type},
+};
+
+} // namespace
+
+const char* PathName(const Yrn::Object* object) {
+    return object ? const_cast<Yrn::Object*>(object)->FindPathName() : "NULL Object";
+}
+
+const char* SafeName(const Yrn::Object* object) { return object ? object->Name() : "NULL"; }
+
+namespace Yrn {
+
+// ---- Creation and end ----
+
+Symbol Object::StaticClassName() {
+    static const Symbol sName("Object");
+    return sName;
+}
+
+void Object::RegisterFactory(Symbol name, Factory factory) { Factories()[name] = factory; }
+
+bool Object::RegisteredFactory(Symbol name) { return Factories().contains(name); }
+
+Object* Object::NewObject(Symbol name) {
+    const auto factory = Factories().find(name);
+    if (factory != Factories().end()) return factory->second();
+    TheDebug.Notify(MakeString("Can't make an object of the unknown class %s", name));
+    return nullptr;
+}
+
+Object::~Object() {
+    if (mTypeDef) mTypeDef->Release();
+    RemoveFromDir();
+    ReplaceRefs(nullptr);
+    DataForgetObject(this);
+}
+
+// ---- References ----
+
+void Object::AddRef(ObjRef* ref) {
+    if (ref->RefOwner() != this) mRefs.push_back(ref);
+}
+
+void Object::Release(ObjRef* ref) {
+    if (ref->RefOwner() == this) return;
+    const auto newest = std::find(mRefs.rbegin(), mRefs.rend(), ref);
+    if (newest != mRefs.rend()) mRefs.erase(std::next(newest).base());
+}
+
+// A reference may hold several entries and let go of all of them at once, or destroy others. So the newest is
+// looked up again each time, and one that did not let go is struck out, lest this never ends.
+void Object::ReplaceRefs(Object* to) {
+    while (!mRefs.empty()) {
+        ObjRef* const ref = mRefs.back();
+        const std::size_t before = mRefs.size();
+        ref->Replace(this, to);
+        if (mRefs.size() < before) continue;
+        const auto kept = std::find(mRefs.rbegin(), mRefs.rend(), ref);
+        if (kept != mRefs.rend()) mRefs.erase(std::next(kept).base());
+    }
+}
+
+// ---- Name and place ----
+
+void Object::SetName(const char* name, ObjectDir* dir) {
+    RemoveFromDir();
+    mName = gNullStr;
+    mDir = nullptr;
+    if (!name || !*name || !dir) return;
+    ObjectDir::Entry* const entry = dir->FindEntry(name, true);
+    if (entry->object) dir->Displace(entry->object);
+    entry->object = this;
+    mName = entry->name;
+    mDir = dir;
+    dir->AddedObject(this);
+}
+
+void Object::RemoveFromDir() {
+    if (!mDir) return;
+    mDir->RemovingObject(this);
+    mDir->Forget(this);
+}
+
+ObjectDir* Object::DataDir() { return mDir ? mDir : ObjectDir::sMainDir; }
+
+const char* Object::FindPathName() {
+    const char* const name = *mName ? mName : ClassName().Str();
+    ObjectDir* const dir = DataDir();
+    if (!dir) return name;
+    const char* file = "";
+    if (dir->GetLoader())
+        file = dir->GetLoader()->File().c_str();
+    else if (!dir->ProxyFile().empty())
+        file = dir->ProxyFile().c_str();
+    else
+        file = dir->PathName();
+    if (*file) return MakeString("%s (%s)", name, FileLocalize(file, nullptr));
+    if (dir != this && *dir->Name()) return MakeString("%s/%s", dir->Name(), name);
+    if (mDir && *mDir->PathName())
+        return MakeString("%s (%s)", name, FileLocalize(mDir->PathName(), nullptr));
+    return name;
+}
+
+// ---- Type ----
+
+void Object::SetType(Symbol type) {
+    if (type.Null()) return SetTypeDef(nullptr);
+    DataArray* const types = SystemConfig("objects", ClassName(), "types");
+    DataArray* const def = types ? types->FindArray(type, false) : nullptr;
+    if (!def)
+        TheDebug.Notify(MakeString("%s: the class %s has no type %s", PathName(this), ClassName(), type));
+    SetTypeDef(def);
+}
+
+void Object::SetTypeDef(DataArray* def) {
+    if (def == mTypeDef) return;
+    mTypeProps.ClearAll();
+    if (def) def->AddRef();
+    if (mTypeDef) mTypeDef->Release();
+    mTypeDef = def;
+}
+
+Symbol Object::Type() const { return mTypeDef ? mTypeDef->Node(0).LiteralSym() : Symbol(); }
+
+// ---- Messages ----
+
+DataNode Object::Handle(DataArray* message, bool warn) {
+    const Args args(message);
+    const Symbol name = args.Name();
+    DataNode result;
+    if (AnswerMessage(args, name, result) || kBuiltInMessages.Answer(*this, args, name, result))
+        return result;
+    result = HandleType(message);
+    return result.Type() == kDataUnhandled ? Unanswered(message, warn) : result;
+}
+
+DataNode Object::HandleType(DataArray* message) {
+    DataArray* const handler = mTypeDef ? mTypeDef->FindArray(message->Sym(1), false) : nullptr;
+    return handler ? handler->ExecuteScript(1, this, message, 2) : DataNode::Unhandled();
+}
+
+DataNode Object::Unanswered(DataArray* message, bool warn) {
+    if (warn) TheDebug.Notify(MakeString("%s doesn't handle %s", PathName(this), message->Sym(1)));
+    return DataNode::Unhandled();
+}
+
+// ---- Properties ----
+
+bool Object::SyncProperty(DataNode& value, DataArray* path, int index, PropOp op) {
+    return index == path->Size() || AnswerProperty(value, path, index, op);
+}
+
+const DataNode* Object::Property(DataArray* path, bool fail) {
+    if (path && path->Size() > 0) {
+        DataNode& kept = KeptNode();
+        kept = DataNode(0);
+        if (SyncProperty(kept, path, 0, kPropGet)) return &kept;
+
+        const Symbol key = path->Sym(0);
+        const DataNode* value = mTypeProps.KeyValue(key);
+        if (!value && mTypeDef) {
+            const DataArray* const def = mTypeDef->FindArray(key, false);
+            if (def && def->Size() > 1) value = def->Evaluate(1);
+        }
+        if (value && path->Size() == 1) return value;
+        if (value && path->Size() == 2 && value->Type() == kDataArray) {
+            const DataArray* const elements = value->LiteralArray();
+            const int i = path->Int(1);
+            if (i >= 0 && i < elements->Size()) return &elements->Node(i);
+        }
+    }
+    if (fail)
+        TheDebug.Notify(
+            MakeString("%s: property %s not found", PathName(this), path ? path->Sym(0) : Symbol("<none>")));
+    return nullptr;
+}
+
+const DataNode* Object::Property(Symbol name, bool fail) { return Property(NamePath(name), fail); }
+
+void Object::SetProperty(DataArray* path, const DataNode& value) {
+    if (!path || path->Size() == 0) return;
+    DataNode given(value);
+    if (SyncProperty(given, path, 0, kPropSet)) return;
+    if (path->Size() == 1)
+        mTypeProps.SetKeyValue(path->Sym(0), value);
+    else
+        mTypeProps.SetArrayValue(path->Sym(0), path->Int(1), value, mTypeDef);
+}
+
+void Object::SetProperty(Symbol name, const DataNode& value) { SetProperty(NamePath(name), value); }
+
+int Object::PropertySize(DataArray* path) {
+    if (!path || path->Size() == 0) return 0;
+    DataNode size;
+    if (SyncProperty(size, path, 0, kPropSize)) return size.LiteralInt();
+    const DataNode* const value = Property(path, true);
+    const DataArray* const elements = value && value->Type() == kDataArray ? value->LiteralArray() : nullptr;
+    return elements ? elements->Size() : 0;
+}
+
+void Object::InsertProperty(DataArray* path, const DataNode& value) {
+    if (!path || path->Size() == 0) return;
+    DataNode given(value);
+    if (!SyncProperty(given, path, 0, kPropInsert) && path->Size() > 1)
+        mTypeProps.InsertArrayValue(path->Sym(0), path->Int(1), value, mTypeDef);
+}
+
+void Object::RemoveProperty(DataArray* path) {
+    if (!path || path->Size() == 0) return;
+    DataNode unused;
+    if (!SyncProperty(unused, path, 0, kPropRemove) && path->Size() > 1)
+        mTypeProps.RemoveArrayValue(path->Sym(0), path->Int(1), mTypeDef);
+}
+
+DataNode Object::HandleProperty(DataArray* path, DataArray* message, bool fail) {
+    DataNode value(message, kDataArray);
+    if (path && path->Size() > 0 && SyncProperty(value, path, 0, kPropHandle)) return value;
+    if (fail)
+        TheDebug.Notify(MakeString("%s: property %s handles nothing", PathName(this),
+                                   path && path->Size() > 0 ? path->Sym(0) : Symbol("<none>")));
+    return DataNode(0);
+}
+
+// ---- Record ----
+
+void Object::Save(BinStream& stream) {
+    Record record(stream, Record::kSave);
+    SyncRecord(record);
+}
+
+void Object::Load(BinStream& stream) {
+    Record record(stream, Record::kLoad);
+    SyncRecord(record);
+}
+
+void Object::SyncRecord(Record& record) {
+    if (record.Saving()) {
+        SaveType(record.Stream());
+        SaveRest(record.Stream());
+    } else {
+        LoadType(record.Stream());
+        LoadRest(record.Stream());
+    }
+}
+
+void Object::SaveType(BinStream& stream) { stream << kObjectRevision << Type(); }
+
+void Object::SaveRest(BinStream& stream) {
+    mTypeProps.Save(stream);
+    stream << ""; // the note, which nobody keeps
+}
+
+void Object::LoadType(BinStream& stream) {
+    Record record(stream, Record::kLoad);
+    const int revision = record.Revision(kObjectRevision);
+    Symbol type;
+    record(type);
+    SetType(type);
+    PushRev(revision);
+}
+
+void Object::LoadRest(BinStream& stream) {
+    const int revision = PopRev();
+    mTypeProps.Load(stream, revision < 2);
+    String note;
+    if (revision > 0) stream >> note;
+}
+
+void Object::PushRev(int revision) { Revs().push_back(revision); }
+
+int Object::PopRev() {
+    if (Revs().empty()) return 0;
+    const int revision = Revs().back();
+    Revs().pop_back();
+    return revision;
+}
+
+std::size_t Object::RevDepth() { return Revs().size(); }
+
+void Object::CutRevs(std::size_t depth) {
+    if (depth < Revs().size()) Revs().resize(depth);
+}
+
+void Object::Copy(const Object* from, CopyType type) {
+    if (type == kCopyPartial || !from || from == this) return;
+    if (from->ClassName() == ClassName()) {
+        SetTypeDef(from->mTypeDef);
+        mTypeProps = from->mTypeProps;
+    } else if (mTypeDef || from->mTypeDef) {
+        TheDebug.Notify(MakeString("Can't copy the type of %s to %s", PathName(from), PathName(this)));
+    }
+}
+
+} // namespace Yrn

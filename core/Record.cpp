@@ -1,0 +1,16 @@
+#include "core/Record.h"
+
+#include "core/Debug.h"
+#include "core/MakeString.h"
+
+int Record::Revision(int current) {
+    int revision = current;
+    (*this)(revision);
+    if (revision < 0 || revision > current) {
+        TheDebug.Notify(
+            MakeString("%s: can't read revision %d, only up to %d", mStream.Name(), revision, current));
+        mStream.SetFail();
+        return current;
+    }
+    return revision;
+}
