@@ -32,8 +32,9 @@ public:
     // Shows a failure and waits for the player, where ShowModal asked for that.
     void SetModalCallback(ModalCallback callback) { mModalCallback = callback; }
     void ShowModal(bool show) { mShowModal = show; }
-    // Receives all text: prints, notices and failures. Both return the stream that was set before.
+    // Receives all text: prints, notices and failures. Returns the log that was set before.
     TextStream* SetLog(TextStream* log);
+    // The listener that scripts name while they run; release builds pass nothing on. Returns the one before.
     TextStream* SetReflect(TextStream* reflect);
 
     // ---- The end of the program
