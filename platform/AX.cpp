@@ -72,6 +72,8 @@ struct Mixer {
     int64_t mHeardFrom = 0;
     int mMixed = 0; // samples in the last mix
     unsigned mAcquired = 0;
+    float mVolume = 1;
+    bool mMono = false;
 };
 
 Mixer& TheMixer() {
@@ -263,9 +265,11 @@ void MixBlock(float* stereo, int count) {
     for (AXVoice& voice : mixer.mVoices)
         if (voice.mPlaying) MixVoice(voice, count);
     for (const auto& bus : mixer.mBuses) FlowOut(*bus, count);
+    const float own = mixer.mVolume * (mixer.mMono ? 0.5f : 1.0f), other = mixer.mMono ? own : 0.0f;
+    const Block& sum = mixer.mMain.mSum;
     for (int i = 0; i < count; i++) {
-        stereo[2 * i] = std::clamp(mixer.mMain.mSum.mLeft[i], -1.0f, 1.0f);
-        stereo[2 * i + 1] = std::clamp(mixer.mMain.mSum.mRight[i], -1.0f, 1.0f);
+        stereo[2 * i] = std::clamp(own * sum.mLeft[i] + other * sum.mRight[i], -1.0f, 1.0f);
+        stereo[2 * i + 1] = std::clamp(own * sum.mRight[i] + other * sum.mLeft[i], -1.0f, 1.0f);
     }
     mixer.mMain.mSum = {};
 }
@@ -335,22 +339,33 @@ void AXFreeVoice(AXVoice* voice) {
 }
 
 void AXSetVoiceSamples(AXVoice* voice, const AXSamples& samples) {
+    if (!voice) return;
     OSInterruptLock lock;
     voice->mSamples = samples;
     voice->mPosition = voice->mHeard = 0;
 }
 
 void AXSetVoiceLimit(AXVoice* voice, int64_t samples) {
+    if (!voice) return;
     OSInterruptLock lock;
     voice->mLimit = samples;
 }
 
 void AXSetVoicePosition(AXVoice* voice, int64_t sample) {
+    if (!voice) return;
     OSInterruptLock lock;
     voice->mPosition = voice->mHeard = sample << 32;
 }
 
+void AXAlignVoice(AXVoice* voice, const AXVoice* other, int64_t offset) {
+    if (!voice || !other) return;
+    OSInterruptLock lock;
+    voice->mPosition = other->mPosition + (offset << 32);
+    voice->mHeard = other->mHeard + (offset << 32);
+}
+
 double AXGetVoicePosition(const AXVoice* voice) {
+    if (!voice) return 0;
     OSInterruptLock lock;
     const Mixer& mixer = TheMixer();
     const double length = double(mixer.mMixed) * kOSTicksPerSecond / kAXSampleRate;
@@ -360,18 +375,21 @@ double AXGetVoicePosition(const AXVoice* voice) {
 }
 
 int64_t AXGetVoiceConsumed(const AXVoice* voice) {
+    if (!voice) return 0;
     OSInterruptLock lock;
     return voice->mPosition >> 32;
 }
 
 // At the ratio 1 the position drops its fraction, so that samples pass unchanged again.
 void AXSetVoiceRatio(AXVoice* voice, double ratio) {
+    if (!voice) return;
     OSInterruptLock lock;
     voice->mRatio = std::max<int64_t>(1, std::llround(std::min(ratio, kMaxRatio) * double(kOne)));
     if (voice->mRatio == kOne) voice->mPosition &= ~(kOne - 1);
 }
 
 void AXSetVoiceSend(AXVoice* voice, int index, AXBus* bus, float left, float right) {
+    if (!voice) return;
     OSInterruptLock lock;
     Send& send = voice->mSends[index];
     if (send.mBus != bus) send = {bus, 0, 0, 0, 0};
@@ -380,6 +398,7 @@ void AXSetVoiceSend(AXVoice* voice, int index, AXBus* bus, float left, float rig
 }
 
 void AXSetVoiceEnvelope(AXVoice* voice, const AXEnvelope& envelope) {
+    if (!voice) return;
     OSInterruptLock lock;
     voice->mEnvelope = envelope;
     voice->mStage = Stage::Attack;
@@ -387,24 +406,38 @@ void AXSetVoiceEnvelope(AXVoice* voice, const AXEnvelope& envelope) {
 }
 
 void AXStartVoice(AXVoice* voice) {
+    if (!voice) return;
     OSInterruptLock lock;
     voice->mPlaying = true;
 }
 
 void AXPauseVoice(AXVoice* voice) {
+    if (!voice) return;
     OSInterruptLock lock;
     voice->mPlaying = false;
     voice->mHeard = voice->mPosition;
 }
 
 void AXReleaseVoice(AXVoice* voice) {
+    if (!voice) return;
     OSInterruptLock lock;
     voice->mStage = Stage::Release;
 }
 
 bool AXIsVoicePlaying(const AXVoice* voice) {
+    if (!voice) return false;
     OSInterruptLock lock;
     return voice->mPlaying;
+}
+
+void AXSetVolume(float gain) {
+    OSInterruptLock lock;
+    TheMixer().mVolume = gain;
+}
+
+void AXSetMono(bool mono) {
+    OSInterruptLock lock;
+    TheMixer().mMono = mono;
 }
 
 void AXMix(float* stereo, int count, int64_t heardFrom) {

@@ -32,7 +32,8 @@ struct AXVoice;
 // Told, with interrupts disabled, that a voice was taken away for a more important one.
 using AXDropCallback = void (*)(AXVoice* voice, void* owner);
 
-// When all voices are in use, the least important one of lower or equal priority is dropped; else null.
+// When all voices are in use, the least important one of lower or equal priority is dropped; without such a one the
+// answer is null. A null voice may be given to every function here: it is silent and stands still.
 AXVoice* AXAcquireVoice(int priority, AXDropCallback dropped, void* owner);
 void AXFreeVoice(AXVoice* voice);
 
@@ -54,6 +55,9 @@ void AXSetVoiceLimit(AXVoice* voice, int64_t samples);
 
 // Moves a voice to a sample, counted from the beginning over every round of the loop.
 void AXSetVoicePosition(AXVoice* voice, int64_t sample);
+
+// Moves a voice to `offset` samples after another one, exactly: both then play in step.
+void AXAlignVoice(AXVoice* voice, const AXVoice* other, int64_t offset);
 
 // Samples played by now, to a fraction: what is being heard, not what was mixed ahead.
 double AXGetVoicePosition(const AXVoice* voice);
@@ -84,6 +88,9 @@ void AXReleaseVoice(AXVoice* voice);
 bool AXIsVoicePlaying(const AXVoice* voice); // until the end of its samples or of its release
 
 // ---- The mix
+
+void AXSetVolume(float gain);
+void AXSetMono(bool mono); // both speakers get the sum
 
 // Mixes the next `count` samples as left-right pairs. `heardFrom` is the time (OSGetTime) at which the first
 // of them sounds.
