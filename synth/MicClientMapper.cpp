@@ -1,0 +1,79 @@
+#include "synth/MicClientMapper.h"
+
+#include "platform/Mic.h"
+
+#include <algorithm>
+
+const Messages<MicClientMapper> MicClientMapper::kMessages = {
+    {"get_mic_id_for_client", [](MicClientMapper& m, Args args) { return m.GetMicIDForClientID({args.Int(0)}); }},
+    {"get_mic_id_for_player", &MicClientMapper::GetMicIDForPlayerID},
+};
+
+const Properties<MicClientMapper> MicClientMapper::kProperties = {};
+
+Symbol MicClientMappingDoneMsg::Type() {
+    static const Symbol sType("mic_client_mapping_done");
+    return sType;
+}
+
+int MicClientMapper::GetMicIDForClientID(const MicClientID& client) const {
+    return client.mID >= 0 && client.mID < std::min(int(mMics.size()), kClients) ? mMics[size_t(client.mID)] : -1;
+}
+
+MicClientID MicClientMapper::GetClientIDForMicID(int mic) const {
+    const auto place = std::find(mMics.begin(), mMics.end(), mic);
+    const int client = int(place - mMics.begin());
+    return place != mMics.end() && client < kClients ? MicClientID{client} : sNullMicClientID;
+}
+
+// Slots are counted over the whole band, singers among themselves: with one singer any slot has the first microphone.
+int MicClientMapper::GetMicIDForPlayerID(int slot) const {
+    if (slot < 0 || slot >= kPlayers) return -1;
+    if (std::find(mMics.begin(), mMics.end(), mPreferred[size_t(slot)]) != mMics.end()) return mPreferred[size_t(slot)];
+    std::vector<int> free;
+    for (int mic : mMics)
+        if (std::find(mPreferred.begin(), mPreferred.end(), mic) == mPreferred.end()) free.push_back(mic);
+    const int singer = slot % mPlayers;
+    return singer < int(free.size()) ? free[size_t(singer)] : -1;
+}
+
+void MicClientMapper::SetNumberOfPlayers(int players) {
+    players = std::clamp(players, 1, kPlayers);
+    if (players == mPlayers) return;
+    mPlayers = players;
+    mPreferred.fill(-1);
+    Map();
+}
+
+void MicClientMapper::RememberPreferredMicsForPlayers() {
+    if (mPlayers == 1) return;
+    std::array<int, kPlayers> current;
+    for (int slot = 0; slot < kPlayers; slot++) current[size_t(slot)] = slot < mPlayers ? GetMicIDForPlayerID(slot) : -1;
+    mPreferred = current;
+}
+
+// A microphone that stays keeps its place; a new one takes the first place that became free.
+void MicClientMapper::Poll() {
+    std::vector<int> present;
+    for (int socket = 0; socket < kMicSockets; socket++)
+        if (MicConnected(socket)) present.push_back(socket);
+    if (std::is_permutation(present.begin(), present.end(), mMics.begin(), mMics.end())) return;
+
+    std::vector<int> fresh;
+    for (int mic : present)
+        if (std::find(mMics.begin(), mMics.end(), mic) == mMics.end()) fresh.push_back(mic);
+    std::vector<int> mapped;
+    for (int mic : mMics) {
+        if (std::find(present.begin(), present.end(), mic) != present.end()) {
+            mapped.push_back(mic);
+        } else if (!fresh.empty()) {
+            mapped.push_back(fresh.front());
+            fresh.erase(fresh.begin());
+        }
+    }
+    mapped.insert(mapped.end(), fresh.begin(), fresh.end());
+    mMics = mapped;
+    Map();
+}
+
+void MicClientMapper::Map() { Export(MicClientMappingDoneMsg(), true); }

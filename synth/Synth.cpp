@@ -1,0 +1,182 @@
+#include "synth/Synth.h"
+
+#include "core/Config.h"
+#include "core/Debug.h"
+#include "core/File.h"
+#include "core/FileUtil.h"
+#include "core/Loader.h"
+#include "core/MakeString.h"
+#include "platform/AX.h"
+#include "platform/Audio.h"
+#include "platform/Mic.h"
+#include "synth/FxSends.h"
+#include "synth/MetaMusic.h"
+#include "synth/Mic.h"
+#include "synth/NullStream.h"
+#include "synth/Sfx.h"
+#include "synth/StandardStream.h"
+#include "synth/StreamClip.h"
+#include "synth/VorbisReader.h"
+#include "synth/WavReader.h"
+#include "synth/WiiFX.h"
+
+#include <cstdio>
+#include <cstring>
+
+Synth* TheSynth = nullptr;
+
+const Messages<Synth> Synth::kMessages = {
+    {"play", &Synth::Play},
+    {"stop_all_sfx", [](Synth& synth, Args args) { synth.StopAllSfx(args.Bool(0)); }},
+    {"find", [](Synth& synth, Args args) { return synth.Find<Yrn::Object>(args.Str(0)); }},
+    {"set_master_volume", &Synth::SetMasterVolume},
+    {"num_connected_mics", [](Synth& synth) {
+         int count = 0;
+         for (const auto& mic : synth.mMics) count += mic->MicConnected();
+         return count;
+     }},
+};
+
+const Properties<Synth> Synth::kProperties = {
+    {"sfx_fader", [](Synth& synth) -> Yrn::Object* { return synth.SfxFader(); }},
+    {"guide_pitch_fader", [](Synth& synth) -> Yrn::Object* { return synth.GuidePitchFader(); }},
+};
+
+const Messages<SynthDir> SynthDir::kMessages = {};
+const Properties<SynthDir> SynthDir::kProperties = {};
+
+SynthDir::SynthDir() {
+    if (TheSynth) TheSynth->RegisterBank(this);
+}
+
+// ---- Life
+
+Synth::Synth() : mBanks(this) {
+    for (int socket = 0; socket < kMicSockets; socket++) mMics.push_back(std::make_unique<Mic>(socket));
+}
+
+Synth::~Synth() = default;
+
+void Synth::Init() {
+    Yrn::Object::Register<Fader>();
+    Yrn::Object::Register<SynthDir>();
+    Yrn::Object::Register<SynthSample>();
+    Yrn::Object::Register<Sfx>();
+    Yrn::Object::Register<GroupSeq>();
+    Yrn::Object::Register<MidiInstrument>();
+    Yrn::Object::Register<MoggClip>();
+    Yrn::Object::Register<BinkClip>();
+    Yrn::Object::Register<WavClip>();
+    RegisterFxSends();
+
+    AudioInit();
+    MicInit();
+    TheWiiFX.Init();
+    TheSynth = new Synth;
+    TheSynth->SetName("synth", ObjectDir::sMainDir);
+    TheSynth->LoadCommonBanks();
+}
+
+void Synth::Terminate() {
+    delete TheSynth;
+    TheSynth = nullptr;
+    TheWiiFX.Terminate();
+    MicTerminate();
+    AudioTerminate();
+}
+
+// `sound` `always_loaded` lists banks of `sound` `banks`.
+void Synth::LoadCommonBanks() {
+    const DataArray* names = SystemConfig("sound", "always_loaded");
+    const DataArray* banks = SystemConfig("sound", "banks");
+    if (!names || !banks) return;
+    for (int i = 1; i < names->Size(); i++) {
+        const char* file = "";
+        if (!banks->FindData(names->Sym(i), file, false)) continue;
+        mCommonBanks.emplace_back();
+        mCommonBanks.back().LoadFile(FilePath(".", file), false, true, kLoadFront);
+    }
+}
+
+void Synth::Poll() {
+    mMicClientMapper.Poll();
+    SynthPollable::PollAll();
+}
+
+// ---- Sounds
+
+ObjectDir* Synth::FindBank(const char* name, bool fail) {
+    for (ObjectDir* bank : mBanks)
+        if (std::strcmp(bank->Name(), name) == 0 || std::strcmp(FileGetBase(bank->PathName()), name) == 0) return bank;
+    if (fail) NotFound(name);
+    return nullptr;
+}
+
+void Synth::NotFound(const char* name) { TheDebug.Notify(MakeString("no loaded sound bank has %s", name)); }
+
+void Synth::Play(const char* name) {
+    if (Sequence* sequence = Find<Sequence>(name)) sequence->Play(0, 0, 0);
+}
+
+void Synth::StopAllSfx(bool force) {
+    for (ObjectDir* bank : mBanks)
+        for (ObjDirItr<Sequence> sequence(bank, true); sequence; ++sequence) sequence->Stop(force);
+}
+
+// ---- Streams
+
+// The configuration's `synth` `song_key`: 32 hexadecimal digits.
+static std::optional<MoggKey> SongKey() {
+    const char* text = "";
+    const DataArray* config = SystemConfig("synth");
+    if (!config || !config->FindData("song_key", text, false)) return std::nullopt;
+    MoggKey key;
+    if (std::strlen(text) != 2 * key.size()) return std::nullopt;
+    for (size_t i = 0; i < key.size(); i++) {
+        unsigned byte;
+        if (std::sscanf(text + 2 * i, "%2x", &byte) != 1) return std::nullopt;
+        key[i] = uint8_t(byte);
+    }
+    return key;
+}
+
+static std::unique_ptr<StreamReader> NewReader(std::unique_ptr<File> file, const char* kind) {
+    if (std::strcmp(kind, "mogg") == 0) return VorbisReader::OpenMogg(std::move(file), SongKey());
+    if (std::strcmp(kind, "bik") == 0) return VorbisReader::OpenOgg(std::move(file));
+    if (std::strcmp(kind, "wav") == 0) return std::make_unique<WavReader>(std::move(file));
+    return nullptr;
+}
+
+std::unique_ptr<Stream> Synth::OpenStream(std::unique_ptr<File> file, const char* kind, float startMs,
+                                          float bufferSeconds) {
+    std::unique_ptr<StreamReader> reader = file ? NewReader(std::move(file), kind) : nullptr;
+    if (!reader || reader->Channels() == 0) return std::make_unique<NullStream>(startMs);
+    return std::make_unique<StandardStream>(std::move(reader), startMs, bufferSeconds);
+}
+
+Stream* Synth::NewStream(const char* name, float startMs, float bufferSeconds, bool /*secure*/, bool /*practice*/) {
+    if (std::strcmp(FileGetExt(name), "fake") == 0) return nullptr;
+    for (const char* kind : {"bik", "mogg", "wav"}) {
+        std::unique_ptr<File> file(NewFile(MakeString("%s.%s", name, kind), File::kRead));
+        if (file) return OpenStream(std::move(file), kind, startMs, bufferSeconds).release();
+    }
+    TheDebug.Notify(MakeString("%s: no sound of this name", name));
+    return new NullStream(startMs);
+}
+
+// ---- Volumes and microphones
+
+void Synth::SetMasterVolume(float db) { AXSetVolume(DbToRatio(db)); }
+void Synth::SetMono(bool mono) { AXSetMono(mono); }
+void Synth::SetDolby(bool on, bool /*reinit*/) { mDolby = on; }
+
+Mic* Synth::GetMic(int id) const { return id >= 0 && id < GetNumMics() ? mMics[size_t(id)].get() : nullptr; }
+
+FxSendPitchShift* Synth::CreatePitchShift(int stage, SendChannels channels) {
+    FxSendPitchShift* shift = new FxSendPitchShift;
+    shift->SetStage(stage);
+    shift->SetChannels(channels);
+    return shift;
+}
+
+void Synth::DestroyPitchShift(FxSendPitchShift* shift) { delete shift; }
