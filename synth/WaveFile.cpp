@@ -60,7 +60,7 @@ int WaveFileData::Read(void* bytes, int size) {
 }
 
 std::vector<int16_t> WaveFileData::ReadChannel(int channel) {
-    std::vector<uint8_t> bytes(size_t(mLeft));
+    std::vector<uint8_t> bytes(static_cast<size_t>(mLeft));
     bytes.resize(size_t(Read(bytes.data(), mLeft)));
     std::vector<int16_t> samples;
     if (mFile.Fail()) return samples;

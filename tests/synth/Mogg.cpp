@@ -1,30 +1,12 @@
 #include "synth/MoggWriter.h"
 
 #include "synth/VorbisDecoder.h"
+#include "tests/synth/Sound.h"
 
 #include <algorithm>
-#include <cmath>
 #include <gtest/gtest.h>
-#include <numbers>
-#include <vector>
 
 namespace {
-
-constexpr int kRate = 48000;
-constexpr MoggKey kKey = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16};
-
-using Channels = std::vector<std::vector<float>>;
-
-// Every channel sweeps upwards at its own pace, so that no stretch sounds like another.
-Channels Sweeps(int channels, int length) {
-    Channels sound(channels, std::vector<float>(length));
-    for (int c = 0; c < channels; c++)
-        for (int i = 0; i < length; i++) {
-            const double t = double(i) / kRate;
-            sound[c][i] = float(0.4 * std::sin(2 * std::numbers::pi * (200 * (c + 1) + 150 * t) * t));
-        }
-    return sound;
-}
 
 MoggHeader Head(const std::vector<uint8_t>& file) {
     MoggHeader head;
@@ -52,16 +34,6 @@ Channels Decode(std::vector<uint8_t> file, const MoggSeekPoint& point, int lengt
     const int count = decoder.Read(pointers, 0, length);
     for (auto& channel : sound) channel.resize(size_t(count));
     return sound;
-}
-
-// Signal to noise, in dB, of `heard` against `original` from a sample on.
-double Fidelity(const std::vector<float>& original, size_t from, const std::vector<float>& heard) {
-    double signal = 0, noise = 0;
-    for (size_t i = 0; i < heard.size(); i++) {
-        signal += double(original[from + i]) * original[from + i];
-        noise += std::pow(double(original[from + i]) - heard[i], 2);
-    }
-    return 10 * std::log10(signal / noise);
 }
 
 } // namespace
