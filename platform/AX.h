@@ -32,8 +32,8 @@ struct AXVoice;
 // Told, with interrupts disabled, that a voice was taken away for a more important one.
 using AXDropCallback = void (*)(AXVoice* voice, void* owner);
 
-// When all voices are in use, the least important one of lower or equal priority is dropped; without such a one the
-// answer is null. A null voice may be given to every function here: it is silent and stands still.
+// When all voices are in use, the least important one of lower or equal priority is dropped; without such a
+// one the answer is null. A null voice may be given to every function here: it is silent and stands still.
 AXVoice* AXAcquireVoice(int priority, AXDropCallback dropped, void* owner);
 void AXFreeVoice(AXVoice* voice);
 

@@ -1,7 +1,7 @@
 #pragma once
 
-// Volumes that can be faded and shared. A Fader is one level in decibels; whatever makes sound has a FaderGroup, and
-// the sum of its faders is the sound's volume.
+// Volumes that can be faded and shared. A Fader is one level in decibels; whatever makes sound has a
+// FaderGroup, and the sum of its faders is the sound's volume.
 
 #include "core/Decibels.h"
 #include "core/ObjPtrList.h"
@@ -16,8 +16,8 @@ class Fader : public virtual Yrn::Object {
     OBJECT_CLASS(Fader, "SynthFader");
 
 public:
-    // The curve of a fade. While one fader falls exponentially and another rises by the inverse, both are 6 dB down
-    // halfway, and the sum of two equal sounds stays as loud as one.
+    // The curve of a fade. While one fader falls exponentially and another rises by the inverse, both are 6
+    // dB down halfway, and the sum of two equal sounds stays as loud as one.
     enum Mode { kLinear, kExponential, kInverseExponential };
 
     float GetVal() const; // now, in dB

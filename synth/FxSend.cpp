@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 
 const Messages<FxSend> FxSend::kMessages = {
     {"enable_updates", &FxSend::EnableUpdates},
@@ -22,7 +21,8 @@ const Properties<FxSend> FxSend::kProperties = {
 };
 
 FxSend::FxSend()
-    : mEffect([](float*, float*, int) {}), mBus(AXCreateBus([this](float* left, float* right, int count) { Run(left, right, count); })),
+    : mEffect([](float*, float*, int) {}),
+      mBus(AXCreateBus([this](float* left, float* right, int count) { Run(left, right, count); })),
       mNextSend(this) {}
 
 FxSend::~FxSend() { AXDestroyBus(mBus); }
@@ -111,7 +111,7 @@ void FxSend::Copy(const Yrn::Object* from, CopyType type) {
 }
 
 PanGains GainsOf(float db, float pan) {
-    const float angle = (std::clamp(pan, -1.0f, 1.0f) + 1) * std::numbers::pi_v<float> / 4;
+    const float right = (std::clamp(pan, -1.0f, 1.0f) + 1) / 2; // its share of the power
     const float gain = DbToRatio(db);
-    return {gain * std::cos(angle), gain * std::sin(angle)};
+    return {gain * std::sqrt(1 - right), gain * std::sqrt(right)};
 }

@@ -1,8 +1,8 @@
 #pragma once
 
-// Effects that sounds are sent through. A send takes the sum of everything that names it, keeps some of it dry, adds
-// its effect and passes the result on to the next send of its chain or to the speakers. Effect files hold them, and
-// scripts turn their knobs while a song plays.
+// Effects that sounds are sent through. A send takes the sum of everything that names it, keeps some of it
+// dry, adds its effect and passes the result on to the next send of its chain or to the speakers. Effect
+// files hold them, and scripts turn their knobs while a song plays.
 
 #include "core/ObjPtr.h"
 #include "platform/AX.h"
@@ -53,8 +53,7 @@ public:
 protected:
     // Each kind of send shares its effect with the audio callback, which may still run while the send dies.
     // Its Process(left, right, count) turns the sound into what the effect adds.
-    template <class Effect>
-    void SetEffect(const std::shared_ptr<Effect>& effect) {
+    template <class Effect> void SetEffect(const std::shared_ptr<Effect>& effect) {
         FxParamAutoLock lock;
         mEffect = [effect](float* left, float* right, int count) { effect->Process(left, right, count); };
     }

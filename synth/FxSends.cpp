@@ -109,7 +109,8 @@ struct FxSendWah::Wah {
     std::array<float, 2> mLow{}, mBand{};
 
     float Sweep(int count) {
-        mPhase += float(count) / (kAXSampleRate * std::max(mSettings.SecondsOr(1 / std::max(mSettings.mRate, 0.01f)), 0.01f));
+        mPhase += float(count) / (kAXSampleRate *
+                                  std::max(mSettings.SecondsOr(1 / std::max(mSettings.mRate, 0.01f)), 0.01f));
         mPhase -= std::floor(mPhase);
         const float bar = std::min(std::abs(mSettings.mFrequency), 1.0f);
         const float target = mSettings.mAutoWah ? 0.5f - 0.5f * std::cos(2 * kPi * mPhase) : bar;
@@ -118,7 +119,8 @@ struct FxSendWah::Wah {
 
     // A state-variable filter, solved for the trapezoidal rule so that it stays stable while it is swept.
     void Process(float* left, float* right, int count) {
-        const float frequency = mSettings.mLowest * std::pow(mSettings.mHighest / mSettings.mLowest, Sweep(count));
+        const float frequency =
+            mSettings.mLowest * std::pow(mSettings.mHighest / mSettings.mLowest, Sweep(count));
         const float g = std::tan(kPi * std::clamp(frequency, 20.0f, 12000.0f) / kAXSampleRate);
         const float k = 1 / std::max(mSettings.mResonance, 0.5f);
         const float a = 1 / (1 + g * (g + k));
@@ -198,7 +200,8 @@ struct FxSendEQ::EQ {
                 const float sample = sides[side][i];
                 mLow[side] += mLowPass * (sample - mLow[side]);
                 mBelowHigh[side] += mHighPass * (sample - mBelowHigh[side]);
-                sides[side][i] = sample + (mLowGain - 1) * mLow[side] + (mHighGain - 1) * (sample - mBelowHigh[side]);
+                sides[side][i] =
+                    sample + (mLowGain - 1) * mLow[side] + (mHighGain - 1) * (sample - mBelowHigh[side]);
             }
     }
 };

@@ -8,8 +8,7 @@
 
 #include <memory>
 
-template <class Settings>
-class FxSendWith : public FxSend, public Settings {
+template <class Settings> class FxSendWith : public FxSend, public Settings {
 public:
     void SyncRecord(Record& record) override {
         record.Revision(1);

@@ -6,8 +6,9 @@
 #include "synth/Synth.h"
 
 const Messages<MetaMusic> MetaMusic::kMessages = {
-    {"start", &MetaMusic::Start},          {"stop", &MetaMusic::Stop},     {"mute", &MetaMusic::Mute},
-    {"unmute", &MetaMusic::UnMute},        {"loaded", &MetaMusic::Loaded}, {"is_playing", &MetaMusic::IsPlaying},
+    {"start", &MetaMusic::Start},        {"stop", &MetaMusic::Stop},
+    {"mute", &MetaMusic::Mute},          {"unmute", &MetaMusic::UnMute},
+    {"loaded", &MetaMusic::Loaded},      {"is_playing", &MetaMusic::IsPlaying},
     {"add_fader", &MetaMusic::AddFader},
 };
 

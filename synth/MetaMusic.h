@@ -1,7 +1,7 @@
 #pragma once
 
-// The music behind the menus: one file, looped, faded in when it is loaded and out when it is stopped. Its owner polls
-// it once a frame.
+// The music behind the menus: one file, looped, faded in when it is loaded and out when it is stopped. Its
+// owner polls it once a frame.
 
 #include "core/Object.h"
 #include "synth/Faders.h"
@@ -36,7 +36,7 @@ private:
     FaderGroup mFaders;
     Fader mFade;
     Fader mMute;
-    float mVolume = 0;      // dB
+    float mVolume = 0; // dB
     float mFadeMs = 1000;
     float mMuteMs = 300;
     bool mWanted = false; // between Start and Stop

@@ -67,7 +67,8 @@ void Mic::StartPlayback() {
     if (mVoice) return;
     mRing.assign(kRing, 0);
     mWritten = 0;
-    mVoice = AXAcquireVoice(kPriority, [](AXVoice*, void* mic) { static_cast<Mic*>(mic)->mVoice = nullptr; }, this);
+    mVoice = AXAcquireVoice(
+        kPriority, [](AXVoice*, void* mic) { static_cast<Mic*>(mic)->mVoice = nullptr; }, this);
     AXSetVoiceSamples(mVoice, {nullptr, mRing.data(), kRing, 0, kRing});
     AXSetVoiceLimit(mVoice, 0);
     AXSetVoiceRatio(mVoice, double(GetSampleRate()) / kAXSampleRate);

@@ -1,7 +1,7 @@
 #pragma once
 
-// A microphone as the game sees it: what was sung since the last look, for the pitch detector, and the singer's voice
-// over the speakers. The synth owns one for each of the console's sockets.
+// A microphone as the game sees it: what was sung since the last look, for the pitch detector, and the
+// singer's voice over the speakers. The synth owns one for each of the console's sockets.
 
 #include "core/ObjPtr.h"
 #include "core/Symbol.h"
@@ -35,8 +35,8 @@ public:
     void SetGain(float ratio) { mGain = ratio; }
     float GetGain() const { return mGain; }
     void SetMute(bool mute) { mMute = mute; } // captures silence
-    const int16_t* GetBuf(int& count); // since the last call; good until the next frame
-    int GetDroppedSamples();           // lost since the last call
+    const int16_t* GetBuf(int& count);        // since the last call; good until the next frame
+    int GetDroppedSamples();                  // lost since the last call
 
     // Over the speakers
     void StartPlayback();

@@ -5,7 +5,8 @@
 #include <algorithm>
 
 const Messages<MicClientMapper> MicClientMapper::kMessages = {
-    {"get_mic_id_for_client", [](MicClientMapper& m, Args args) { return m.GetMicIDForClientID({args.Int(0)}); }},
+    {"get_mic_id_for_client",
+     [](MicClientMapper& m, Args args) { return m.GetMicIDForClientID({args.Int(0)}); }},
     {"get_mic_id_for_player", &MicClientMapper::GetMicIDForPlayerID},
 };
 
@@ -17,7 +18,8 @@ Symbol MicClientMappingDoneMsg::Type() {
 }
 
 int MicClientMapper::GetMicIDForClientID(const MicClientID& client) const {
-    return client.mID >= 0 && client.mID < std::min(int(mMics.size()), kClients) ? mMics[size_t(client.mID)] : -1;
+    return client.mID >= 0 && client.mID < std::min(int(mMics.size()), kClients) ? mMics[size_t(client.mID)]
+                                                                                 : -1;
 }
 
 MicClientID MicClientMapper::GetClientIDForMicID(int mic) const {
@@ -26,10 +28,12 @@ MicClientID MicClientMapper::GetClientIDForMicID(int mic) const {
     return place != mMics.end() && client < kClients ? MicClientID{client} : sNullMicClientID;
 }
 
-// Slots are counted over the whole band, singers among themselves: with one singer any slot has the first microphone.
+// Slots are counted over the whole band, singers among themselves: with one singer any slot has the first
+// microphone.
 int MicClientMapper::GetMicIDForPlayerID(int slot) const {
     if (slot < 0 || slot >= kPlayers) return -1;
-    if (std::find(mMics.begin(), mMics.end(), mPreferred[size_t(slot)]) != mMics.end()) return mPreferred[size_t(slot)];
+    if (std::find(mMics.begin(), mMics.end(), mPreferred[size_t(slot)]) != mMics.end())
+        return mPreferred[size_t(slot)];
     std::vector<int> free;
     for (int mic : mMics)
         if (std::find(mPreferred.begin(), mPreferred.end(), mic) == mPreferred.end()) free.push_back(mic);
@@ -48,7 +52,8 @@ void MicClientMapper::SetNumberOfPlayers(int players) {
 void MicClientMapper::RememberPreferredMicsForPlayers() {
     if (mPlayers == 1) return;
     std::array<int, kPlayers> current;
-    for (int slot = 0; slot < kPlayers; slot++) current[size_t(slot)] = slot < mPlayers ? GetMicIDForPlayerID(slot) : -1;
+    for (int slot = 0; slot < kPlayers; slot++)
+        current[size_t(slot)] = slot < mPlayers ? GetMicIDForPlayerID(slot) : -1;
     mPreferred = current;
 }
 

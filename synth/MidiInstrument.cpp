@@ -16,7 +16,8 @@ static constexpr float kQuickGlide = 3; // frames
 // ---- Zones
 
 bool SampleZone::Serves(int note, int velocity) const {
-    return mSample && note >= mMinNote && note <= mMaxNote && velocity >= mMinVelocity && velocity <= mMaxVelocity;
+    return mSample && note >= mMinNote && note <= mMaxNote && velocity >= mMinVelocity &&
+           velocity <= mMaxVelocity;
 }
 
 BinStream& operator<<(BinStream& stream, const SampleZone& zone) {
@@ -28,9 +29,9 @@ BinStream& operator<<(BinStream& stream, const SampleZone& zone) {
 
 BinStream& operator>>(BinStream& stream, SampleZone& zone) {
     AXEnvelope& envelope = zone.mEnvelope;
-    return stream >> zone.mSample >> zone.mCenterNote >> zone.mMinNote >> zone.mMaxNote >> zone.mMinVelocity >>
-           zone.mMaxVelocity >> zone.mVolume >> zone.mPan >> envelope.mAttack >> envelope.mDecay >>
-           envelope.mSustain >> envelope.mRelease;
+    return stream >> zone.mSample >> zone.mCenterNote >> zone.mMinNote >> zone.mMaxNote >>
+           zone.mMinVelocity >> zone.mMaxVelocity >> zone.mVolume >> zone.mPan >> envelope.mAttack >>
+           envelope.mDecay >> envelope.mSustain >> envelope.mRelease;
 }
 
 bool PropSync(SampleZone& zone, DataNode& value, DataArray* path, int index, PropOp op) {
@@ -43,10 +44,14 @@ bool PropSync(SampleZone& zone, DataNode& value, DataArray* path, int index, Pro
         {"max_velocity", &SampleZone::mMaxVelocity},
         {"volume", &SampleZone::mVolume},
         {"pan", &SampleZone::mPan},
-        {"attack_ms", [](SampleZone& z) { return z.mEnvelope.mAttack; }, [](SampleZone& z, const DataNode& v) { z.mEnvelope.mAttack = v.Float(); }},
-        {"decay_ms", [](SampleZone& z) { return z.mEnvelope.mDecay; }, [](SampleZone& z, const DataNode& v) { z.mEnvelope.mDecay = v.Float(); }},
-        {"sustain", [](SampleZone& z) { return z.mEnvelope.mSustain; }, [](SampleZone& z, const DataNode& v) { z.mEnvelope.mSustain = v.Float(); }},
-        {"release_ms", [](SampleZone& z) { return z.mEnvelope.mRelease; }, [](SampleZone& z, const DataNode& v) { z.mEnvelope.mRelease = v.Float(); }},
+        {"attack_ms", [](SampleZone& z) { return z.mEnvelope.mAttack; },
+         [](SampleZone& z, const DataNode& v) { z.mEnvelope.mAttack = v.Float(); }},
+        {"decay_ms", [](SampleZone& z) { return z.mEnvelope.mDecay; },
+         [](SampleZone& z, const DataNode& v) { z.mEnvelope.mDecay = v.Float(); }},
+        {"sustain", [](SampleZone& z) { return z.mEnvelope.mSustain; },
+         [](SampleZone& z, const DataNode& v) { z.mEnvelope.mSustain = v.Float(); }},
+        {"release_ms", [](SampleZone& z) { return z.mEnvelope.mRelease; },
+         [](SampleZone& z, const DataNode& v) { z.mEnvelope.mRelease = v.Float(); }},
     };
     return sProperties.Sync(zone, value, path, index, op);
 }
@@ -55,17 +60,18 @@ bool PropSync(SampleZone& zone, DataNode& value, DataArray* path, int index, Pro
 
 struct MidiInstrument::Note {
     SampleVoice mVoice;
-    int mNote;   // that it sounds or glides to
+    int mNote; // that it sounds or glides to
     int mGroup;
     int mCenter;
-    float mPitch; // now, as a note number
+    float mPitch;    // now, as a note number
     float mStep = 0; // a frame
     float mVolume, mPan;
     bool mReleased = false;
 
     Note(const SampleZone& zone, int note, int velocity, int group)
-        : mVoice(*zone.mSample, kPriority, zone.mEnvelope), mNote(note), mGroup(group), mCenter(zone.mCenterNote),
-          mPitch(float(note)), mVolume(zone.mVolume + RatioToDb(float(velocity) / 127)), mPan(zone.mPan) {}
+        : mVoice(*zone.mSample, kPriority, zone.mEnvelope), mNote(note), mGroup(group),
+          mCenter(zone.mCenterNote), mPitch(float(note)),
+          mVolume(zone.mVolume + RatioToDb(float(velocity) / 127)), mPan(zone.mPan) {}
 
     void GlideTo(int note, int frames) {
         mNote = note;
@@ -83,7 +89,8 @@ struct MidiInstrument::Note {
 // ---- The instrument
 
 const Messages<MidiInstrument> MidiInstrument::kMessages = {
-    {"press_note", [](MidiInstrument& instrument, Args args) {
+    {"press_note",
+     [](MidiInstrument& instrument, Args args) {
          instrument.PressNote(args.Int(0), args.Int(1, 127), args.Int(2, kNoGroup), args.Int(3, -1));
      }},
     {"release_note", &MidiInstrument::ReleaseNote},

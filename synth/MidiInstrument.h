@@ -1,6 +1,7 @@
 #pragma once
 
-// An instrument made of samples, played by note numbers as on a keyboard. The guide pitch of the vocals is one.
+// An instrument made of samples, played by note numbers as on a keyboard. The guide pitch of the vocals is
+// one.
 
 #include "core/ObjDirPtr.h"
 #include "synth/FxSend.h"
@@ -38,8 +39,8 @@ public:
     MidiInstrument();
     ~MidiInstrument() override;
 
-    // Voices of one group are one singer: while one sounds, it glides to the new note in `glide` frames of 1/60 s
-    // (below 1: quickly) and no new voice starts.
+    // Voices of one group are one singer: while one sounds, it glides to the new note in `glide` frames of
+    // 1/60 s (below 1: quickly) and no new voice starts.
     void PressNote(int note, int velocity, int group = kNoGroup, int glide = -1);
     void ReleaseNote(int note);
     void ReleaseAll();
@@ -67,7 +68,8 @@ private:
 // Keeps the instrument that guides the singers loaded.
 class MidiInstrumentMgr {
 public:
-    // By its entry in the configuration's `sound` `instruments`, which names the file. Null when there is none.
+    // By its entry in the configuration's `sound` `instruments`, which names the file. Null when there is
+    // none.
     MidiInstrument* LoadInstrument(const char* name);
     void UnloadInstrument();
     MidiInstrument* Instrument() const { return mInstrument; }

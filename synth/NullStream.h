@@ -1,7 +1,7 @@
 #pragma once
 
-// Stands for a stream whose file is missing: silent, but its time goes on, so that whoever plays along is not stuck.
-// Fail() tells that it is one.
+// Stands for a stream whose file is missing: silent, but its time goes on, so that whoever plays along is not
+// stuck. Fail() tells that it is one.
 
 #include "synth/Stream.h"
 

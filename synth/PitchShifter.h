@@ -1,7 +1,7 @@
 #pragma once
 
-// Shifts the pitch of a running stereo sound without changing its pace; some 50 ms late. For effect sends and for
-// microphones.
+// Shifts the pitch of a running stereo sound without changing its pace; some 50 ms late. For effect sends and
+// for microphones.
 
 #include <memory>
 

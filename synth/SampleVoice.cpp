@@ -18,4 +18,6 @@ void SampleVoice::SetLevel(float db, float pan, AXBus* bus) {
     AXSetVoiceSend(mVoice, 0, bus, gains.left, gains.right);
 }
 
-void SampleVoice::SetTranspose(float semitones) { AXSetVoiceRatio(mVoice, mRatio * std::exp2(semitones / 12)); }
+void SampleVoice::SetTranspose(float semitones) {
+    AXSetVoiceRatio(mVoice, mRatio * std::exp2(semitones / 12));
+}

@@ -16,12 +16,18 @@ const Messages<Sequence> Sequence::kMessages = {
 };
 
 const Properties<Sequence> Sequence::kProperties = {
-    {"avg_volume", [](Sequence& s) { return s.mVolume.mMiddle; }, [](Sequence& s, const DataNode& v) { s.mVolume.mMiddle = v.Float(); }},
-    {"volume_spread", [](Sequence& s) { return s.mVolume.mSpread; }, [](Sequence& s, const DataNode& v) { s.mVolume.mSpread = v.Float(); }},
-    {"avg_pan", [](Sequence& s) { return s.mPan.mMiddle; }, [](Sequence& s, const DataNode& v) { s.mPan.mMiddle = v.Float(); }},
-    {"pan_spread", [](Sequence& s) { return s.mPan.mSpread; }, [](Sequence& s, const DataNode& v) { s.mPan.mSpread = v.Float(); }},
-    {"avg_transpose", [](Sequence& s) { return s.mTranspose.mMiddle; }, [](Sequence& s, const DataNode& v) { s.mTranspose.mMiddle = v.Float(); }},
-    {"transpose_spread", [](Sequence& s) { return s.mTranspose.mSpread; }, [](Sequence& s, const DataNode& v) { s.mTranspose.mSpread = v.Float(); }},
+    {"avg_volume", [](Sequence& s) { return s.mVolume.mMiddle; },
+     [](Sequence& s, const DataNode& v) { s.mVolume.mMiddle = v.Float(); }},
+    {"volume_spread", [](Sequence& s) { return s.mVolume.mSpread; },
+     [](Sequence& s, const DataNode& v) { s.mVolume.mSpread = v.Float(); }},
+    {"avg_pan", [](Sequence& s) { return s.mPan.mMiddle; },
+     [](Sequence& s, const DataNode& v) { s.mPan.mMiddle = v.Float(); }},
+    {"pan_spread", [](Sequence& s) { return s.mPan.mSpread; },
+     [](Sequence& s, const DataNode& v) { s.mPan.mSpread = v.Float(); }},
+    {"avg_transpose", [](Sequence& s) { return s.mTranspose.mMiddle; },
+     [](Sequence& s, const DataNode& v) { s.mTranspose.mMiddle = v.Float(); }},
+    {"transpose_spread", [](Sequence& s) { return s.mTranspose.mSpread; },
+     [](Sequence& s, const DataNode& v) { s.mTranspose.mSpread = v.Float(); }},
     {"can_stop", &Sequence::mCanStop},
 };
 
@@ -42,8 +48,8 @@ float Sequence::Range::Pick() const {
 
 std::unique_ptr<SeqInst> Sequence::Start(const SeqInst* parent, const SeqOffsets& offsets) {
     const float volume = mVolume.Pick(), pan = mPan.Pick(), transpose = mTranspose.Pick();
-    std::unique_ptr<SeqInst> inst = MakeInst(
-        parent, {offsets.mVolume + volume, offsets.mPan + pan, offsets.mTranspose + transpose});
+    std::unique_ptr<SeqInst> inst =
+        MakeInst(parent, {offsets.mVolume + volume, offsets.mPan + pan, offsets.mTranspose + transpose});
     inst->Poll();
     return inst;
 }

@@ -1,7 +1,8 @@
 #pragma once
 
-// Sounds that scripts and game code play by name. A Sequence is a recipe; every Play starts an instance of it, with
-// chance variations within its spreads. Sfx plays samples (synth/Sfx.h), GroupSeq plays other sequences.
+// Sounds that scripts and game code play by name. A Sequence is a recipe; every Play starts an instance of
+// it, with chance variations within its spreads. Sfx plays samples (synth/Sfx.h), GroupSeq plays other
+// sequences.
 
 #include "core/ObjPtrList.h"
 #include "synth/Faders.h"

@@ -37,7 +37,8 @@ public:
         : SeqInst(sfx, parent, offsets), mSend(nullptr, sfx->mSend) {
         for (const SfxMap& map : sfx->mMaps) {
             if (!map.mSample) continue;
-            mParts.push_back({std::make_unique<SampleVoice>(*map.mSample, sfx->mPriority), map.mVolume, map.mPan});
+            mParts.push_back(
+                {std::make_unique<SampleVoice>(*map.mSample, sfx->mPriority), map.mVolume, map.mPan});
             mParts.back().mVoice->SetTranspose(offsets.mTranspose + map.mTranspose);
         }
         Poll();
@@ -62,7 +63,8 @@ public:
     }
 
     bool IsPlaying() const override {
-        return mPaused || std::any_of(mParts.begin(), mParts.end(), [](const Part& p) { return p.mVoice->IsPlaying(); });
+        return mPaused ||
+               std::any_of(mParts.begin(), mParts.end(), [](const Part& p) { return p.mVoice->IsPlaying(); });
     }
 
 private:

@@ -1,7 +1,7 @@
 #pragma once
 
-// A sound effect: one or more samples played at once, each with its own level, place and pitch. Two of them, panned
-// apart, make a stereo sound.
+// A sound effect: one or more samples played at once, each with its own level, place and pitch. Two of them,
+// panned apart, make a stereo sound.
 
 #include "synth/FxSend.h"
 #include "synth/Sequence.h"

@@ -1,7 +1,7 @@
 #pragma once
 
-// Lets one channel of a song slip out of step: to play exactly the stretch that belongs to a hit gem, or to bend its
-// pitch with the whammy bar. Channels without one always follow the song.
+// Lets one channel of a song slip out of step: to play exactly the stretch that belongs to a hit gem, or to
+// bend its pitch with the whammy bar. Channels without one always follow the song.
 
 #include "synth/Stream.h"
 

@@ -15,14 +15,15 @@ constexpr int kRing = 65536;   // samples: over a second
 constexpr int kBehind = 16384; // of them stay behind the play position, for channels that slip back
 constexpr int kAhead = kRing - kBehind;
 constexpr int kMaxSlip = kBehind - 1024;
-constexpr int kTaps = 4; // resampling looks a little ahead
+constexpr int kTaps = 4;           // resampling looks a little ahead
 constexpr int kPollSamples = 4096; // decoded in one frame at most, once playing
 constexpr int kUsualBuffer = kAhead / 4;
 constexpr int kPriority = 100;
 
 constexpr double kSecondsPerTick = 1.0 / kOSTicksPerSecond;
 
-// The device takes sound in bursts: the position runs on by the clock and is drawn towards the one really played.
+// The device takes sound in bursts: the position runs on by the clock and is drawn towards the one really
+// played.
 constexpr double kTimePull = 0.1;
 constexpr double kMaxTimeError = 0.05; // seconds; beyond it the sound stood still or jumped
 
@@ -58,7 +59,8 @@ struct StandardStream::Channel {
 StandardStream::StandardStream(std::unique_ptr<StreamReader> reader, float startMs, float bufferSeconds)
     : mReader(std::move(reader)), mRings(size_t(mReader->Channels()), std::vector<float>(kRing)),
       mNoChannel(std::make_unique<Channel>(false)), mClock(std::make_unique<Channel>(true)),
-      mReadyLength(std::clamp(int(bufferSeconds * float(mReader->SampleRate())), kUsualBuffer, kAhead - kTaps)) {
+      mReadyLength(
+          std::clamp(int(bufferSeconds * float(mReader->SampleRate())), kUsualBuffer, kAhead - kTaps)) {
     for (const std::vector<float>& ring : mRings) {
         mChannels.push_back(std::make_unique<Channel>(true));
         mChannels.back()->SetRing(ring);
@@ -185,7 +187,8 @@ void StandardStream::JumpNow() {
     mReader->Seek(mJump.mTo);
     mStretches.push_back({mWritten, mJump.mTo});
     const int64_t played = Played();
-    while (mStretches.size() > 1 && mStretches[1].mPlayed + kRing < played) mStretches.erase(mStretches.begin());
+    while (mStretches.size() > 1 && mStretches[1].mPlayed + kRing < played)
+        mStretches.erase(mStretches.begin());
 }
 
 void StandardStream::Decode(int limit) {
@@ -205,9 +208,12 @@ void StandardStream::Decode(int limit) {
         const bool atEnd = mReader->Ended() && count < step;
         const bool atJump = fileSample + count == mJump.mFrom || (atEnd && mJump.AtEnd());
         // A jump that leads straight back to itself ends the sound.
-        if (atJump && fileSample + count != mJump.mTo) JumpNow();
-        else if (atJump || atEnd) mLength = mWritten;
-        else if (count < step) break;
+        if (atJump && fileSample + count != mJump.mTo)
+            JumpNow();
+        else if (atJump || atEnd)
+            mLength = mWritten;
+        else if (count < step)
+            break;
     }
     if (mLength < 0) return;
     for (float* ring : rings)
@@ -272,7 +278,8 @@ void StandardStream::SetSlipOffset(int number, float ms) {
     Channel& channel = At(number);
     if (!channel.mSlips) return;
     const double samples = double(ms) * mReader->SampleRate() / 1000;
-    AXAlignVoice(channel.mVoice, mClock->mVoice, std::llround(std::clamp(samples, -double(kMaxSlip), double(kMaxSlip))));
+    AXAlignVoice(channel.mVoice, mClock->mVoice,
+                 std::llround(std::clamp(samples, -double(kMaxSlip), double(kMaxSlip))));
     channel.mSlipPlaying = true;
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
-// Plays a sound file through one hardware voice a channel. The file is decoded into rings of samples that the voices
-// read; a silent voice that nobody bends keeps the time. Polled by the synth once a frame.
+// Plays a sound file through one hardware voice a channel. The file is decoded into rings of samples that the
+// voices read; a silent voice that nobody bends keeps the time. Polled by the synth once a frame.
 
 #include "synth/Pollable.h"
 #include "synth/Stream.h"
@@ -14,7 +14,8 @@ class StreamReader;
 
 class StandardStream : public Stream, public SynthPollable {
 public:
-    // Starts to buffer from `startMs`. Counts as ready with `bufferSeconds` of sound (0: as much as is usual).
+    // Starts to buffer from `startMs`. Counts as ready with `bufferSeconds` of sound (0: as much as is
+    // usual).
     StandardStream(std::unique_ptr<StreamReader> reader, float startMs, float bufferSeconds);
     ~StandardStream() override;
 
@@ -86,7 +87,7 @@ private:
     std::vector<std::vector<float>> mRings; // one for each channel of the file
     std::vector<std::unique_ptr<Channel>> mChannels;
     std::unique_ptr<Channel> mNoChannel; // takes the settings of numbers that do not exist
-    std::unique_ptr<Channel> mClock; // silent, never slips
+    std::unique_ptr<Channel> mClock;     // silent, never slips
 
     std::vector<Stretch> mStretches;
     Jump mJump;

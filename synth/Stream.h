@@ -1,8 +1,8 @@
 #pragma once
 
-// A sound played from a file while it is read: song audio, menu music, spoken lines. Every channel of the file has its
-// own volume, pan, effects and faders. Synth::NewStream makes them; StandardStream plays a file, NullStream is the
-// silence that stands for a missing one.
+// A sound played from a file while it is read: song audio, menu music, spoken lines. Every channel of the
+// file has its own volume, pan, effects and faders. Synth::NewStream makes them; StandardStream plays a file,
+// NullStream is the silence that stands for a missing one.
 
 #include "synth/Faders.h"
 
@@ -24,8 +24,8 @@ public:
     virtual bool IsPlaying() const = 0;
     virtual bool IsPaused() const = 0; // stopped on the way
     virtual bool IsFinished() const = 0;
-    virtual int GetFilePos() const = 0;              // bytes read so far
-    int GetFileLength() const { return 0; }          // unknown: no reader measures its file
+    virtual int GetFilePos() const = 0;     // bytes read so far
+    int GetFileLength() const { return 0; } // unknown: no reader measures its file
 
     // Transport. Times are milliseconds of the file.
     virtual void Play() = 0;
@@ -53,7 +53,8 @@ public:
     float GetVolume() const { return mVolume; }
     FaderGroup& Faders() { return mFaders; }
 
-    // Slipping: a channel that plays apart from the others, by an offset and a speed of its own. See SlipTrack.
+    // Slipping: a channel that plays apart from the others, by an offset and a speed of its own. See
+    // SlipTrack.
     virtual void EnableSlipStreaming(int channel) = 0;
     virtual void SetSlipOffset(int channel, float ms) = 0;
     virtual void SetSlipSpeed(int channel, float speed) = 0;

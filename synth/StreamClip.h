@@ -1,7 +1,7 @@
 #pragma once
 
-// Long sounds as objects of a sound bank: crowd loops, spoken lines, backing music. A clip plays its file as a stream,
-// from the disc or, with "preload", from memory. The kinds differ in the file they play.
+// Long sounds as objects of a sound bank: crowd loops, spoken lines, backing music. A clip plays its file as
+// a stream, from the disc or, with "preload", from memory. The kinds differ in the file they play.
 
 #include "core/FilePath.h"
 #include "core/ObjPtrList.h"

@@ -30,7 +30,8 @@ const Messages<Synth> Synth::kMessages = {
     {"stop_all_sfx", [](Synth& synth, Args args) { synth.StopAllSfx(args.Bool(0)); }},
     {"find", [](Synth& synth, Args args) { return synth.Find<Yrn::Object>(args.Str(0)); }},
     {"set_master_volume", &Synth::SetMasterVolume},
-    {"num_connected_mics", [](Synth& synth) {
+    {"num_connected_mics",
+     [](Synth& synth) {
          int count = 0;
          for (const auto& mic : synth.mMics) count += mic->MicConnected();
          return count;
@@ -107,7 +108,8 @@ void Synth::Poll() {
 
 ObjectDir* Synth::FindBank(const char* name, bool fail) {
     for (ObjectDir* bank : mBanks)
-        if (std::strcmp(bank->Name(), name) == 0 || std::strcmp(FileGetBase(bank->PathName()), name) == 0) return bank;
+        if (std::strcmp(bank->Name(), name) == 0 || std::strcmp(FileGetBase(bank->PathName()), name) == 0)
+            return bank;
     if (fail) NotFound(name);
     return nullptr;
 }
@@ -154,7 +156,8 @@ std::unique_ptr<Stream> Synth::OpenStream(std::unique_ptr<File> file, const char
     return std::make_unique<StandardStream>(std::move(reader), startMs, bufferSeconds);
 }
 
-Stream* Synth::NewStream(const char* name, float startMs, float bufferSeconds, bool /*secure*/, bool /*practice*/) {
+Stream* Synth::NewStream(const char* name, float startMs, float bufferSeconds, bool /*secure*/,
+                         bool /*practice*/) {
     if (std::strcmp(FileGetExt(name), "fake") == 0) return nullptr;
     for (const char* kind : {"bik", "mogg", "wav"}) {
         std::unique_ptr<File> file(NewFile(MakeString("%s.%s", name, kind), File::kRead));

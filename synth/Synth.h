@@ -1,7 +1,7 @@
 #pragma once
 
-// The audio manager, "synth" to scripts. It finds sounds by name in the loaded sound banks, opens streams, keeps the
-// volumes that the options set, and owns the microphones. Polled once a frame.
+// The audio manager, "synth" to scripts. It finds sounds by name in the loaded sound banks, opens streams,
+// keeps the volumes that the options set, and owns the microphones. Polled once a frame.
 
 #include "core/Dir.h"
 #include "core/ObjPtrList.h"
@@ -34,8 +34,7 @@ public:
     void RegisterBank(ObjectDir* bank) { mBanks.push_back(bank); }
     ObjPtrList<ObjectDir>& Banks() { return mBanks; }
     ObjectDir* FindBank(const char* name, bool fail);
-    template <class T>
-    T* Find(const char* name, bool fail = false) {
+    template <class T> T* Find(const char* name, bool fail = false) {
         for (ObjectDir* bank : mBanks)
             if (T* found = bank->Find<T>(name, false)) return found;
         if (fail) NotFound(name);
@@ -46,12 +45,14 @@ public:
     void Play(const char* name);
     void StopAllSfx(bool force);
 
-    // A stream of the file of that name, whichever kind there is: the sound of a film, song audio or a wave file. The
-    // caller owns it. Without a file it is silent; a file of the kind "fake" gives none. Counts as ready with
-    // `bufferSeconds` of sound. The flags chose between the console's ways of reading a disc; here is only one.
+    // A stream of the file of that name, whichever kind there is: the sound of a film, song audio or a wave
+    // file. The caller owns it. Without a file it is silent; a file of the kind "fake" gives none. Counts as
+    // ready with `bufferSeconds` of sound. The flags chose between the console's ways of reading a disc; here
+    // is only one.
     Stream* NewStream(const char* name, float startMs, float bufferSeconds, bool secure, bool practice);
     // The same for an open file; `kind` is its extension. Never null.
-    std::unique_ptr<Stream> OpenStream(std::unique_ptr<File> file, const char* kind, float startMs, float bufferSeconds);
+    std::unique_ptr<Stream> OpenStream(std::unique_ptr<File> file, const char* kind, float startMs,
+                                       float bufferSeconds);
 
     // Volumes
     void SetMasterVolume(float db);

@@ -23,7 +23,7 @@ public:
     int GetNumBytes() const; // of sample data
 
     void SetData(Pcm samples, int sampleRate);
-    void SetLoop(int start, int end); // in samples; an end of 0 plays once
+    void SetLoop(int start, int end);   // in samples; an end of 0 plays once
     void SetFile(const FilePath& file); // a wave file
 
     void SyncRecord(Record& record) override;

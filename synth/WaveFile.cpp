@@ -50,7 +50,8 @@ void WaveFile::ReadFormat(int size) {
 }
 
 WaveFileData::WaveFileData(WaveFile& file)
-    : mFile(file), mSize(file.Fail() ? 0 : std::min(file.mDataSize, file.mStream.Remaining())), mLeft(mSize) {}
+    : mFile(file), mSize(file.Fail() ? 0 : std::min(file.mDataSize, file.mStream.Remaining())), mLeft(mSize) {
+}
 
 int WaveFileData::Read(void* bytes, int size) {
     const int count = std::clamp(size, 0, mLeft);

@@ -23,11 +23,16 @@ struct WiiFX::Core {
 
     void Process(float* left, float* right, int count) {
         switch (mPreset) {
-        case kChorus: return mChorus.Process(left, right, count);
-        case kFlanger: return mFlanger.Process(left, right, count);
-        case kEcho: return mEcho.Process(left, right, count);
-        case kReverb: return mReverb.Process(left, right, count);
-        case kNone: break;
+        case kChorus:
+            return mChorus.Process(left, right, count);
+        case kFlanger:
+            return mFlanger.Process(left, right, count);
+        case kEcho:
+            return mEcho.Process(left, right, count);
+        case kReverb:
+            return mReverb.Process(left, right, count);
+        case kNone:
+            break;
         }
         std::fill_n(left, count, 0.0f);
         std::fill_n(right, count, 0.0f);
@@ -37,7 +42,8 @@ struct WiiFX::Core {
 void WiiFX::Init() {
     for (std::shared_ptr<Core>& core : mCores) {
         core = std::make_shared<Core>();
-        core->mBus = AXCreateBus([core](float* left, float* right, int count) { core->Process(left, right, count); });
+        core->mBus =
+            AXCreateBus([core](float* left, float* right, int count) { core->Process(left, right, count); });
     }
 }
 
@@ -51,7 +57,9 @@ void WiiFX::Terminate() {
 static bool IsCore(int core) { return core >= 0 && core < kNumFXCores; }
 
 AXBus* WiiFX::CoreBus(int core) const { return IsCore(core) && mCores[core] ? mCores[core]->mBus : nullptr; }
-WiiFX::FX WiiFX::GetFX(int core) const { return IsCore(core) && mCores[core] ? mCores[core]->mPreset : kNone; }
+WiiFX::FX WiiFX::GetFX(int core) const {
+    return IsCore(core) && mCores[core] ? mCores[core]->mPreset : kNone;
+}
 
 void WiiFX::SetFX(int core, FX preset) {
     if (!IsCore(core) || !mCores[core]) return;

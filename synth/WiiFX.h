@@ -1,7 +1,7 @@
 #pragma once
 
-// The console's own effect unit: two processors (cores), each playing one preset. Song channels and microphones are
-// switched into a core; GuitarFx and microphones choose the presets.
+// The console's own effect unit: two processors (cores), each playing one preset. Song channels and
+// microphones are switched into a core; GuitarFx and microphones choose the presets.
 
 #include "synth/Stream.h"
 

@@ -76,8 +76,7 @@ struct Heard {
     Samples left, right;
 };
 
-template <class Poll>
-Heard Listen(int frames, Poll&& poll) {
+template <class Poll> Heard Listen(int frames, Poll&& poll) {
     Heard heard;
     for (int frame = 0; frame < frames; frame++) {
         poll();

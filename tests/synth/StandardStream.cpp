@@ -14,7 +14,8 @@ struct Song {
     StandardStream stream;
 
     explicit Song(Channels channels, float startMs = 0)
-        : sound(std::move(channels)), stream(VorbisReader::OpenMogg(InMemory(Encode(sound)), kKey), startMs, 0) {
+        : sound(std::move(channels)),
+          stream(VorbisReader::OpenMogg(InMemory(Encode(sound)), kKey), startMs, 0) {
         // Left and right at full level, so that a channel can be compared with its source.
         for (int c = 0; c < int(sound.size()); c++) stream.SetPan(c, c % 2 ? 1 : -1);
         Buffer();
@@ -41,7 +42,7 @@ protected:
     void SetUp() override { ClockSetStepped(true); }
 };
 
-double At(double ms) { return ms * kRate / 1000; }
+long At(double ms) { return std::lround(ms * kRate / 1000); }
 
 } // namespace
 
@@ -53,19 +54,19 @@ TEST_F(StandardStreamTest, PlaysEveryChannelAndTellsThePositionToTheSample) {
     const Heard heard = song.Play(60);
     EXPECT_GT(Fidelity(song.sound[0], 0, heard.left), 25);
     EXPECT_GT(Fidelity(song.sound[1], 0, heard.right), 25);
-    EXPECT_NEAR(At(song.stream.GetTime()), kRate, 0.01);
+    EXPECT_NEAR(song.stream.GetTime(), 1000, 0.001);
 
     song.stream.Stop();
     EXPECT_EQ(Level(song.Play(10).left), 0);
     EXPECT_TRUE(song.stream.IsPaused());
-    EXPECT_NEAR(At(song.stream.GetTime()), kRate, 0.01);
+    EXPECT_NEAR(song.stream.GetTime(), 1000, 0.001);
 
     song.stream.Play();
     EXPECT_GT(Fidelity(song.sound[0], kRate, song.Play(30).left), 25) << "goes on with the next sample";
     song.Play(100);
     EXPECT_TRUE(song.stream.IsFinished());
     EXPECT_FALSE(song.stream.IsPlaying());
-    EXPECT_NEAR(At(song.stream.GetTime()), 3 * kRate, 0.01);
+    EXPECT_NEAR(song.stream.GetTime(), 3000, 0.001);
 }
 
 TEST_F(StandardStreamTest, StartsAndResyncsAnywhere) {
@@ -99,9 +100,12 @@ TEST_F(StandardStreamTest, JumpsWithoutAGap) {
     const Heard heard = song.Play(150); // 2.5 s: 0-0.8, then 0.3-0.8 three times and a bit
     EXPECT_GT(Fidelity(song.sound[0], 0, Part(heard.left, 0, At(800))), 25);
     for (int round = 0; round < 3; round++)
-        EXPECT_GT(Fidelity(song.sound[0], At(300), Part(heard.left, At(800 + 500 * round), At(500))), 25) << round;
+        EXPECT_GT(Fidelity(song.sound[0], At(300), Part(heard.left, At(800 + 500 * round), At(500))), 25)
+            << round;
     EXPECT_NEAR(song.stream.GetTime(), 500, 0.01);
+}
 
+TEST_F(StandardStreamTest, LoopsFromItsEnd) {
     Song loop(Sweeps(1, kRate / 2));
     loop.stream.SetJump(Stream::kStreamEnd, 0, nullptr);
     loop.stream.Play();
@@ -168,7 +172,7 @@ TEST_F(StandardStreamTest, SlippedChannelsPlayTheirOwnPlaceAndPitch) {
     EXPECT_NEAR(track.GetCurrentOffset(), 50, 0.1) << "ten percent of half a second";
     track.SetOffset(0);
     track.SetSpeed(1);
-    const double now = At(song.stream.GetTime());
+    const long now = At(song.stream.GetTime());
     EXPECT_GT(Fidelity(song.sound[0], now, song.Play(12).left), 25) << "in step again";
 
     track.PlayChunk(song.stream.GetTime() - 5000, 1e6f);
@@ -179,7 +183,7 @@ TEST_F(StandardStreamTest, AStarvedStreamWaitsInsteadOfRepeating) {
     Song song(Sweeps(1, 3 * kRate));
     song.stream.Play();
     const Heard heard = Listen(120, [] {});
-    const double time = At(song.stream.GetTime());
+    const long time = At(song.stream.GetTime());
     EXPECT_EQ(Level(Part(heard.left, heard.left.size() - 800, 800)), 0);
     EXPECT_LT(time, 2 * kRate);
     const Heard resumed = song.Play(60);
