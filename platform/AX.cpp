@@ -297,7 +297,7 @@ void AXDestroyBus(AXBus* bus) {
         for (Send& send : voice.mSends)
             if (send.mBus == bus) send = {};
     for (const auto& other : mixer.mBuses)
-        if (other->mOutput == bus) other->mOutput = nullptr;
+        if (other->mOutput == bus) other->mOutput = bus->mOutput;
     std::erase_if(mixer.mBuses, [&](const auto& other) { return other.get() == bus; });
     SortBuses();
 }

@@ -22,7 +22,7 @@ using AXEffect = std::function<void(float* left, float* right, int count)>;
 AXBus* AXMainBus();
 
 AXBus* AXCreateBus(AXEffect effect);
-void AXDestroyBus(AXBus* bus); // what led into it leads nowhere
+void AXDestroyBus(AXBus* bus); // buses that led into it go on to where it led; its voices fall silent
 void AXSetBusOutput(AXBus* bus, AXBus* output, float gain);
 
 // ---- Voices

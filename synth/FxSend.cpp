@@ -66,6 +66,8 @@ void FxSend::Run(float* left, float* right, int count) {
     float wet[2][kAXBlock];
     float* const sides[] = {left, right};
     const float step = 1.0f / float(count);
+    if (!mHeard) mBefore = mNow;
+    mHeard = true;
     for (int side = 0; side < 2; side++)
         for (int i = 0; i < count; i++) {
             const float input = mBefore.mInput + (mNow.mInput - mBefore.mInput) * step * float(i);

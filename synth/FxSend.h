@@ -81,6 +81,7 @@ private:
     float mInputGain = 0, mDryGain = 0, mWetGain = 0; // dB
     bool mHeld = false;
     Gains mNow, mBefore; // as the audio callback sees them; the difference is glided over
+    bool mHeard = false; // before that, there is nothing to glide from
 };
 
 // Where a sound goes that names this send, or none.

@@ -58,7 +58,7 @@ Synth::Synth() : mBanks(this) {
 
 Synth::~Synth() = default;
 
-void Synth::Init() {
+void Synth::RegisterClasses() {
     Yrn::Object::Register<Fader>();
     Yrn::Object::Register<SynthDir>();
     Yrn::Object::Register<SynthSample>();
@@ -69,7 +69,10 @@ void Synth::Init() {
     Yrn::Object::Register<BinkClip>();
     Yrn::Object::Register<WavClip>();
     RegisterFxSends();
+}
 
+void Synth::Init() {
+    RegisterClasses();
     AudioInit();
     MicInit();
     TheWiiFX.Init();

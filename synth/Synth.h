@@ -25,7 +25,9 @@ public:
     Synth();
     ~Synth() override;
 
-    // Once, at start-up: the classes of this layer, the sound output, and the sounds that are always loaded.
+    // Once, at start-up: the classes of this layer (all that a tool needs), then the devices, the synth
+    // itself and the sounds that are always loaded.
+    static void RegisterClasses();
     static void Init();
     static void Terminate();
     void Poll();
