@@ -46,6 +46,17 @@ public:
         ReadEndian(&value, sizeof(T));
         return *this;
     }
+    // As 32-bit integers. What is read may be none of the enumeration's values.
+    template <class T> requires std::is_enum_v<T> BinStream& operator<<(T value) {
+        return *this << static_cast<int>(value);
+    }
+    template <class T> requires std::is_enum_v<T> BinStream& operator>>(T& value) {
+        int number;
+        *this >> number;
+        value = static_cast<T>(number);
+        return *this;
+    }
+
     // One byte.
     BinStream& operator<<(std::same_as<bool> auto value) {
         return *this << static_cast<unsigned char>(value);
