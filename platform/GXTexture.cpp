@@ -3,6 +3,7 @@
 // the same textures without passing through memory.
 
 #include "platform/GXState.h"
+#include "platform/GXTexels.h"
 
 #include <algorithm>
 #include <map>
@@ -13,89 +14,29 @@ namespace gx {
 
 namespace {
 
-using Pixel = uint32_t; // red in the lowest byte, as OpenGL reads it on this machine
-
-constexpr Pixel Pack(int r, int g, int b, int a) {
-    return Pixel(r) | Pixel(g) << 8 | Pixel(b) << 16 | Pixel(a) << 24;
-}
-constexpr int Widen(int value, int bits) { // to 8 bits, so that all ones stay all ones
-    return bits == 3 ? value << 5 | value << 2 | value >> 1 : value << (8 - bits) | value >> (2 * bits - 8);
-}
-int Read16(const uint8_t* bytes) { return bytes[0] << 8 | bytes[1]; }
-
-Pixel FromRgb565(int color) {
-    return Pack(Widen(color >> 11, 5), Widen(color >> 5 & 63, 6), Widen(color & 31, 5), 255);
-}
-
-// Opaque colours have 5 bits a channel; the others 4, and 3 of alpha.
-Pixel FromRgb5a3(int color) {
-    if (color & 0x8000)
-        return Pack(Widen(color >> 10 & 31, 5), Widen(color >> 5 & 31, 5), Widen(color & 31, 5), 255);
-    return Pack((color >> 8 & 15) * 17, (color >> 4 & 15) * 17, (color & 15) * 17, Widen(color >> 12, 3));
-}
-
-struct Tile {
-    int mWidth, mHeight, mBytes;
-};
-
-Tile TileOf(GXTexFmt format) {
-    switch (format) {
-    case GX_TF_I4:
-    case GX_TF_C4:
-    case GX_TF_CMPR:
-        return {8, 8, 32};
-    case GX_TF_I8:
-    case GX_TF_C8:
-        return {8, 4, 32};
-    case GX_TF_RGBA8:
-    case GX_TF_Z24X8:
-        return {4, 4, 64};
-    default:
-        return {4, 4, 32};
-    }
-}
+using Pixel = GXColor; // four bytes, as OpenGL reads them
 
 size_t LevelBytes(int width, int height, GXTexFmt format) {
-    const Tile tile = TileOf(format);
+    const GXTile tile = GXTileOf(format);
     return size_t((width + tile.mWidth - 1) / tile.mWidth) * ((height + tile.mHeight - 1) / tile.mHeight) *
            tile.mBytes;
 }
 
 // ---- Decoding. Each function gives the texel (x, y) of a tile.
 
-// Two end colours and sixteen choices between them. When the first is not the greater, the fourth is clear.
-struct Block {
-    Pixel mColor[4];
-    const uint8_t* mChoices;
-
-    explicit Block(const uint8_t* bytes) : mChoices(bytes + 4) {
-        const int first = Read16(bytes), second = Read16(bytes + 2);
-        const Pixel a = FromRgb565(first), b = FromRgb565(second);
-        const auto mix = [&](int p, int q, int sum, int alpha) {
-            const auto channel = [&](int shift) {
-                return int((a >> shift & 255) * p + (b >> shift & 255) * q) / sum;
-            };
-            return Pack(channel(0), channel(8), channel(16), alpha);
-        };
-        mColor[0] = a;
-        mColor[1] = b;
-        mColor[2] = first > second ? mix(2, 1, 3, 255) : mix(1, 1, 2, 255);
-        mColor[3] = first > second ? mix(1, 2, 3, 255) : mix(1, 1, 2, 0);
-    }
-};
-
 void DecodeCompressedTile(const uint8_t* tile, Pixel* out) {
     for (int part = 0; part < 4; ++part) {
-        const Block block(tile + 8 * part);
+        Pixel block[16];
+        GXReadBlock(tile + 8 * part, block);
         Pixel* corner = out + (part >> 1) * 4 * 8 + (part & 1) * 4;
-        for (int y = 0; y < 4; ++y)
-            for (int x = 0; x < 4; ++x)
-                corner[y * 8 + x] = block.mColor[block.mChoices[y] >> (6 - 2 * x) & 3];
+        for (int y = 0; y < 4; ++y) std::copy_n(block + 4 * y, 4, corner + 8 * y);
     }
 }
 
 void DecodeTile(const uint8_t* tile, GXTexFmt format, const Pixel* palette, Pixel* out) {
-    const auto grey = [](int value) { return Pack(value, value, value, value); };
+    const auto grey = [](int value) {
+        return Pixel{uint8_t(value), uint8_t(value), uint8_t(value), uint8_t(value)};
+    };
     switch (format) {
     case GX_TF_I4:
         for (int i = 0; i < 64; ++i) out[i] = grey((tile[i / 2] >> (i & 1 ? 0 : 4) & 15) * 17);
@@ -110,26 +51,26 @@ void DecodeTile(const uint8_t* tile, GXTexFmt format, const Pixel* palette, Pixe
         for (int i = 0; i < 32; ++i) out[i] = palette[tile[i]];
         break;
     case GX_TF_RGB565:
-        for (int i = 0; i < 16; ++i) out[i] = FromRgb565(Read16(tile + 2 * i));
+        for (int i = 0; i < 16; ++i) out[i] = GXFromRGB565(GXRead16(tile + 2 * i));
         break;
     case GX_TF_RGB5A3:
-        for (int i = 0; i < 16; ++i) out[i] = FromRgb5a3(Read16(tile + 2 * i));
+        for (int i = 0; i < 16; ++i) out[i] = GXFromRGB5A3(GXRead16(tile + 2 * i));
         break;
     case GX_TF_RGBA8: // alpha and red of the sixteen texels, then green and blue
         for (int i = 0; i < 16; ++i)
-            out[i] = Pack(tile[2 * i + 1], tile[32 + 2 * i], tile[33 + 2 * i], tile[2 * i]);
+            out[i] = {tile[2 * i + 1], tile[32 + 2 * i], tile[33 + 2 * i], tile[2 * i]};
         break;
     case GX_TF_CMPR:
         DecodeCompressedTile(tile, out);
         break;
     default: // depth comes from the frame buffer alone
-        std::fill(out, out + 16, 0);
+        std::fill(out, out + 16, Pixel());
     }
 }
 
 void DecodeLevel(const uint8_t* texels, int width, int height, GXTexFmt format, const Pixel* palette,
                  std::vector<Pixel>& out) {
-    const Tile tile = TileOf(format);
+    const GXTile tile = GXTileOf(format);
     out.resize(size_t(width) * height);
     Pixel decoded[64];
     for (int top = 0; top < height; top += tile.mHeight)
@@ -348,5 +289,5 @@ void GXLoadTlut(const GXTlutObj& palette, int slot) {
         std::hash<std::string_view>()({reinterpret_cast<const char*>(colors), size_t(palette.mCount) * 2});
     if (target.mHash == hash) return;
     target.mHash = hash;
-    for (int i = 0; i < palette.mCount; ++i) target.mColor[i] = FromRgb5a3(Read16(colors + 2 * i));
+    for (int i = 0; i < palette.mCount; ++i) target.mColor[i] = GXFromRGB5A3(GXRead16(colors + 2 * i));
 }

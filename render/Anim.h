@@ -60,6 +60,7 @@ protected:
     Rate mRate = kRateSong;
 
 private:
+    void CheckRate(); // files and scripts may say anything
     DataNode OnAnimate(Args args);
 };
 
@@ -86,11 +87,15 @@ public:
     static AnimTask* Find(Yrn::Object* target); // the newest play of the target, or null
 
 private:
+    static AnimTask* FindOther(Yrn::Object* target, const AnimTask* than, bool running);
     float FrameAt(float elapsed) const;
+    void TakeOver();
 
     ObjOwnerPtr<RndAnimatable> mAnimation{this};
     ObjOwnerPtr<Yrn::Object> mTarget{this};
     ObjPtr<AnimTask> mFormer{this}; // goes on until this one has taken over
     Play mPlay;
     float mElapsed = 0;
+    bool mStarted = false;
+    bool mGivingWay = false; // to a newer play that blends in
 };

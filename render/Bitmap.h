@@ -2,7 +2,7 @@
 // A picture in memory, with its palette and its smaller levels. Pixels lie in plain rows, red first, or in
 // one of the console's tiled layouts, which the graphics processor reads as they are.
 
-#include "core/Color.h"
+#include "platform/GXTypes.h"
 
 #include <memory>
 #include <vector>
@@ -14,7 +14,7 @@ public:
     // The order of the pixels.
     enum Order : int {
         kOrderRows = 0,
-        kOrderCompressed = 0x8, // 4 x 4 pixels in 8 bytes
+        kOrderCompressed = 0x8, // 4 x 4 pixels in 8 bytes; always tiled
         kOrderCompressedBits = 0x38,
         kOrderTiled = 0x40,
         kOrderIntensity = 0x80,    // brightness alone, which is alpha as well
@@ -30,30 +30,33 @@ public:
     int Height() const { return mHeight; }
     int Bpp() const { return mBpp; }
     int GetOrder() const { return mOrder; }
-    int RowBytes() const { return mRowBytes; }
-    int PixelBytes() const;   // of this level, without an alpha image
-    int PaletteBytes() const; // 0 without a palette
+    int RowBytes() const { return mRowBytes; } // of plain rows
+    int PixelBytes() const;                    // of this level, without an alpha image
+    int LevelBytes() const;                    // with it
+    int PaletteBytes() const;                  // 0 without a palette
     uint8_t* Pixels() { return mPixels; }
     const uint8_t* Pixels() const { return mPixels; }
     uint8_t* Palette() { return mPalette; }
+    const uint8_t* Palette() const { return mPalette; }
     int NumMips() const;
     RndBitmap* NextMip() { return mMip.get(); }
     const RndBitmap* NextMip() const { return mMip.get(); }
 
     void Reset();
-    // Over memory of somebody else's when `pixels` is given, else with memory of its own, zeroed. `rowBytes`
-    // 0 is the natural length.
-    void Create(int width, int height, int rowBytes, int bpp, int order, void* palette, void* pixels,
-                void* mip);
-    // The same picture with other bits and order.
+    // A view of somebody else's memory when `pixels` is given, else with memory of its own, zeroed.
+    // `rowBytes` 0 is the natural length.
+    void Create(int width, int height, int rowBytes, int bpp, int order, void* palette, void* pixels);
+    // The same picture with other bits and another order.
     void Create(const RndBitmap& from, int bpp, int order);
     void GenerateMips(); // each half the size of the one before, down to 8 pixels
 
     void PixelColor(int x, int y, uint8_t& r, uint8_t& g, uint8_t& b, uint8_t& a) const;
     void SetPixelColor(int x, int y, uint8_t r, uint8_t g, uint8_t b, uint8_t a);
-    void Blit(const RndBitmap& from, int left, int top, int fromLeft, int fromTop, int width, int height);
+    // The same as one value. Where there is a palette, a colour takes the nearest of its entries.
+    GXColor Pixel(int x, int y) const;
+    void SetPixel(int x, int y, GXColor color);
 
-    // The project's own files and records; false, with the bitmap empty, for one that is damaged.
+    // Records and files of pictures; false, and empty, for a damaged one.
     void Save(BinStream& stream) const;
     bool Load(BinStream& stream);
     // Windows bitmaps.
@@ -61,18 +64,26 @@ public:
     bool SaveBmp(const char* path) const;
 
 private:
-    struct Block;
+    struct Place {
+        uint8_t* mByte;
+        int mShift; // of a 4-bit pixel
+    };
 
     bool Compressed() const { return mOrder & kOrderCompressedBits; }
-    int LevelBytes() const; // with the alpha image
-    int PixelIndex(int x, int y) const;
-    void SetPaletteColor(int index, uint8_t r, uint8_t g, uint8_t b, uint8_t a);
-    void MakePalette(const RndBitmap& from);
+    bool Tiled() const { return mOrder & (kOrderTiled | kOrderCompressedBits); }
+    bool HasPalette() const { return mBpp <= 8 && !(mOrder & (kOrderCompressedBits | kOrderIntensity)); }
+    GXTexFmt TileFormat() const;
+    Place PlaceOf(int x, int y) const;
+    uint8_t* BlockOf(int x, int y, bool alpha) const;
+    GXColor PaletteColor(int index) const;
+    void SetPaletteColor(int index, GXColor color);
+    void SetPaletteFor(const RndBitmap& from);
     void Compress(const RndBitmap& from);
+    static bool Sound(int width, int height, int bpp, int order);
 
-    uint16_t mWidth = 0, mHeight = 0;
-    uint16_t mRowBytes = 0;
-    uint8_t mBpp = 32;
+    int mWidth = 0, mHeight = 0;
+    int mRowBytes = 0;
+    int mBpp = 32;
     int mOrder = 0;
     uint8_t* mPixels = nullptr;
     uint8_t* mPalette = nullptr;

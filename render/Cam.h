@@ -4,9 +4,8 @@
 // before.
 
 #include "core/ObjPtr.h"
+#include "render/Tex.h"
 #include "render/Trans.h"
-
-class RndTex;
 
 class RndCam : public RndTransformable {
     OBJECT_CLASS(RndCam, "Cam", RndTransformable);

@@ -21,3 +21,23 @@ public:
     void SyncRecord(Record& record);
     void Interp(const RndColorXfm& a, const RndColorXfm& b, float t);
 };
+
+// The settings as properties of a class that holds them, for its table.
+#define COLOR_XFM_PROPERTIES(Class, member)                                                                  \
+    COLOR_XFM_PROPERTY(Class, member, "hue", mHue),                                                          \
+        COLOR_XFM_PROPERTY(Class, member, "saturation", mSaturation),                                        \
+        COLOR_XFM_PROPERTY(Class, member, "lightness", mLightness),                                          \
+        COLOR_XFM_PROPERTY(Class, member, "contrast", mContrast),                                            \
+        COLOR_XFM_PROPERTY(Class, member, "brightness", mBrightness),                                        \
+        COLOR_XFM_PROPERTY(Class, member, "in_lo", mInLo),                                                   \
+        COLOR_XFM_PROPERTY(Class, member, "in_hi", mInHi),                                                   \
+        COLOR_XFM_PROPERTY(Class, member, "out_lo", mOutLo),                                                 \
+        COLOR_XFM_PROPERTY(Class, member, "out_hi", mOutHi)
+#define COLOR_XFM_PROPERTY(Class, member, name, field)                                                       \
+    {                                                                                                        \
+        name, [](Class& self, DataNode& value, DataArray* path, int index, PropOp op) {                      \
+            const bool found = PropSync(self.member.field, value, path, index, op);                          \
+            if (op == kPropSet) self.member.AdjustColorXfm();                                                \
+            return found;                                                                                    \
+        }                                                                                                    \
+    }

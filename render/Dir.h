@@ -6,10 +6,9 @@
 #include "core/ObjPtrList.h"
 #include "render/Anim.h"
 #include "render/Draw.h"
+#include "render/Env.h"
 #include "render/Poll.h"
 #include "render/Trans.h"
-
-class RndEnviron;
 
 class RndDir : public ObjectDir,
                public RndDrawable,
@@ -21,18 +20,19 @@ class RndDir : public ObjectDir,
 public:
     RndDir() = default;
 
-    // The lists, rebuilt when the objects are in place and after objects were added or removed.
+    // The lists, rebuilt when the objects are in place and after objects were added or removed. The place of
+    // an object that has left since then is null.
     void SyncObjects() override;
     void SyncDrawables();
     void RemovingObject(Yrn::Object* object) override;
-    const std::vector<RndDrawable*>& Draws() const { return mDraws; }
-    const std::vector<RndPollable*>& Polls() const { return mPolls; }
+    const std::vector<RndDrawable*>& Draws() const { return mDraws.mItems; }
+    const std::vector<RndPollable*>& Polls() const { return mPolls.mItems; }
     // Something from elsewhere that is polled after the others.
     void AddCustomPoll(RndPollable* poll) { mCustomPolls.push_back(poll); }
 
     // What the scene is lit by, or null for whatever is current.
     RndEnviron* Environ() const { return mEnviron; }
-    void SetEnviron(RndEnviron* environ);
+    void SetEnviron(RndEnviron* environ) { mEnviron = environ; }
 
     void Poll() override;
     void Enter() override;
@@ -59,17 +59,25 @@ public:
     void Copy(const Yrn::Object* from, CopyType type) override;
     void Replace(Yrn::Object* from, Yrn::Object* to) override;
 
-protected:
-    std::vector<RndDrawable*> mDraws; // in drawing order
-    std::vector<RndPollable*> mPolls;
-    std::vector<RndAnimatable*> mAnims;
-
 private:
+    // The objects of one kind. One that leaves the directory becomes null in place, since somebody may be
+    // walking the list; the next SyncObjects clears the gaps.
+    template <class T> struct List {
+        std::vector<T*> mItems;
+        std::vector<Yrn::Object*> mObjects; // the same, for when they are already dying
+
+        void Set(std::vector<T*> items);
+        void Remove(Yrn::Object* object);
+    };
+    template <class T> std::vector<T*> Collect();
     void SyncPolls();
     void SyncAnims();
     void SyncRecord(Record& record) override; // what stands after the directory's own record
 
+    List<RndDrawable> mDraws; // in drawing order
+    List<RndPollable> mPolls;
+    List<RndAnimatable> mAnims;
     ObjPtrList<RndPollable> mCustomPolls{this};
     ObjPtr<RndEnviron> mEnviron{this};
-    Symbol mTestEvent;
+    Symbol mTestEvent; // for the editor
 };

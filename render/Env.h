@@ -4,8 +4,7 @@
 
 #include "core/ObjPtrList.h"
 #include "render/ColorXfm.h"
-
-class RndLight;
+#include "render/Lit.h"
 
 class RndEnviron : public virtual Yrn::Object {
     OBJECT_CLASS(RndEnviron, "Environ");
@@ -31,6 +30,7 @@ public:
 
     // Ambient colour and fog are shared with whoever names this environment as owner.
     RndEnviron* AmbientFogOwner() const { return mAmbientFogOwner; }
+    void SetAmbientFogOwner(RndEnviron* owner) { mAmbientFogOwner = owner ? owner : this; }
     Yrn::Color& AmbientColor() { return mAmbientFogOwner->mAmbientColor; }
     bool FogEnable() const { return mAmbientFogOwner->mFogEnable; }
     void SetFogEnable(bool enable) { mAmbientFogOwner->mFogEnable = enable; }
@@ -65,7 +65,6 @@ protected:
 private:
     float AmbientAlpha() const { return mAmbientFogOwner->mAmbientColor.a; }
     void SetAmbientAlpha(float alpha) { mAmbientFogOwner->mAmbientColor.a = alpha; }
-    void AdjustColor() { mColorAdjust.AdjustColorXfm(); }
 
     ObjPtrList<RndLight> mLights{this};
     ObjOwnerPtr<RndEnviron> mAmbientFogOwner{this}; // itself unless set

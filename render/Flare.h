@@ -4,9 +4,8 @@
 
 #include "core/ObjPtr.h"
 #include "render/Draw.h"
+#include "render/Mat.h"
 #include "render/Trans.h"
-
-class RndMat;
 
 class RndFlare : public RndDrawable, public RndTransformable {
     OBJECT_CLASS(RndFlare, "Flare", RndDrawable, RndTransformable);

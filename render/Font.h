@@ -4,11 +4,10 @@
 
 #include "core/Geo.h"
 #include "core/ObjPtr.h"
+#include "render/Mat.h"
 
 #include <map>
 #include <unordered_map>
-
-class RndMat;
 
 class RndFont : public virtual Yrn::Object {
     OBJECT_CLASS(RndFont, "Font");
@@ -43,6 +42,10 @@ public:
     float BaseKerning() const { return mTextureOwner->mBaseKerning; }
     void SetBaseKerning(float kerning) { mTextureOwner->mBaseKerning = kerning; }
 
+    // Whose glyphs, kerning and texture are used: the font itself unless set.
+    RndFont* TextureOwner() const { return mTextureOwner; }
+    void SetTextureOwner(RndFont* owner) { mTextureOwner = owner ? owner : this; }
+
     // For the tools that make fonts.
     void SetCells(float width, float height) { mCellWidth = width, mCellHeight = height; }
     void SetGlyph(unsigned short ch, const Glyph& glyph) { mGlyphs[ch] = glyph; }
@@ -59,7 +62,7 @@ private:
     float mCellWidth = 16, mCellHeight = 16; // texels
     float mDeprecatedSize = 0;
     float mBaseKerning = 0;
-    ObjOwnerPtr<RndFont> mTextureOwner{this}; // itself unless set; its glyphs are used
+    ObjOwnerPtr<RndFont> mTextureOwner{this};
     ObjPtr<RndFont> mFallback{this};
     std::unordered_map<unsigned short, Glyph> mGlyphs;
     std::map<std::pair<unsigned short, unsigned short>, float> mKerning;

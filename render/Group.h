@@ -36,11 +36,13 @@ public:
     void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
-    template <class F> void ForDraws(F function);
+    friend bool GroupedUnder(RndGroup* group, Yrn::Object* object);
+    template <class T, class F> void ForMembers(F function);
+    template <class F> void ForDraws(F function); // what is drawn: all of them, or draw_only
 
     ObjPtrList<Yrn::Object> mObjects{this};
     ObjPtr<RndDrawable> mDrawOnly{this}; // drawn in place of the members
-    bool mDrawing = false;               // a group may contain itself through others
+    bool mBusy = false;                  // walking the members
 };
 
 // The group that the object is a member of, or null.

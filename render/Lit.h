@@ -4,9 +4,8 @@
 #include "core/Color.h"
 #include "core/ObjPtrList.h"
 #include "render/Draw.h"
+#include "render/Tex.h"
 #include "render/Trans.h"
-
-class RndTex;
 
 class RndLight : public virtual RndHighlightable, public RndTransformable {
     OBJECT_CLASS(RndLight, "Light", RndTransformable);
@@ -25,6 +24,7 @@ public:
     virtual void SetColor(const Yrn::Color& color) { mColorOwner->mColor = color; }
     float Intensity() const;
     RndLight* ColorOwner() const { return mColorOwner; }
+    void SetColorOwner(RndLight* owner) { mColorOwner = owner ? owner : this; }
 
     float Range() const { return mRange; }
     virtual void SetRange(float range) { mRange = range; }

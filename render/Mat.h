@@ -5,9 +5,19 @@
 #include "core/Color.h"
 #include "core/Geo.h"
 #include "core/ObjPtr.h"
+#include "render/Tex.h"
 
-class RndFur;
-class RndTex;
+// Hair on a surface: shells of the mesh, each a little farther out.
+class RndFur : public virtual Yrn::Object {
+    OBJECT_CLASS(RndFur, "Fur");
+
+public:
+    int mLayers = 6;
+    float mThickness = 1;
+
+    void SyncRecord(Record& record) override;
+    void Copy(const Yrn::Object* from, CopyType type) override;
+};
 
 // How a drawable wants its materials prepared.
 struct MatShaderOptions {
@@ -118,19 +128,10 @@ protected:
     int mDirty = kDirtyColor | kDirtyTexture;
 
 private:
+    template <class T> void Set(T& field, const std::type_identity_t<T>& value, Dirty what);
+    void CheckSettings();
+
     MatShaderOptions mShaderOptions;
-};
-
-// Hair on a surface: shells of the mesh, each a little farther out.
-class RndFur : public virtual Yrn::Object {
-    OBJECT_CLASS(RndFur, "Fur");
-
-public:
-    int mLayers = 6;
-    float mThickness = 1;
-
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 };
 
 // The material of that name in the directory, made when there is none; its name ends in ".mat".

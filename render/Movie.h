@@ -5,8 +5,7 @@
 #include "core/FilePath.h"
 #include "core/ObjPtr.h"
 #include "render/Anim.h"
-
-class RndTex;
+#include "render/Tex.h"
 
 class RndMovie : public RndAnimatable {
     OBJECT_CLASS(RndMovie, "Movie", RndAnimatable);

@@ -5,8 +5,7 @@
 
 #include "core/ObjPtr.h"
 #include "render/ColorXfm.h"
-
-class RndTex;
+#include "render/Tex.h"
 
 class PostProcessor {
 public:
@@ -36,8 +35,8 @@ public:
     ~RndPostProc() override;
 
     static RndPostProc* Current() { return sCurrent; }
-    virtual void Select();
-    static void Reset(); // to none
+    virtual void Select(); // registers it with the renderer in place of the one before
+    static void Reset();   // to none
 
     void DoPost() override;
     // Every setting between those of two others, each of which may be this one.
@@ -58,7 +57,7 @@ public:
     // Colour
     RndColorXfm mColorXfm;
     float mNumLevels = 0, mMinIntensity = 1; // posterize
-    float mFlickerIntensity = 0;
+    Vector2 mFlickerIntensity;               // the light lost, from least to most
     Vector2 mFlickerSecsRange{0.001f, 0.1f};
     ObjPtr<RndTex> mGradientMap{this};
     float mGradientMapOpacity = 0;
@@ -102,11 +101,8 @@ protected:
     float mColorModulation = 1; // the flicker's factor
 
 private:
-    void AdjustColor() { mColorXfm.AdjustColorXfm(); }
-
     static RndPostProc* sCurrent;
-    float mLastSeconds = 0;
-    float mFlickerUntil = 0;
+    float mFlickerLeft = 0; // seconds until the next change
 };
 
 // Depth of field. The base does nothing; the back end's class is made through the object factory.

@@ -145,18 +145,19 @@ protected:
     int mProcCmds = kProcessAll, mLastProcCmds = kProcessAll;
     bool mDrawing = false;
     bool mWorldEnded = true;
-    bool mSkipWorldEnd = false; // of this frame: only the spotlights are told
     std::vector<PointTest> mPointTests;
     RndOverlay* mRateOverlay = nullptr;
     RndOverlay* mStatsOverlay = nullptr;
 
-    ObjPtr<RndCam> mDefaultCam{this};
-    ObjPtr<RndEnviron> mDefaultEnv{this};
-    ObjPtr<RndLight> mDefaultLit{this};
-    ObjPtr<RndMat> mDefaultMat{this};
-    ObjPtr<RndTex> mNullTexture{this};
+    ObjPtr<RndCam> mDefaultCam;
+    ObjPtr<RndEnviron> mDefaultEnv;
+    ObjPtr<RndLight> mDefaultLit;
+    ObjPtr<RndMat> mDefaultMat;
+    ObjPtr<RndTex> mNullTexture;
 
 private:
+    template <class F> void ForPostProcessors(F function);
+    bool ModalDone();
     DataNode OnClearColor(Args args);
 
     int mFrameID = 0;
@@ -166,6 +167,7 @@ private:
     std::list<RndDrawable*> mPreClearDraws;
     std::vector<PostProcessor*> mPostProcessors; // by priority
     Timer mFrameTimer;
+    Timer mRateTimer;
     float mFrameRate = 0;
     int mRateFrames = 0;
 };

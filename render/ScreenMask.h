@@ -4,6 +4,7 @@
 #include "core/Color.h"
 #include "core/ObjPtr.h"
 #include "render/Draw.h"
+#include "render/Mat.h"
 
 class RndScreenMask : public RndDrawable {
     OBJECT_CLASS(RndScreenMask, "ScreenMask", RndDrawable);

@@ -40,6 +40,9 @@ public:
     void SetBitmap(const RndBitmap& bitmap, const char* name, bool useMips);
     void SetBitmap(int width, int height, int bpp, Type type, bool useMips, const char* name);
 
+    // Lets pictures load in the background.
+    static void RegisterLoaders();
+
     // The pixels, as a view that is good until the unlock.
     virtual void LockBitmap(RndBitmap& view, int flags);
     virtual void UnlockBitmap() {}
@@ -54,7 +57,6 @@ public:
 
     void SyncRecord(Record& record) override;
     void Copy(const Yrn::Object* from, CopyType type) override;
-    void Print() override;
 
 protected:
     virtual void PresyncBitmap() {} // size, type and bitmap are still the old ones
@@ -68,5 +70,7 @@ protected:
 
 private:
     void TakeBitmap(RndBitmap bitmap);
-    bool ReadFile(FileLoader* loader, RndBitmap& bitmap);
+    const char* FileName() const { return mFile.c_str(); }
+    void SetFileName(const char* name) { SetBitmap(FilePath(name)); }
+    DataNode OnSetBitmap(Args args);
 };

@@ -3,10 +3,8 @@
 
 #include "core/ObjPtr.h"
 #include "render/Anim.h"
+#include "render/Cam.h"
 #include "render/Draw.h"
-
-class RndCam;
-class RndTex;
 
 class RndTexRenderer : public RndAnimatable, public RndDrawable {
     OBJECT_CLASS(RndTexRenderer, "TexRenderer", RndAnimatable, RndDrawable);

@@ -66,9 +66,8 @@ protected:
     Transform mWorldXfm;
 
 private:
-    bool FollowsMovingParent() const {
-        return mParent && (mParent->mDirty || mParent->HasDynamicConstraint());
-    }
+    bool StandsAlone() const;
+    void SetParentHere(RndTransformable* parent) { SetTransParent(parent, false); }
     void ApplyConstraint();
     void TurnTo(const Vector3& target, const Vector3& up);
     void FlattenOnto(const Transform& plane);

@@ -6,6 +6,10 @@
 
 class RndMesh;
 
+// The name under which a picture or film is opened: that of its built form, "gen/name.bmp_wii" beside the
+// source, unless it is one already or only the source exists.
+const char* CacheResource(const char* path);
+
 // Lines in the world, drawn at once with the current camera.
 void UtilDrawLine(const Vector3& a, const Vector3& b, const Yrn::Color& color);
 void UtilDrawBox(const Transform& xfm, const Box& box, const Yrn::Color& color, bool zBuffer);

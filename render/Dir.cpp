@@ -1,0 +1,275 @@
+#include "render/Dir.h"
+
+#include "core/Record.h"
+#include "render/Env.h"
+
+#include <algorithm>
+#include <cstring>
+#include <unordered_set>
+
+namespace {
+
+constexpr int kRevision = 1;
+
+// Reads what the file around a proxy says about its place, and lets the proxy keep its own.
+void SkipPlace(Record& record) {
+    RndDrawable::DumpLoad(record.Stream());
+    RndTransformable scratch;
+    scratch.RndTransformable::SyncRecord(record);
+}
+
+// Copying bones come first, so that whatever reads them finds this frame's.
+bool PolledBefore(const RndPollable* a, const RndPollable* b) {
+    static const Symbol kFirst("CharTransCopy");
+    const bool firstA = a->ClassName() == kFirst, firstB = b->ClassName() == kFirst;
+    return firstA != firstB ? firstA : std::strcmp(a->Name(), b->Name()) < 0;
+}
+
+} // namespace
+
+const Messages<RndDir> RndDir::kMessages = {
+    {"sync_drawables", &RndDir::SyncDrawables},
+};
+
+const Properties<RndDir> RndDir::kProperties = {
+    {"environ", &RndDir::mEnviron},
+    {"polls", &RndDir::mCustomPolls},
+    {"test_event", &RndDir::mTestEvent},
+};
+
+// ---- The lists
+
+template <class T> void RndDir::List<T>::Set(std::vector<T*> items) {
+    mObjects.assign(items.begin(), items.end());
+    mItems = std::move(items);
+}
+
+template <class T> void RndDir::List<T>::Remove(Yrn::Object* object) {
+    for (std::size_t i = 0; i < mObjects.size(); ++i) {
+        if (mObjects[i] != object) continue;
+        mObjects[i] = nullptr;
+        mItems[i] = nullptr;
+    }
+}
+
+// Everything of a class, here and in the subdirectories, but for the directory itself.
+template <class T> std::vector<T*> RndDir::Collect() {
+    std::vector<T*> found;
+    for (ObjDirItr<T> item(this, true); item; ++item)
+        if (static_cast<T*>(item) != static_cast<T*>(this)) found.push_back(item);
+    return found;
+}
+
+namespace {
+
+// Leaves out what others of the list see to.
+template <class T, class ListChildren> void DropChildren(std::vector<T*>& items, ListChildren listChildren) {
+    std::list<T*> children;
+    for (T* item : items) listChildren(item, children);
+    const std::unordered_set<T*> listed(children.begin(), children.end());
+    std::erase_if(items, [&](T* item) { return listed.contains(item); });
+}
+
+} // namespace
+
+void RndDir::SyncObjects() {
+    ObjectDir::SyncObjects();
+    SyncDrawables();
+    SyncPolls();
+    SyncAnims();
+}
+
+void RndDir::SyncDrawables() {
+    auto draws = Collect<RndDrawable>();
+    DropChildren(draws, [](RndDrawable* draw, auto& children) { draw->ListDrawChildren(children); });
+    std::sort(draws.begin(), draws.end(), SortDraws);
+    mDraws.Set(std::move(draws));
+}
+
+void RndDir::SyncPolls() {
+    auto polls = Collect<RndPollable>();
+    DropChildren(polls, [](RndPollable* poll, auto& children) { poll->ListPollChildren(children); });
+    std::sort(polls.begin(), polls.end(), PolledBefore);
+    mPolls.Set(std::move(polls));
+}
+
+void RndDir::SyncAnims() {
+    auto anims = Collect<RndAnimatable>();
+    DropChildren(anims, [](RndAnimatable* anim, auto& children) { anim->ListAnimChildren(children); });
+    mAnims.Set(std::move(anims));
+}
+
+void RndDir::RemovingObject(Yrn::Object* object) {
+    ObjectDir::RemovingObject(object);
+    mDraws.Remove(object);
+    mPolls.Remove(object);
+    mAnims.Remove(object);
+}
+
+// ---- Polling. The lists may change while something of them runs.
+
+void RndDir::Poll() {
+    if (!Showing()) return;
+    for (std::size_t i = 0; i < mPolls.mItems.size(); ++i)
+        if (mPolls.mItems[i]) mPolls.mItems[i]->Poll();
+    for (auto next = mCustomPolls.begin(); next != mCustomPolls.end();) (*next++)->Poll();
+}
+
+void RndDir::Enter() {
+    for (std::size_t i = 0; i < mPolls.mItems.size(); ++i)
+        if (mPolls.mItems[i]) mPolls.mItems[i]->Enter();
+    RndPollable::Enter();
+}
+
+void RndDir::Exit() {
+    for (std::size_t i = 0; i < mPolls.mItems.size(); ++i)
+        if (mPolls.mItems[i]) mPolls.mItems[i]->Exit();
+    RndPollable::Exit();
+}
+
+void RndDir::ListPollChildren(std::list<RndPollable*>& children) const {
+    std::copy_if(mPolls.mItems.begin(), mPolls.mItems.end(), std::back_inserter(children),
+                 [](RndPollable* poll) { return poll; });
+}
+
+// ---- Animation
+
+void RndDir::SetFrame(float frame, float blend) {
+    RndAnimatable::SetFrame(frame, blend);
+    for (std::size_t i = 0; i < mAnims.mItems.size(); ++i)
+        if (mAnims.mItems[i]) mAnims.mItems[i]->SetFrame(frame, blend);
+}
+
+float RndDir::EndFrame() {
+    float end = 0;
+    for (RndAnimatable* anim : mAnims.mItems)
+        if (anim) end = std::max(end, anim->EndFrame());
+    return end;
+}
+
+void RndDir::ListAnimChildren(std::list<RndAnimatable*>& children) const {
+    std::copy_if(mAnims.mItems.begin(), mAnims.mItems.end(), std::back_inserter(children),
+                 [](RndAnimatable* anim) { return anim; });
+}
+
+// ---- Drawing
+
+void RndDir::DrawShowing() {
+    const RndEnvironTracker lit(mEnviron, &WorldXfm().v);
+    for (std::size_t i = 0; i < mDraws.mItems.size(); ++i)
+        if (mDraws.mItems[i]) mDraws.mItems[i]->Draw();
+}
+
+void RndDir::ListDrawChildren(std::list<RndDrawable*>& children) {
+    std::copy_if(mDraws.mItems.begin(), mDraws.mItems.end(), std::back_inserter(children),
+                 [](RndDrawable* draw) { return draw; });
+}
+
+void RndDir::Mats(std::list<RndMat*>& mats, bool forShaders) {
+    for (RndDrawable* draw : mDraws.mItems)
+        if (draw) draw->Mats(mats, forShaders);
+}
+
+void RndDir::UpdateSphere() {
+    Sphere sphere;
+    MakeWorldSphere(sphere, true);
+    Transform toLocal;
+    FastInvert(WorldXfm(), toLocal);
+    Multiply(sphere, toLocal, sphere);
+    SetSphere(sphere);
+}
+
+bool RndDir::MakeWorldSphere(Sphere& sphere, bool total) {
+    if (!total) {
+        if (mSphere.radius <= 0) return false;
+        Multiply(mSphere, WorldXfm(), sphere);
+        return true;
+    }
+    sphere.Zero();
+    for (RndDrawable* draw : mDraws.mItems) {
+        Sphere part;
+        if (draw && draw->MakeWorldSphere(part, true)) sphere.GrowToContain(part);
+    }
+    return sphere.radius > 0;
+}
+
+RndDrawable* RndDir::CollideShowing(const Segment& segment, float& distance, Plane& plane) {
+    RndDrawable* nearest = nullptr;
+    for (RndDrawable* draw : mDraws.mItems) {
+        RndCollision hit = {};
+        if (draw) hit.mObject = draw->Collide(segment, hit.mDistance, hit.mPlane);
+        if (!hit.mObject || (nearest && hit.mDistance >= distance)) continue;
+        nearest = hit.mObject;
+        distance = hit.mDistance;
+        plane = hit.mPlane;
+    }
+    return nearest;
+}
+
+void RndDir::CollideList(const Segment& segment, std::list<RndCollision>& hits) {
+    if (!Showing()) return;
+    for (RndDrawable* draw : mDraws.mItems)
+        if (draw) draw->CollideList(segment, hits);
+}
+
+int RndDir::CollidePlane(const Plane& plane) {
+    int side = 0;
+    bool first = true;
+    for (RndDrawable* draw : mDraws.mItems) {
+        if (!draw) continue;
+        const int part = draw->CollidePlane(plane);
+        side = first || part == side ? part : 0;
+        first = false;
+    }
+    return side;
+}
+
+// ---- Records and copies
+
+void RndDir::SyncRecord(Record& record) {
+    if (record.Loading() && gLoadingProxyFromDisk) {
+        SkipPlace(record);
+    } else {
+        RndDrawable::SyncRecord(record);
+        RndTransformable::SyncRecord(record);
+    }
+    RndAnimatable::SyncRecord(record);
+    record(mEnviron, mTestEvent);
+}
+
+void RndDir::Save(BinStream& stream) {
+    stream << kRevision;
+    ObjectDir::Save(stream);
+    Record record(stream, Record::kSave);
+    SyncRecord(record);
+}
+
+void RndDir::PreLoad(BinStream& stream) {
+    Record record(stream, Record::kLoad);
+    const int revision = record.Revision(kRevision);
+    ObjectDir::PreLoad(stream);
+    PushRev(revision);
+}
+
+void RndDir::PostLoad(BinStream& stream) {
+    PopRev();
+    ObjectDir::PostLoad(stream);
+    Record record(stream, Record::kLoad);
+    SyncRecord(record);
+}
+
+void RndDir::Copy(const Yrn::Object* from, CopyType type) {
+    ObjectDir::Copy(from, type);
+    RndAnimatable::Copy(from, type);
+    RndDrawable::Copy(from, type);
+    RndTransformable::Copy(from, type);
+    const auto* other = dynamic_cast<const RndDir*>(from);
+    if (!other) return;
+    mEnviron = other->mEnviron;
+    mTestEvent = other->mTestEvent;
+}
+
+void RndDir::Replace(Yrn::Object* from, Yrn::Object* to) {
+    ObjectDir::Replace(from, to);
+    RndTransformable::Replace(from, to);
+}

@@ -1,0 +1,105 @@
+#include "render/Flare.h"
+
+#include "core/Record.h"
+#include "render/Cam.h"
+#include "render/Rnd.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr int kRevision = 1;
+
+} // namespace
+
+const Messages<RndFlare> RndFlare::kMessages = {{"restart", &RndFlare::Restart}};
+
+const Properties<RndFlare> RndFlare::kProperties = {
+    {"mat", &RndFlare::mMat},
+    {"sizes", &RndFlare::mSizes},
+    {"range", &RndFlare::mRange},
+    {"steps", &RndFlare::Steps, &RndFlare::SetSteps},
+    {"point_test", &RndFlare::PointTest, &RndFlare::SetPointTest},
+};
+
+RndFlare::~RndFlare() {
+    if (TheRnd) TheRnd->RemovePointTest(this);
+}
+
+void RndFlare::SetSteps(int steps) { mSteps = std::max(steps, 1); }
+
+void RndFlare::SetPointTest(bool test) {
+    if (mPointTest && !test && TheRnd) TheRnd->RemovePointTest(this);
+    mPointTest = test;
+}
+
+void RndFlare::Mats(std::list<RndMat*>& mats, bool) {
+    if (mMat) mats.push_back(mMat);
+}
+
+// Its place on the screen, in pixels; false when that is outside, or behind the camera.
+bool RndFlare::FindRect(Yrn::Rect& rect, Vector2& center, float& distance) {
+    distance = RndCam::sCurrent->WorldToScreen(WorldXfm().v, center);
+    if (distance <= 0) return false;
+    const float along =
+        mRange.y == mRange.x ? 0 : std::clamp((distance - mRange.x) / (mRange.y - mRange.x), 0.f, 1.f);
+    const float height = Interp(mSizes.x, mSizes.y, along), width = height * TheRnd->YRatio();
+    const auto screenWidth = float(TheRnd->Width()), screenHeight = float(TheRnd->Height());
+    rect.Set((center.x - width / 2) * screenWidth, (center.y - height / 2) * screenHeight,
+             width * screenWidth, height * screenHeight);
+    return rect.x < screenWidth && rect.x + rect.w > 0 && rect.y < screenHeight && rect.y + rect.h > 0;
+}
+
+void RndFlare::Fade() {
+    const int goal = mVisible ? mSteps : 0;
+    if (mRestart)
+        mStep = goal;
+    else
+        mStep += mStep < goal ? 1 : mStep > goal ? -1 : 0;
+    mRestart = false;
+}
+
+void RndFlare::DrawShowing() {
+    if (TheRnd->DrawMode() != 0 || !RndCam::sCurrent) return;
+    Yrn::Rect rect;
+    Vector2 center;
+    float distance;
+    if (!FindRect(rect, center, distance)) {
+        mStep = 0;
+        return;
+    }
+    if (mPointTest)
+        TheRnd->TestPoint(this, center, distance);
+    else
+        mVisible = true;
+    // After a restart the first answer of the test counts.
+    if (mRestart && mPointTest && !mTestReady) return;
+    Fade();
+    if (mStep == 0 || !mMat) return;
+    const float strength = float(std::min(mStep, mSteps)) / mSteps;
+    const Yrn::Color& color = mMat->GetColor();
+    TheRnd->DrawRect(rect, {color.r * strength, color.g * strength, color.b * strength, color.a * strength},
+                     mMat, nullptr, nullptr);
+}
+
+void RndFlare::SyncRecord(Record& record) {
+    record.Revision(kRevision);
+    Yrn::Object::SyncRecord(record);
+    RndDrawable::SyncRecord(record);
+    RndTransformable::SyncRecord(record);
+    record(mMat, mSizes, mRange, mSteps, mPointTest);
+    SetSteps(mSteps);
+}
+
+void RndFlare::Copy(const Yrn::Object* from, CopyType type) {
+    Yrn::Object::Copy(from, type);
+    RndDrawable::Copy(from, type);
+    RndTransformable::Copy(from, type);
+    const auto* other = dynamic_cast<const RndFlare*>(from);
+    if (!other) return;
+    mMat = other->mMat;
+    mSizes = other->mSizes;
+    mRange = other->mRange;
+    mSteps = other->mSteps;
+    SetPointTest(other->mPointTest);
+}

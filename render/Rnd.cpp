@@ -1,0 +1,294 @@
+#include "render/Rnd.h"
+
+#include "core/Config.h"
+#include "core/DataArray.h"
+#include "core/Debug.h"
+#include "core/Dir.h"
+#include "core/MakeString.h"
+#include "platform/Clock.h"
+#include "platform/Events.h"
+#include "platform/Pads.h"
+#include "platform/VI.h"
+#include "render/Cam.h"
+#include "render/Dir.h"
+#include "render/Env.h"
+#include "render/Flare.h"
+#include "render/Font.h"
+#include "render/Graph.h"
+#include "render/Group.h"
+#include "render/Lit.h"
+#include "render/Mat.h"
+#include "render/Movie.h"
+#include "render/PostProc.h"
+#include "render/ScreenMask.h"
+#include "render/TexRenderer.h"
+#include "render/TriggerGroup.h"
+
+#include <algorithm>
+
+Rnd* TheRnd = nullptr;
+
+// ---- The work of each frame
+
+void ProcCounter::SetEvenOddDisabled(bool disabled) {
+    if (mEvenOddDisabled == disabled) return;
+    mEvenOddDisabled = disabled;
+    Reset();
+}
+
+void ProcCounter::SetProcAndLock(bool lock) {
+    mLocked = lock;
+    Reset();
+}
+
+int ProcCounter::ProcCommands() {
+    if (mEvenOddDisabled || mLocked) return kProcessAll;
+    if (mCount < 0) {
+        mCount = 0;
+        return kProcessAll;
+    }
+    constexpr int kTwo[] = {kProcessWorld, kProcessChars | kProcessPost};
+    constexpr int kThree[] = {kProcessWorld, kProcessChars, kProcessPost};
+    const int frames = mTriFrame ? 3 : 2, turn = mCount++ % frames;
+    return mTriFrame ? kThree[turn] : kTwo[turn];
+}
+
+// ---- The script face
+
+const Messages<Rnd> Rnd::kMessages = {
+    {"screen_width", &Rnd::Width},
+    {"screen_height", &Rnd::Height},
+    {"aspect", &Rnd::GetAspect},
+    {"set_aspect", &Rnd::SetAspect},
+    {"clear_color", &Rnd::OnClearColor},
+    {"set_sync", &Rnd::SetSync},
+    {"set_in_game", &Rnd::SetInGame},
+    {"set_proc_and_lock", &Rnd::SetProcAndLock},
+    {"reset_proc_counter", &Rnd::ResetProcCounter},
+    {"toggle_all_postprocs", [](Rnd& rnd) { rnd.mPostProcsEnabled = !rnd.mPostProcsEnabled; }},
+    {"reset_postproc", [](Rnd&) { RndPostProc::Reset(); }},
+    {"show_overlay",
+     [](Rnd&, Args args) {
+         if (RndOverlay* overlay = RndOverlay::Find(args.Sym(0), false)) overlay->SetShowing(args.Bool(1));
+     }},
+    {"overlay_showing",
+     [](Rnd&, Args args) {
+         const RndOverlay* overlay = RndOverlay::Find(args.Sym(0), false);
+         return overlay && overlay->Showing();
+     }},
+    {"toggle_overlay_position", [](Rnd&) { RndOverlay::TogglePosition(); }},
+};
+
+const Properties<Rnd> Rnd::kProperties = {
+    {"clear_color", &Rnd::mClearColor},
+    {"screen_width", &Rnd::Width},
+    {"screen_height", &Rnd::Height},
+    {"last_proc_cmds", &Rnd::LastProcCmds},
+};
+
+DataNode Rnd::OnClearColor(Args args) {
+    SetClearColor({args.Float(0), args.Float(1), args.Float(2)});
+    return 0;
+}
+
+// ---- Start and end
+
+Rnd::Rnd() : mDefaultCam(this), mDefaultEnv(this), mDefaultLit(this), mDefaultMat(this), mNullTexture(this) {}
+Rnd::~Rnd() = default;
+
+void Rnd::PreInit() {
+    SetName("rnd", ObjectDir::sMainDir);
+    if (DataArray* const config = SystemConfig("rnd")) {
+        config->FindData("clear_color", mClearColor, false);
+        config->FindData("sync", mSync, false);
+    }
+    Yrn::Object::Register<RndTransformable>();
+    Yrn::Object::Register<RndGroup>();
+    Yrn::Object::Register<RndTriggerGroup>();
+    Yrn::Object::Register<RndDir>();
+    Yrn::Object::Register<RndCam>();
+    Yrn::Object::Register<RndEnviron>();
+    Yrn::Object::Register<RndLight>();
+    Yrn::Object::Register<RndMat>();
+    Yrn::Object::Register<RndFur>();
+    Yrn::Object::Register<RndTex>();
+    Yrn::Object::Register<RndTexRenderer>();
+    Yrn::Object::Register<RndFont>();
+    Yrn::Object::Register<RndFlare>();
+    Yrn::Object::Register<RndScreenMask>();
+    Yrn::Object::Register<RndMovie>();
+    Yrn::Object::Register<RndPostProc>();
+    Yrn::Object::Register<DOFProc>();
+    RndTex::RegisterLoaders();
+    RndOverlay::Init();
+}
+
+void Rnd::Init() {
+    mRateOverlay = RndOverlay::Find("rate", true);
+    mStatsOverlay = RndOverlay::Find("stats", true);
+    for (RndOverlay* overlay : {mRateOverlay, mStatsOverlay}) overlay->SetCallback(this);
+}
+
+void Rnd::CreateDefaults() {
+    mDefaultCam = Yrn::Object::New<RndCam>();
+    mDefaultCam->SetName("[default cam]", ObjectDir::sMainDir);
+    mDefaultCam->SetFrustum(1, 1000, 0.6f);
+    mDefaultEnv = Yrn::Object::New<RndEnviron>();
+    mDefaultEnv->SetName("[default env]", ObjectDir::sMainDir);
+    mDefaultEnv->AmbientColor() = {1, 1, 1, 1};
+    mDefaultLit = Yrn::Object::New<RndLight>();
+    mDefaultLit->SetName("[default lit]", ObjectDir::sMainDir);
+    // Shows the colours it is given, blended by their alpha: rectangles and debug marks are drawn with it.
+    mDefaultMat = Yrn::Object::New<RndMat>();
+    mDefaultMat->SetName("[default mat]", ObjectDir::sMainDir);
+    mDefaultMat->mPrelit = true;
+    mDefaultMat->mUseEnviron = false;
+    mDefaultMat->mCull = false;
+    mDefaultMat->SetBlend(RndMat::kBlendSrcAlpha);
+    mNullTexture = Yrn::Object::New<RndTex>();
+    mNullTexture->SetName("[null tex]", ObjectDir::sMainDir);
+    mNullTexture->SetBitmap(8, 8, 32, RndTex::kRegular, false, nullptr);
+}
+
+void Rnd::Terminate() {
+    RndPostProc::Reset();
+    DOFProc::Terminate();
+    RndGraph::Terminate();
+    delete mDefaultCam.Ptr();
+    delete mDefaultEnv.Ptr();
+    delete mDefaultLit.Ptr();
+    delete mDefaultMat.Ptr();
+    delete mNullTexture.Ptr();
+    mRateOverlay = mStatsOverlay = nullptr;
+    RndOverlay::Terminate();
+    RemoveFromDir();
+}
+
+// ---- The frame
+
+void Rnd::BeginDrawing() {
+    mDrawing = true;
+    mWorldEnded = false;
+    mFrameTimer.Restart();
+    mLastProcCmds = mProcCmds;
+    mProcCmds = mProcCounter.ProcCommands();
+    if (mDefaultCam) mDefaultCam->Select();
+    if (mDefaultEnv) mDefaultEnv->Select(nullptr);
+    mPointTests.clear();
+    ++mFrameID;
+}
+
+void Rnd::EndWorld() {
+    if (mWorldEnded) return;
+    DoWorldEnd();
+    DoPostProcess();
+    mWorldEnded = true;
+}
+
+void Rnd::EndDrawing() {
+    EndWorld();
+    RndGraph::DrawAll();
+    RndOverlay::DrawAll(false);
+    mFrameTimer.Stop();
+    mDrawing = false;
+}
+
+// A post-processor may leave the list while it is called.
+template <class F> void Rnd::ForPostProcessors(F function) {
+    if (!mPostProcsEnabled) return;
+    const std::vector<PostProcessor*> processors = mPostProcessors;
+    for (PostProcessor* processor : processors)
+        if (std::find(mPostProcessors.begin(), mPostProcessors.end(), processor) != mPostProcessors.end())
+            function(*processor);
+}
+
+void Rnd::DoWorldBegin() {
+    ForPostProcessors([](PostProcessor& processor) { processor.BeginWorld(); });
+}
+void Rnd::DoWorldEnd() {
+    ForPostProcessors([](PostProcessor& processor) { processor.EndWorld(); });
+}
+void Rnd::DoPostProcess() {
+    ForPostProcessors([](PostProcessor& processor) { processor.DoPost(); });
+}
+
+void Rnd::RegisterPostProcessor(PostProcessor* processor) {
+    UnregisterPostProcessor(processor);
+    const auto after =
+        std::find_if(mPostProcessors.begin(), mPostProcessors.end(),
+                     [&](PostProcessor* other) { return other->Priority() > processor->Priority(); });
+    mPostProcessors.insert(after, processor);
+}
+void Rnd::UnregisterPostProcessor(PostProcessor* processor) { std::erase(mPostProcessors, processor); }
+
+void Rnd::AddPreClearDraw(RndDrawable* draw) { mPreClearDraws.push_back(draw); }
+void Rnd::RemovePreClearDraw(RndDrawable* draw) { mPreClearDraws.remove(draw); }
+void Rnd::DrawPreClear() {
+    for (auto next = mPreClearDraws.begin(); next != mPreClearDraws.end();) (*next++)->Draw();
+}
+
+// ---- Point tests
+
+void Rnd::TestPoint(RndFlare* flare, const Vector2& screen, float distance) {
+    const PointTest test = {int(screen.x * mWidth), int(screen.y * mHeight),
+                            RndCam::sCurrent->ProjectZ(distance), flare};
+    mPointTests.push_back(test);
+}
+
+void Rnd::RemovePointTest(RndFlare* flare) {
+    std::erase_if(mPointTests, [flare](const PointTest& test) { return test.mFlare == flare; });
+}
+
+// No material of this console reads it.
+void Rnd::SetShadowMap(RndTex*, RndCam*, const Yrn::Color*) {}
+
+// ---- On the screen
+
+float Rnd::YRatio() {
+    constexpr float kRatios[] = {1, 0.75f, 0.5625f};
+    return kRatios[mAspect];
+}
+
+void Rnd::DrawRect(const Yrn::Rect&, const Yrn::Color&, RndMat*, const Yrn::Color*, const Yrn::Color*) {}
+void Rnd::DrawLine(const Vector3&, const Vector3&, const Yrn::Color&, bool) {}
+Vector2& Rnd::DrawString(const char*, const Vector2& position, const Yrn::Color&, bool) {
+    static Vector2 sEnd;
+    return sEnd = position;
+}
+
+void Rnd::UpdateRate() {
+    constexpr float kInterval = 500; // milliseconds between new numbers
+    ++mRateFrames;
+    const float elapsed = mRateTimer.Running() ? mRateTimer.SplitMs() : kInterval;
+    if (elapsed >= kInterval) {
+        mFrameRate = mRateTimer.Running() ? mRateFrames * 1000 / elapsed : 0;
+        mRateFrames = 0;
+        mRateTimer.Restart();
+    }
+}
+
+float Rnd::UpdateOverlay(RndOverlay* overlay, float y) {
+    if (overlay != mRateOverlay) return y;
+    UpdateRate();
+    overlay->Clear();
+    *overlay << MakeString("%.1f fps, %.1f ms", mFrameRate, mFrameTimer.LastMs());
+    return y;
+}
+
+// The player goes on with any button. A stepped run has nobody to wait for.
+bool Rnd::ModalDone() {
+    VIWaitForRetrace();
+    PadsPoll();
+    bool pressed = false;
+    PadEvent event;
+    while (PadsNextEvent(event)) pressed |= event.mDown;
+    return pressed || EventsQuitRequested() || ClockIsStepped();
+}
+
+void Rnd::Modal(bool& fatal, char* message, bool wait) {
+    if (!CanModal(fatal)) return;
+    TheDebug.Print(message);
+    do {
+        ModalDraw(fatal, message);
+    } while (wait && !ModalDone());
+}

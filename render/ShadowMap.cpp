@@ -1,0 +1,5 @@
+#include "render/ShadowMap.h"
+
+#include "render/Rnd.h"
+
+void RndShadowMap::EndShadow() { TheRnd->SetShadowMap(nullptr, nullptr, nullptr); }

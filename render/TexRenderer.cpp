@@ -1,0 +1,143 @@
+#include "render/TexRenderer.h"
+
+#include "core/Record.h"
+#include "render/Env.h"
+#include "render/Rnd.h"
+
+namespace {
+
+constexpr int kRevision = 1;
+
+} // namespace
+
+const Messages<RndTexRenderer> RndTexRenderer::kMessages = {
+    {"set_dirty", &RndTexRenderer::SetDirty},
+};
+
+const Properties<RndTexRenderer> RndTexRenderer::kProperties = {
+    {"draw", &RndTexRenderer::mDraw, &RndTexRenderer::SetDirty},
+    {"output_texture", &RndTexRenderer::mOutputTexture, &RndTexRenderer::SetDirty},
+    {"camera", &RndTexRenderer::mCamera, &RndTexRenderer::SetDirty},
+    {"force", &RndTexRenderer::mForce},
+    {"draw_pre_clear", &RndTexRenderer::mDrawPreClear, &RndTexRenderer::UpdatePreClearState},
+    {"draw_world_only", &RndTexRenderer::mDrawWorldOnly},
+};
+
+RndTexRenderer::~RndTexRenderer() {
+    if (TheRnd) TheRnd->RemovePreClearDraw(this);
+    delete mOwnCamera.Ptr();
+}
+
+void RndTexRenderer::SetDraw(RndDrawable* draw) {
+    mDraw = draw;
+    SetDirty();
+}
+
+void RndTexRenderer::SetOutputTexture(RndTex* tex) {
+    mOutputTexture = tex;
+    SetDirty();
+}
+
+void RndTexRenderer::UpdatePreClearState() {
+    if (!TheRnd) return;
+    TheRnd->RemovePreClearDraw(this);
+    if (mDrawPreClear) TheRnd->AddPreClearDraw(this);
+}
+
+// ---- Animation: the drawn object's
+
+void RndTexRenderer::SetFrame(float frame, float blend) {
+    RndAnimatable::SetFrame(frame, blend);
+    auto* animatable = dynamic_cast<RndAnimatable*>(mDraw.Ptr());
+    if (!animatable) return;
+    animatable->SetFrame(frame, blend);
+    SetDirty();
+}
+
+float RndTexRenderer::StartFrame() {
+    auto* animatable = dynamic_cast<RndAnimatable*>(mDraw.Ptr());
+    return animatable ? animatable->StartFrame() : 0;
+}
+
+float RndTexRenderer::EndFrame() {
+    auto* animatable = dynamic_cast<RndAnimatable*>(mDraw.Ptr());
+    return animatable ? animatable->EndFrame() : 0;
+}
+
+void RndTexRenderer::ListAnimChildren(std::list<RndAnimatable*>& children) const {
+    if (auto* animatable = dynamic_cast<RndAnimatable*>(mDraw.Ptr())) children.push_back(animatable);
+}
+
+// ---- Drawing
+
+void RndTexRenderer::ListDrawChildren(std::list<RndDrawable*>& children) {
+    if (mDraw) children.push_back(mDraw);
+}
+
+void RndTexRenderer::DrawShowing() {
+    if (!mDraw || !mOutputTexture || (!mDirty && !mForce)) return;
+    if (mDrawWorldOnly && !(TheRnd->ProcCmds() & kProcessWorld)) return;
+    DrawBefore();
+    DrawToTexture();
+    DrawAfter();
+    mDirty = false;
+}
+
+// The object's own camera, the one that was set, or one that stands before the object and just holds it.
+RndCam* RndTexRenderer::ChooseCamera() {
+    if (RndCam* own = mDraw->CamOverride()) return own;
+    if (mCamera) return mCamera;
+    if (!mOwnCamera) mOwnCamera = Yrn::Object::New<RndCam>();
+    Sphere sphere;
+    if (!mOwnCamera || !mDraw->MakeWorldSphere(sphere, true)) return mOwnCamera;
+    constexpr float kFov = 0.6f;
+    const float distance = sphere.radius / std::sin(kFov / 2);
+    const Vector3 center = sphere.center;
+    mOwnCamera->SetFrustum(std::max(distance - sphere.radius, distance / 500), distance + sphere.radius,
+                           kFov);
+    mOwnCamera->SetLocalXfm({{}, {center.x, center.y - distance, center.z}});
+    return mOwnCamera;
+}
+
+void RndTexRenderer::DrawToTexture() {
+    RndCam* const former = RndCam::sCurrent;
+    RndCam* const cam = ChooseCamera();
+    if (!cam) return;
+    RndTex* const formerTarget = cam->TargetTex();
+    cam->SetTargetTex(mOutputTexture);
+    cam->Select();
+    mDraw->DrawShowing();
+    // Selecting another camera finishes the texture.
+    RndCam* const next = former && former != cam ? former : TheRnd->DefaultCam();
+    if (next && next != cam) next->Select();
+    cam->SetTargetTex(formerTarget);
+}
+
+// ---- Records and copies
+
+void RndTexRenderer::SyncRecord(Record& record) {
+    record.Revision(kRevision);
+    Yrn::Object::SyncRecord(record);
+    RndAnimatable::SyncRecord(record);
+    RndDrawable::SyncRecord(record);
+    record(mDraw, mOutputTexture, mCamera, mForce, mDrawPreClear, mDrawWorldOnly);
+    if (record.Saving()) return;
+    SetDirty();
+    UpdatePreClearState();
+}
+
+void RndTexRenderer::Copy(const Yrn::Object* from, CopyType type) {
+    Yrn::Object::Copy(from, type);
+    RndAnimatable::Copy(from, type);
+    RndDrawable::Copy(from, type);
+    const auto* other = dynamic_cast<const RndTexRenderer*>(from);
+    if (!other) return;
+    mDraw = other->mDraw;
+    mOutputTexture = other->mOutputTexture;
+    mCamera = other->mCamera;
+    mForce = other->mForce;
+    mDrawPreClear = other->mDrawPreClear;
+    mDrawWorldOnly = other->mDrawWorldOnly;
+    SetDirty();
+    UpdatePreClearState();
+}

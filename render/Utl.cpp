@@ -1,0 +1,106 @@
+#include "render/Utl.h"
+
+#include "core/File.h"
+#include "core/FileUtil.h"
+#include "core/MakeString.h"
+#include "core/Str.h"
+#include "core/Trig.h"
+#include "render/Cam.h"
+#include "render/Rnd.h"
+
+#include <cmath>
+#include <cstring>
+
+const char* CacheResource(const char* path) {
+    if (std::strstr(path, "/gen/")) return path;
+    const char* const slash = std::strrchr(path, '/');
+    const char* const built =
+        slash ? MakeString("%s/gen/%s_wii", FileGetPath(path), slash + 1) : MakeString("gen/%s_wii", path);
+    return FileGetStat(built, nullptr) >= 0 ? built : path;
+}
+
+// ---- Marks in the world
+
+void UtilDrawLine(const Vector3& a, const Vector3& b, const Yrn::Color& color) {
+    TheRnd->DrawLine(a, b, color, true);
+}
+
+// The twelve edges run between corners that differ in one coordinate.
+void UtilDrawBox(const Transform& xfm, const Box& box, const Yrn::Color& color, bool zBuffer) {
+    const auto corner = [&](int i) {
+        const Vector3 local(i & 1 ? box.max.x : box.min.x, i & 2 ? box.max.y : box.min.y,
+                            i & 4 ? box.max.z : box.min.z);
+        Vector3 world;
+        Multiply(local, xfm, world);
+        return world;
+    };
+    for (int i = 0; i < 8; ++i)
+        for (int bit = 1; bit < 8; bit <<= 1)
+            if (!(i & bit)) TheRnd->DrawLine(corner(i), corner(i | bit), color, zBuffer);
+}
+
+namespace {
+
+// Part of a circle about `center`, from the direction `from` through `to`.
+void DrawArc(const Vector3& center, const Vector3& from, const Vector3& to, float turns,
+             const Yrn::Color& color, int segments) {
+    Vector3 last;
+    Add(center, from, last);
+    for (int i = 1; i <= segments; ++i) {
+        const float angle = 2 * kPi * turns * i / segments;
+        Vector3 next;
+        ScaleAdd(center, from, std::cos(angle), next);
+        ScaleAddEq(next, to, std::sin(angle));
+        UtilDrawLine(last, next, color);
+        last = next;
+    }
+}
+
+} // namespace
+
+void UtilDrawSphere(const Vector3& center, float radius, const Yrn::Color& color, int segments) {
+    const Vector3 x(radius, 0, 0), y(0, radius, 0), z(0, 0, radius);
+    DrawArc(center, x, y, 1, color, segments);
+    DrawArc(center, y, z, 1, color, segments);
+    DrawArc(center, z, x, 1, color, segments);
+}
+
+void UtilDrawCigar(const Transform& xfm, float radius, float min, float max, const Yrn::Color& color,
+                   int segments) {
+    Vector3 along, sides[4], ends[2];
+    Normalize(xfm.m.x, along);
+    NormalizeScale(xfm.m.y, radius, sides[0]);
+    NormalizeScale(xfm.m.z, radius, sides[1]);
+    Negate(sides[0], sides[2]);
+    Negate(sides[1], sides[3]);
+    ScaleAdd(xfm.v, along, min, ends[0]);
+    ScaleAdd(xfm.v, along, max, ends[1]);
+    for (int end = 0; end < 2; ++end) {
+        Vector3 cap;
+        Scale(along, end ? radius : -radius, cap);
+        DrawArc(ends[end], sides[0], sides[1], 1, color, segments);
+        DrawArc(ends[end], sides[0], cap, 0.5f, color, segments);
+        DrawArc(ends[end], sides[1], cap, 0.5f, color, segments);
+    }
+    for (const Vector3& side : sides) {
+        Vector3 a, b;
+        Add(ends[0], side, a);
+        Add(ends[1], side, b);
+        UtilDrawLine(a, b, color);
+    }
+}
+
+void UtilDrawAxes(const Transform& xfm, float size, const Yrn::Color& color) {
+    const Vector3* const axes[3] = {&xfm.m.x, &xfm.m.y, &xfm.m.z};
+    for (int i = 0; i < 3; ++i) {
+        Vector3 end;
+        ScaleAdd(xfm.v, *axes[i], size, end);
+        UtilDrawLine(xfm.v, end, {i == 0 ? 1 : color.r, i == 1 ? 1 : color.g, i == 2 ? 1 : color.b});
+    }
+}
+
+void UtilDrawString(const char* text, const Vector3& position, const Yrn::Color& color) {
+    Vector2 screen;
+    if (!RndCam::sCurrent || RndCam::sCurrent->WorldToScreen(position, screen) <= 0) return;
+    TheRnd->DrawString(text, {screen.x * TheRnd->Width(), screen.y * TheRnd->Height()}, color, true);
+}
