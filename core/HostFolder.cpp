@@ -10,32 +10,40 @@ namespace fs = std::filesystem;
 
 namespace {
 
+// Keeps its own position and size: asking the host for them would cost it its buffer.
 class HostFile : public File {
 public:
-    explicit HostFile(std::FILE* file) : mFile(file) {}
+    HostFile(std::FILE* file, int size, int position) : mFile(file), mSize(size), mTell(position) {}
     ~HostFile() override { std::fclose(mFile); }
 
-    int Read(void* data, int size) override { return static_cast<int>(std::fread(data, 1, size, mFile)); }
+    int Read(void* data, int size) override {
+        const int read = static_cast<int>(std::fread(data, 1, size, mFile));
+        mTell += read;
+        return read;
+    }
     int Write(const void* data, int size) override {
-        return static_cast<int>(std::fwrite(data, 1, size, mFile));
+        if (size > INT_MAX - mTell) return 0;
+        const int written = static_cast<int>(std::fwrite(data, 1, size, mFile));
+        mTell += written;
+        mSize = std::max(mSize, mTell);
+        return written;
     }
     void Flush() override { std::fflush(mFile); }
-    int Tell() override { return static_cast<int>(std::ftell(mFile)); }
+    int Tell() override { return mTell; }
+    int Size() override { return mSize; }
     bool Seek(int offset, int mode) override {
-        static constexpr int kModes[] = {SEEK_SET, SEEK_CUR, SEEK_END};
-        return std::fseek(mFile, offset, kModes[mode]) == 0;
-    }
-    int Size() override {
-        const int position = Tell();
-        Seek(0, kSeekEnd);
-        const int size = Tell();
-        Seek(position, kSeekBegin);
-        return size;
+        const long base = mode == kSeekBegin ? 0 : mode == kSeekCur ? mTell : mSize;
+        const long position = base + offset;
+        if (position < 0 || position > mSize || std::fseek(mFile, position, SEEK_SET) != 0) return false;
+        mTell = static_cast<int>(position);
+        return true;
     }
     bool Fail() override { return std::ferror(mFile) != 0; }
 
 private:
     std::FILE* mFile;
+    int mSize;
+    int mTell;
 };
 
 } // namespace
@@ -43,12 +51,14 @@ private:
 File* OpenHostFile(const char* path, int flags) {
     std::error_code error;
     if (fs::is_directory(path, error)) return nullptr;
-    const char* mode = flags & File::kAppend ? "ab" : flags & File::kWrite ? "wb" : "rb";
-    // Positions are 32 bits wide.
-    const auto size = fs::file_size(path, error);
-    if (!error && size > INT_MAX) return nullptr;
-    std::FILE* file = std::fopen(path, mode);
-    return file ? new HostFile(file) : nullptr;
+    const bool append = flags & File::kAppend;
+    const bool create = !append && flags & File::kWrite;
+    // A file that is not there yet counts as empty.
+    const auto hostSize = create ? 0 : fs::file_size(path, error);
+    if (!error && hostSize > INT_MAX) return nullptr;
+    std::FILE* file = std::fopen(path, append ? "ab" : create ? "wb" : "rb");
+    const int size = error ? 0 : static_cast<int>(hostSize);
+    return file ? new HostFile(file, size, append ? size : 0) : nullptr;
 }
 
 HostFolder::HostFolder(const char* folder, bool writable) : mFolder(folder), mWritable(writable) {

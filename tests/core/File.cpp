@@ -156,6 +156,9 @@ TEST(FileStream, ReadsBackWhatItWrote) {
     stream >> none;
     EXPECT_TRUE(stream.Fail());
 
+    stream.Seek(-4, BinStream::kSeekEnd);
+    EXPECT_EQ(stream.Remaining(), 4);
+
     FileStream missing("none", FileStream::kRead, kLittleEndian);
     EXPECT_TRUE(missing.Fail());
     EXPECT_EQ(missing.Size(), 0);
