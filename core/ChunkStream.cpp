@@ -99,8 +99,7 @@ void ChunkStream::Request() {
     mFile->ReadAsync(mBlock.data(), mRequested);
 }
 
-// Takes in the block asked for. False while it is on its way, and when the file ends in the middle of a
-// chunk.
+// Takes in the block asked for. False while it is on its way, and when the file ends too early.
 bool ChunkStream::Receive(bool wait) {
     if (mRequested <= 0) {
         SetFail();

@@ -3,8 +3,7 @@
 // while the rest of the file still arrives.
 //
 // The file starts with "CHNK". Every chunk has two big-endian 32-bit numbers before its bytes: how many
-// follow, with the top bit set if they are compressed, and how many they make. A chunk of no bytes ends the
-// file.
+// follow, with the top bit set if they are compressed, and how many they make. An empty chunk ends the file.
 
 #include <memory>
 #include <string>
@@ -37,8 +36,7 @@ public:
     void Seek(int offset, SeekType type) override;
 
     void EndChunk();
-    // Whether the file is new to a list of directories that this stream's file shares with others. Nothing is
-    // shared.
+    // Whether a shared directory's file is new to this stream. Built files share none.
     bool AddSharedInlined(const FilePath&) { return false; }
 
 protected:

@@ -20,8 +20,7 @@ public:
     void Notify(const char* text);
     void Print(const char* text) override;
 
-    // Once a frame, on the main thread: reports the failures of other threads. Each of them sleeps until
-    // then.
+    // Once a frame, on the main thread: reports the failures of other threads, which sleep until then.
     void Poll();
 
     // ---- Who hears of them

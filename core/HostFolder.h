@@ -1,6 +1,5 @@
 #pragma once
-// A plain folder of the host as a source of files: for tests, for the tools that build the disc, and for
-// logs.
+// A plain folder of the host as a source of files: for tests, logs and the tools that build the disc.
 
 #include <string>
 
@@ -21,6 +20,5 @@ private:
     bool mWritable;
 };
 
-// Opens a file by its path on the host, for tools that are given one on the command line. Null when it
-// cannot.
+// Opens a file by its path on the host, for tools that are given one on the command line.
 File* OpenHostFile(const char* path, int flags);

@@ -1,6 +1,5 @@
 #pragma once
-// Packs numbers of any few bits into a buffer and takes them out again, lowest bit first. Positions count
-// bits.
+// Packs numbers of any few bits into a buffer and takes them out again, lowest bit first.
 
 class IntPacker {
 public:
@@ -10,8 +9,7 @@ public:
     unsigned Pos() const { return mPos; }
     void SetPos(unsigned bitPos) { mPos = bitPos; }
 
-    // Bits are added to those that are set already. Past the buffer's end nothing is written, and zeros are
-    // read.
+    // Bits are added to those set already. Past the buffer's end nothing is written, and zeros are read.
     void AddU(unsigned value, unsigned bits);
     void AddS(int value, unsigned bits) { AddU(static_cast<unsigned>(value), bits); }
     void AddBool(bool value) { AddU(value, 1); }

@@ -49,8 +49,7 @@ public:
         return nullptr;
     }
 
-    // Adds the value, or replaces the one with an equal key. Returns its slot; null when a caller's array is
-    // full.
+    // Adds the value, or replaces the one with an equal key. Returns its slot; null in a caller's full array.
     V* Insert(const V& value) {
         if (!mEntries) Resize(25, nullptr);
         V* slot = SlotFor(value);

@@ -27,8 +27,7 @@ public:
     FormatString& operator<<(const char* value) { return Add(Argument(value)); }
     FormatString& operator<<(const String& value) { return *this << value.c_str(); }
     FormatString& operator<<(Symbol value) { return *this << value.Str(); }
-    // Read as the directive's kind, without evaluation. Without a directive the rest of the format is
-    // dropped.
+    // Read as the directive's kind, without evaluation. Without one the rest of the format is dropped.
     FormatString& operator<<(const DataNode& value);
 
     // The text, followed by whatever of the format got no argument, as it stands.

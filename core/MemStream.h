@@ -1,6 +1,5 @@
 #pragma once
-// A binary stream in memory that grows as it is written: network messages, copies of objects, songs' cached
-// data.
+// A binary stream in memory that grows as it is written: network messages, copies of objects.
 
 #include <vector>
 

@@ -1,7 +1,6 @@
 #pragma once
 // The engine's growable text of 8-bit characters, for whatever must own its characters (names are Symbols).
-// It is a TextStream, so everything printable can be printed into it. Buffers grow to the exact length asked
-// for.
+// It is a TextStream, so everything printable can be printed into it. Buffers grow to the length needed.
 
 #include <vector>
 
@@ -84,8 +83,7 @@ private:
     char* mStr = gEmpty;
 };
 
-// Writes src into dst with every pattern replaced; returns whether there was one. An empty pattern matches
-// nothing.
+// Writes src into dst with every pattern replaced; returns whether there was one. An empty pattern has none.
 bool SearchReplace(const char* src, const char* pattern, const char* replacement, char* dst);
 
 // Copies what fits into size bytes with its terminator; returns whether that was all.

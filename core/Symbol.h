@@ -1,7 +1,6 @@
 #pragma once
-// A name: a text interned in one global table, so that equal texts share one pointer and comparing two names
-// is comparing two pointers. Symbols order and hash by when their text was first interned, the same in every
-// run.
+// A name: a text interned in one global table, so that equal texts share one pointer and comparing names is
+// comparing pointers. Symbols order and hash by when their text was first interned, alike in every run.
 
 #include <cstddef>
 #include <functional>
