@@ -38,3 +38,8 @@ void EventsPump() {
 
 bool EventsQuitRequested() { return sQuitRequested; }
 void EventsRequestQuit() { sQuitRequested = true; }
+
+void EventsAllowScreenSaver(bool allow) {
+    if (!SDL_WasInit(SDL_INIT_VIDEO)) return;
+    allow ? SDL_EnableScreenSaver() : SDL_DisableScreenSaver();
+}

@@ -13,3 +13,6 @@ void EventsPump();
 // Somebody closed the window, the terminal interrupted the program, or FALWEN_FRAMES have passed.
 bool EventsQuitRequested();
 void EventsRequestQuit();
+
+// Whether the host may darken the screen when no key is touched for a while.
+void EventsAllowScreenSaver(bool allow);

@@ -9,7 +9,6 @@
 namespace {
 
 std::deque<KBDPress> sPresses;
-bool sListening = false;
 
 struct KeyRow {
     SDL_Keycode mHost;
@@ -42,11 +41,9 @@ void OnEvent(const SDL_Event& event) {
 
 } // namespace
 
+void KBDInit() { EventsAddListener(OnEvent); }
+
 bool KBDNextPress(KBDPress& press) {
-    if (!sListening) {
-        sListening = true;
-        EventsAddListener(OnEvent);
-    }
     if (sPresses.empty()) return false;
     press = sPresses.front();
     sPresses.pop_front();

@@ -29,5 +29,7 @@ struct KBDPress {
     bool mAlt;
 };
 
+void KBDInit(); // keys count from here on
+
 // The next key that was pressed, in order; false when there is no more. Held keys repeat.
 bool KBDNextPress(KBDPress& press);

@@ -73,12 +73,14 @@ NANDResult NANDDelete(const char* name) {
     return unlink(HostPath(NANDFolder(), name).c_str()) == 0 ? NANDResult::Ok : ResultOf(errno);
 }
 
-NANDResult NANDGetFreeBlocks(int& blocks) {
+NANDResult NANDGetFreeSpace(int& blocks, int& files) {
     std::error_code error;
     std::filesystem::create_directories(NANDFolder(), error);
     struct statvfs status;
     if (statvfs(NANDFolder().c_str(), &status) != 0) return ResultOf(errno);
     blocks = std::min<unsigned long long>(status.f_bavail * status.f_frsize / kBlockSize, INT_MAX);
+    const bool unlimited = status.f_files == 0; // some file systems make entries as they need them
+    files = unlimited ? INT_MAX : std::min<unsigned long long>(status.f_favail, INT_MAX);
     return NANDResult::Ok;
 }
 

@@ -18,8 +18,8 @@ const std::string& NANDFolder();
 NANDResult NANDGetLength(const char* name, int& length);
 NANDResult NANDDelete(const char* name);
 
-// What is left, in the storage's blocks of 16 KB; at most 0x7FFFFFFF.
-NANDResult NANDGetFreeBlocks(int& blocks);
+// What is left: blocks of 16 KB, and new files; each at most 0x7FFFFFFF.
+NANDResult NANDGetFreeSpace(int& blocks, int& files);
 
 class NANDReader {
 public:

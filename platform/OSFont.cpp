@@ -56,10 +56,14 @@ static_assert(kSheetWidth * kSheetHeight <= kOSFontSize);
 unsigned char* sSheet = nullptr;
 
 // Grey textures are stored in tiles of 8 by 4 texels.
-unsigned char& Texel(int x, int y) {
-    const int tile = y / 4 * (kSheetWidth / 8) + x / 8;
-    return sSheet[tile * 32 + y % 4 * 8 + x % 8];
+int TexelIndex(int width, int x, int y) { return (y / 4 * (width / 8) + x / 8) * 32 + y % 4 * 8 + x % 8; }
+
+int GlyphOf(char character) {
+    const int glyph = static_cast<unsigned char>(character) - kFirst;
+    return glyph >= 0 && glyph < kNumGlyphs ? glyph : '?' - kFirst;
 }
+
+bool HasDot(int glyph, int column, int row) { return column < 5 && (kDots[glyph][column] >> row & 1); }
 
 int CellX(int glyph) { return glyph % kGlyphsPerRow * kCellWidth; }
 int CellY(int glyph) { return glyph / kGlyphsPerRow * kCellHeight; }
@@ -67,9 +71,8 @@ int CellY(int glyph) { return glyph / kGlyphsPerRow * kCellHeight; }
 void DrawGlyph(int glyph) {
     for (int y = 0; y < kCellHeight; y++) {
         for (int x = 0; x < kCellWidth; x++) {
-            const int column = x / kDotWidth;
-            const bool dot = column < 5 && (kDots[glyph][column] >> (y / kDotHeight) & 1);
-            Texel(CellX(glyph) + x, CellY(glyph) + y) = dot ? 255 : 0;
+            const bool dot = HasDot(glyph, x / kDotWidth, y / kDotHeight);
+            sSheet[TexelIndex(kSheetWidth, CellX(glyph) + x, CellY(glyph) + y)] = dot ? 255 : 0;
         }
     }
 }
@@ -83,7 +86,41 @@ void OSInitFont(void* buffer) {
 }
 
 OSGlyph OSGetFontTexture(const char* text) {
-    int glyph = static_cast<unsigned char>(*text) - kFirst;
-    if (glyph < 0 || glyph >= kNumGlyphs) glyph = '?' - kFirst;
+    const int glyph = GlyphOf(*text);
     return {sSheet, kSheetWidth, kSheetHeight, CellX(glyph), CellY(glyph), kCellWidth, kCellHeight};
+}
+
+OSPicture::OSPicture(int width, int height) : mWidth(width), mHeight(height), mTexels(width * height) {}
+
+void OSPicture::Set(int x, int y, unsigned char brightness) {
+    if (x >= 0 && y >= 0 && x < mWidth && y < mHeight) mTexels[TexelIndex(mWidth, x, y)] = brightness;
+}
+
+void OSPicture::Fill(int x, int y, int width, int height, unsigned char brightness) {
+    for (int row = y; row < y + height; row++) {
+        for (int column = x; column < x + width; column++) Set(column, row, brightness);
+    }
+}
+
+void OSPicture::DrawChar(int x, int y, char character, unsigned char brightness) {
+    for (int row = 0; row < 7; row++) {
+        for (int column = 0; column < 5; column++) {
+            if (HasDot(GlyphOf(character), column, row)) Fill(x + 2 * column, y + 2 * row, 2, 2, brightness);
+        }
+    }
+}
+
+void OSPicture::DrawText(int x, int y, const char* text, unsigned char brightness) {
+    int column = x;
+    for (const char* next = text; *next; next++) {
+        const int wordWidth = static_cast<int>(std::strcspn(next + 1, " \n")) * kCharWidth;
+        const bool full = *next == ' ' && column + kCharWidth + wordWidth > mWidth;
+        if (*next == '\n' || full) {
+            column = x;
+            y += kLineHeight;
+        } else {
+            DrawChar(column, y, *next, brightness);
+            column += kCharWidth;
+        }
+    }
 }

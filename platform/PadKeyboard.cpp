@@ -4,8 +4,12 @@
 
 #include <SDL2/SDL.h>
 
+#include <algorithm>
+
 // Up to four players on the computer's keyboard, each with a corner of it. F1 to F4 put the next instrument
-// into a player's hands: guitar, drums, none but the voice; the second to fourth also leave that way.
+// into a player's hands: guitar, drums, none but the voice; the second to fourth also leave that way. The
+// first player is there from the start when nothing else is, and otherwise from the first key on, so that a
+// keyboard nobody plays takes no pad from a controller.
 
 namespace {
 
@@ -99,15 +103,21 @@ void SwitchInstrument(Player& player) {
     }
 }
 
+const Key* FindKey(const Player& player, SDL_Scancode key) {
+    const Key* end = player.mKeys + player.mNumKeys;
+    const Key* found = std::find_if(player.mKeys, end, [key](const Key& row) { return row.mKey == key; });
+    return found == end ? nullptr : found;
+}
+
 void OnKey(Player& player, SDL_Scancode key, bool down) {
-    if (key == player.mSwitch && down) SwitchInstrument(player);
+    if (key == player.mSwitch && down) return SwitchInstrument(player);
+    const Key* row = FindKey(player, key);
+    if (row && down && player.mPad == kNoPad && &player == &sPlayers[0]) SwitchInstrument(player);
     if (player.mPad == kNoPad) return;
     if (key == player.mWhammy) PadsSetAxis(player.mPad, kAxisRX, down ? 1 : 0);
+    if (!row) return;
     const bool drums = PadsKind(player.mPad) == PadKind::Drums;
-    for (int i = 0; i < player.mNumKeys; i++) {
-        const Key& row = player.mKeys[i];
-        if (row.mKey == key) PadsSetButton(player.mPad, drums ? row.mDrums : row.mGuitar, down);
-    }
+    PadsSetButton(player.mPad, drums ? row->mDrums : row->mGuitar, down);
 }
 
 void OnEvent(const SDL_Event& event) {
@@ -118,6 +128,8 @@ void OnEvent(const SDL_Event& event) {
 } // namespace
 
 void StartKeyboardPads() {
-    sPlayers[0].mPad = PadsConnect(PadKind::Guitar, PadSource::Keyboard);
     EventsAddListener(OnEvent);
+    bool alone = true;
+    for (int pad = 0; pad < kNumPads; pad++) alone = alone && PadsKind(pad) == PadKind::None;
+    if (alone) SwitchInstrument(sPlayers[0]);
 }

@@ -36,8 +36,9 @@ void PadsPoll() {
     }
     if (!sStarted) {
         sStarted = true;
-        StartKeyboardPads();
         StartControllers();
+        EventsPump(); // brings the controllers that are there already
+        StartKeyboardPads();
     }
     EventsPump();
 }
@@ -47,6 +48,14 @@ bool PadsNextEvent(PadEvent& event) {
     event = sEvents.front();
     sEvents.pop_front();
     return true;
+}
+
+unsigned PadsHeld(int pad) {
+    unsigned held = 0;
+    for (int button = 0; button < kPadNumButtons; button++) {
+        if (sPads[pad].mHolds[button]) held |= 1u << button;
+    }
+    return held;
 }
 
 PadKind PadsKind(int pad) { return sPads[pad].mKind; }

@@ -72,6 +72,9 @@ void PadsPoll();
 // The next press or release, in the order they happened; false when there is no more.
 bool PadsNextEvent(PadEvent& event);
 
+// The buttons held after all events so far, one bit a button.
+unsigned PadsHeld(int pad);
+
 PadKind PadsKind(int pad);
 PadSource PadsSource(int pad);
 float PadsAxis(int pad, JoypadAxis axis);
