@@ -1,0 +1,158 @@
+#pragma once
+// The console's services to the game: who the users are, whether they may go online, the system menu, disc
+// errors, storage, and how the program ends. Its sinks hear what changes.
+
+#include "core/Msg.h"
+#include "core/Str.h"
+#include "platform/SC.h"
+#include "system/DiscErrorMgrWii.h"
+#include "system/HomeMenu.h"
+
+class LocalUser;
+class OnlineID;
+
+// How to leave the game. The numbers belong to the scripts.
+enum QuitType {
+    kQuitNone = 0,
+    kQuitGame = 1,
+    kQuitDataManager = 4 // to make room in the storage
+};
+
+class PlatformMgr : public MsgSource {
+    OBJECT_MIXIN(PlatformMgr, "PlatformMgr", MsgSource);
+
+public:
+    void Init();
+    void Poll();
+    // In the system menu's place of the game's picture, or its icons over it.
+    void Draw();
+
+    // ---- The machine
+
+    SCRegion GetRegion() const { return SCGetRegion(); }
+    bool IsConfirmCancelSwapped() const { return false; }
+    void SetScreenSaver(bool on);
+    void DisableXMP() {} // nothing else plays music here
+
+    // ---- Users. Whoever holds a controller is signed in; the platform knows no accounts.
+
+    const char* GetName(int pad); // the name the player has given, for the first pad, or "Player 2" and so on
+    const char* GetJustName(int pad) { return GetName(pad); }
+    const String& GetUsername() const { return mUsername; }
+    void SetUsername(const String& name) { mUsername = name; }
+    bool IsSignedIn(int pad) const;
+    bool IsPadAGuest(int) const { return false; }
+    bool IsUserSignedIn(const LocalUser* user) const;
+    bool IsUserAGuest(const LocalUser*) const { return false; }
+    bool HasUserSigninChanged(const LocalUser* user) const;
+
+    // ---- Online play
+
+    bool IsSignedIntoLive(int) const { return true; }
+    bool IsUserSignedIntoLive(const LocalUser* user) const { return IsUserSignedIn(user); }
+    bool HasOnlinePrivilege(int pad) const { return IsSignedIn(pad); }
+    bool UserHasOnlinePrivilege(const LocalUser* user) const { return IsUserSignedIn(user); }
+    bool IsNetworkingParentalControlEnabled() const { return false; }
+    bool IsGuestOnlineID(const OnlineID*) const { return false; }
+    void GetOnlineID(int pad, OnlineID* out) const;
+    bool IsEthernetCableConnected() const { return true; }
+    void SetConnected(bool connected); // tells the sinks when it changes
+    bool IsConnected() const { return mConnected; }
+    bool IsNetworkingDisabled() const { return mNetworkingDisabled; }
+    void SetNetworkingDisabled(bool disabled) { mNetworkingDisabled = disabled; }
+    // Whether the online service is logged in; installed by its client.
+    void SetOnlineTest(bool (*isOnline)()) { mIsOnline = isOnline; }
+    void AcceptInvite(const char* id);
+
+    // ---- Controllers: more are connected than the game can use
+
+    bool IsControllerOverflow() const { return mOverflow; }
+
+    // ---- The system menu and disc errors
+
+    HomeMenu& GetHomeMenu() { return mHomeMenu; }
+    bool IsHomeMenuShown() const { return mHomeMenu.IsShown(); }
+    DiscErrorMgrWii& GetDiscErrorMgr() { return mDiscErrorMgr; }
+    void SetDiscError(DiscError error) { mDiscErrorMgr.SetError(error); }
+    // While a movie plays, a disc error waits until the movie's screen hands it over.
+    void SetMoviePlaying(bool playing) { mMoviePlaying = playing; }
+
+    // ---- Restarting a song, and the end of the program
+
+    bool IsRestarting() const { return mIsRestarting; }
+    void SetIsRestarting(bool restarting) { mIsRestarting = restarting; }
+    // While the storage is written, the program does not end.
+    void SetStorageBusy(bool busy) { mStorageBusy = busy; }
+    void WiiShutdown(QuitType type);
+    bool IsShuttingDown() const { return mShuttingDown; }
+
+private:
+    DataNode OnDiskError(Args args);
+    DataNode OnKey(Args args);
+    void PollSignin();
+    void PollOverflow();
+    void PollDiscError();
+
+    HomeMenu mHomeMenu;
+    DiscErrorMgrWii mDiscErrorMgr;
+    String mUsername;
+    unsigned mSignedIn = 0; // one bit a pad
+    unsigned mSigninChanged = 0;
+    bool (*mIsOnline)() = nullptr;
+    bool mConnected = false;
+    bool mNetworkingDisabled = false;
+    bool mGuideShowing = false;
+    bool mOverflow = false;
+    bool mMoviePlaying = false;
+    bool mIsRestarting = false;
+    bool mScreenSaver = true;
+    std::atomic<bool> mStorageBusy = false;
+    bool mShuttingDown = false;
+};
+
+extern PlatformMgr& ThePlatformMgr;
+
+// A disc error met while a movie played; the movie's screen sends the "disk_error" message for it.
+extern bool gNetworkDiscError;
+
+// ---- What the sinks hear
+
+// One bit a local user: who is signed in, and whose sign-in changed.
+struct SigninChangedMsg : Message {
+    SigninChangedMsg(unsigned signedIn, unsigned changed);
+    static Symbol Type();
+};
+struct ConnectionStatusChangedMsg : Message {
+    explicit ConnectionStatusChangedMsg(bool connected);
+    static Symbol Type();
+};
+// 0 a disc error, 1 one during a movie, 2 that one once the movie has stopped.
+struct DiskErrorMsg : Message {
+    explicit DiskErrorMsg(int kind);
+    static Symbol Type();
+};
+// The system menu opened (1) or closed (0).
+struct UIChangedMsg : Message {
+    explicit UIChangedMsg(bool shown);
+    static Symbol Type();
+};
+struct InviteAcceptedMsg : Message {
+    InviteAcceptedMsg(int user, unsigned gathering, bool failed);
+    static Symbol Type();
+};
+struct StorageChangedMsg : Message {
+    StorageChangedMsg();
+    static Symbol Type();
+};
+struct XMPStateChangedMsg : Message {
+    explicit XMPStateChangedMsg(bool playing);
+    static Symbol Type();
+};
+struct WiiControllerOverflowMsg : Message {
+    WiiControllerOverflowMsg();
+    static Symbol Type();
+};
+struct OverflowGoneMsg : Message {
+    OverflowGoneMsg();
+    static Symbol Type();
+};

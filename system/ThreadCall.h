@@ -1,0 +1,18 @@
+#pragma once
+// Runs blocking work, such as writing a save, beside the main loop. One worker takes the calls in order; the
+// main loop's poll hands each result back on the main thread. In stepped time the poll does the work itself,
+// so that a run repeats exactly.
+
+class ThreadCallback {
+public:
+    virtual ~ThreadCallback() = default;
+    virtual int ThreadStart() = 0;           // on the worker
+    virtual void ThreadDone(int result) = 0; // on the main thread
+};
+
+void ThreadCallInit();
+void ThreadCallPoll();
+void ThreadCallTerminate(); // finishes the call that is running and drops the others
+
+// The callback must live until its ThreadDone.
+void ThreadCall(ThreadCallback* callback);

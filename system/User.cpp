@@ -1,0 +1,49 @@
+#include "system/User.h"
+
+#include "core/BinStream.h"
+#include "system/Joypad.h"
+#include "system/PlatformMgr.h"
+
+const Messages<User> User::kMessages = {
+    {"user_name", &User::UserName},
+    {"is_local", &User::IsLocal},
+};
+const Properties<User> User::kProperties;
+
+const Messages<LocalUser> LocalUser::kMessages = {
+    {"get_pad_num", &LocalUser::GetPadNum},
+    {"is_joypad_connected", &LocalUser::IsJoypadConnected},
+};
+const Properties<LocalUser> LocalUser::kProperties;
+
+const Messages<RemoteUser> RemoteUser::kMessages;
+const Properties<RemoteUser> RemoteUser::kProperties;
+
+BinStream& operator<<(BinStream& stream, const OnlineID& id) { return stream << id.mValid; }
+BinStream& operator>>(BinStream& stream, OnlineID& id) { return stream >> id.mValid; }
+
+void User::SyncSave(BinStream& stream, unsigned) const { stream << mStationID << UserName() << mOnlineID; }
+
+void User::Reset() {
+    mStationID = 0;
+    mOnlineID = OnlineID();
+}
+
+LocalUser::LocalUser() {
+    SetUserGuid(UserGuid(YrGuid::Generate()));
+    JoypadAddUser(this);
+}
+
+LocalUser::~LocalUser() { JoypadRemoveUser(this); }
+
+const char* LocalUser::UserName() const { return ThePlatformMgr.GetName(GetPadNum()); }
+int LocalUser::GetPadNum() const { return JoypadGetUsersPadNum(this); }
+bool LocalUser::IsJoypadConnected() const { return JoypadIsConnectedPadNum(GetPadNum()); }
+void LocalUser::UpdateOnlineID() { ThePlatformMgr.GetOnlineID(GetPadNum(), &mOnlineID); }
+
+void RemoteUser::SyncLoad(BinStream& stream, unsigned) { stream >> mStationID >> mUserName >> mOnlineID; }
+
+void RemoteUser::Reset() {
+    User::Reset();
+    mUserName = "";
+}

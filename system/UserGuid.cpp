@@ -1,0 +1,45 @@
+#include "system/UserGuid.h"
+
+#include "core/BinStream.h"
+#include "core/MakeString.h"
+#include "core/Str.h"
+#include "platform/Clock.h"
+
+#include <random>
+
+namespace {
+
+constexpr int kRevision = 1;
+
+}
+
+const UserGuid gNullUserGuid;
+
+YrGuid YrGuid::Generate() {
+    YrGuid guid;
+    if (ClockIsStepped()) { // a stepped run repeats, and nobody else takes part in it
+        static unsigned count = 0;
+        guid.mWords[3] = ++count;
+        return guid;
+    }
+    std::random_device random;
+    for (unsigned& word : guid.mWords) word = random();
+    return guid;
+}
+
+String YrGuid::ToString() const {
+    return String(MakeString("%08x%08x%08x%08x", mWords[0], mWords[1], mWords[2], mWords[3]));
+}
+
+BinStream& operator<<(BinStream& stream, const YrGuid& guid) {
+    stream << kRevision;
+    for (unsigned word : guid.mWords) stream << word;
+    return stream;
+}
+
+BinStream& operator>>(BinStream& stream, YrGuid& guid) {
+    int revision;
+    stream >> revision;
+    for (unsigned& word : guid.mWords) stream >> word;
+    return stream;
+}

@@ -1,0 +1,22 @@
+#pragma once
+// Finds users by id or pad. The band's user manager owns the users and answers here for the layers below it.
+
+#include "system/User.h"
+
+#include <vector>
+
+class UserMgr {
+public:
+    virtual ~UserMgr() = default;
+
+    virtual void GetUsers(std::vector<User*>& users) const = 0;
+    void GetLocalUsers(std::vector<LocalUser*>& users) const;
+    void GetRemoteUsers(std::vector<RemoteUser*>& users) const;
+
+    // Null when there is none. With fail set a notice says so.
+    User* GetUser(const UserGuid& guid, bool fail) const;
+    LocalUser* GetLocalUser(const UserGuid& guid, bool fail) const;
+    LocalUser* GetLocalUserFromPadNum(int pad) const;
+};
+
+extern UserMgr* TheUserMgr; // null until the band's users exist
