@@ -13,8 +13,11 @@ namespace {
 // The value of an argument, taken at once: evaluating the next argument may overwrite where it stood.
 class Operand {
 public:
-    Operand(const DataArray* command, int i) : Operand(command->Value(i)) {}
-    explicit Operand(const DataNode& value) : mInt(value.LiteralInt()), mType(value.Type()) {}
+    Operand(const DataArray* command, int i) {
+        const DataNode& argument = command->Node(i);
+        if (argument.Type() == kDataCommand) Take(argument.LiteralArray()->Execute());
+        else Take(*argument.Evaluate());
+    }
 
     bool IsInt() const { return mType == kDataInt; }
     bool IsFloat() const { return mType == kDataFloat; }
@@ -22,6 +25,11 @@ public:
     float Float() const { return IsInt() ? float(mInt) : std::bit_cast<float>(mInt); }
 
 private:
+    void Take(const DataNode& value) {
+        mInt = value.LiteralInt();
+        mType = value.Type();
+    }
+
     int mInt;
     DataType mType;
 };
