@@ -271,6 +271,7 @@ void DataInitFuncs() {
     DataInitMathFuncs();
     DataInitTextFuncs();
     DataInitArrayFuncs();
+    DataInitObjectFuncs();
 
     // Second names for the most frequent functions.
     const struct {

@@ -15,8 +15,10 @@ class Operand {
 public:
     Operand(const DataArray* command, int i) {
         const DataNode& argument = command->Node(i);
-        if (argument.Type() == kDataCommand) Take(argument.LiteralArray()->Execute());
-        else Take(*argument.Evaluate());
+        if (argument.Type() == kDataCommand)
+            Take(argument.LiteralArray()->Execute());
+        else
+            Take(*argument.Evaluate());
     }
 
     bool IsInt() const { return mType == kDataInt; }

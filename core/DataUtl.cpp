@@ -1,7 +1,12 @@
 #include "core/DataUtl.h"
 
+#include "core/Config.h"
 #include "core/DataFunc.h"
+#include "core/DataLoader.h"
 #include "core/Dir.h"
+#include "core/Loader.h"
+#include "core/Object.h"
+#include "core/TextFile.h"
 
 #include <map>
 #include <unordered_map>
@@ -77,8 +82,7 @@ const char* DataObjectName(const Yrn::Object* object) { return object ? object->
 
 const DataNode* DataProperty(DataArray* path) {
     static const DataNode& missing = *new DataNode;
-    const DataNode* value = nullptr;
-    if (gDataThis) value = gDataThis->Property(path, true);
+    const DataNode* value = gDataThis ? gDataThis->Property(path, true) : nullptr;
     return value ? value : &missing;
 }
 
@@ -196,4 +200,23 @@ DataNode DataArray::ExecuteScript(int first, Yrn::Object* object, const DataArra
     }
     for (; saved > 0; --saved) DataPopVar();
     return result;
+}
+
+// Start and end
+
+void DataInit() {
+    DataInitFuncs();
+    TheLoadMgr.RegisterFactory("dta", DataFactory);
+    Yrn::Object::RegisterFactory("File", TextFile::NewObject);
+    OptionBool("no_macro_warn", true); // taken off the command line; nothing warns about macros
+    ObjectDir::PreInit();
+}
+
+void DataTerminate() {
+    for (auto& [name, body] : std::exchange(sMacros, {})) {
+        if (body) body->Release();
+    }
+    gDataThis = nullptr;
+    gDataDir = nullptr;
+    DataTermFuncs();
 }

@@ -157,8 +157,6 @@ void CopyTypeProperties(Yrn::Object* from, Yrn::Object* to) {
 }
 
 void ReplaceObject(Yrn::Object* from, Yrn::Object* to, bool deleteFrom, bool copyProxy) {
-    // A directory dies with the last reference that keeps it, and here all of them leave.
-    const ObjDirPtr<ObjectDir> held(dynamic_cast<ObjectDir*>(from));
     const String name(from->Name());
     ObjectDir* const dir = from->Dir();
     const bool inItself = static_cast<Yrn::Object*>(dir) == from;
@@ -189,7 +187,6 @@ void MergeDirs(ObjectDir* from, ObjectDir* to, MergeFilter& filter, bool subDirs
     for (ObjDirItr<Yrn::Object> object(from, subDirs); object; ++object) {
         if (object != static_cast<Yrn::Object*>(from)) objects.emplace_back(nullptr, object);
     }
-    const ObjDirPtr<ObjectDir> held(from); // while its references move
     MergeObjects(from, from, to, to, filter, false);
     CopyTypeProperties(from, to);
     for (const auto& sub : from->SubDirs()) {

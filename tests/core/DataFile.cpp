@@ -3,6 +3,7 @@
 
 #include "core/BufStream.h"
 #include "core/DataFunc.h"
+#include "core/DataLoader.h"
 #include "core/DataUtl.h"
 #include "core/FileStream.h"
 #include "core/HostFolder.h"
@@ -10,6 +11,7 @@
 #include "core/Str.h"
 
 #include <filesystem>
+#include <fstream>
 #include <gtest/gtest.h>
 
 namespace {
@@ -267,6 +269,23 @@ TEST_F(ScriptFiles, ABatchReadsAFileOnce) {
 TEST_F(ScriptFiles, DownloadedFilesRunNothing) {
     Compile("dlc/songs.dta", "(a {exit})");
     EXPECT_STREQ(Read("dlc/songs.dta").c_str(), "<null>");
+}
+
+TEST_F(ScriptFiles, TheBackgroundLoaderChoosesTheForm) {
+    Compile("config/x.dta", "(built 1)");
+    std::filesystem::create_directories(mPath / "dlc");
+    std::ofstream(mPath / "dlc/x.dta") << "(written 1)";
+    std::ofstream(mPath / "dlc/bad.dta") << "{exit}";
+    const Case cases[] = {{"config/x.dta", "((built 1))"},
+                          {"dlc/x.dta", "((written 1))"},
+                          {"dlc/bad.dta", "<null>"},
+                          {"config/missing.dta", "<null>"}};
+    for (const Case& c : cases) {
+        std::unique_ptr<Loader> loader(DataFactory(FilePath("", c.text), kLoadBack));
+        EXPECT_FALSE(loader->IsLoaded());
+        TheLoadMgr.PollUntilLoaded(loader.get());
+        EXPECT_STREQ(Printed(static_cast<DataLoader&>(*loader).Data()).c_str(), c.printed) << c.text;
+    }
 }
 
 TEST_F(ScriptFiles, WrittenTextReadsBack) {
