@@ -134,7 +134,7 @@ public:
 
 protected:
     void SwapVars();
-    void ForgetObject(Yrn::Object* object); // every time it is watched
+    bool ForgetObject(Yrn::Object* object); // one that the script mentions; false for any other
 
     ObjOwnerPtr<Yrn::Object> mThis{this};
     DataArray* mScript;
@@ -173,5 +173,6 @@ private:
     float mWakeTime = 0; // while commands run, the time elapsed
     bool mStop = false;
     bool mExecuting = false;
+    bool mOrphaned = false; // its current object has died
     float mDeadline = -1; // of the current "wait_timeout"; -1 when there is none
 };
