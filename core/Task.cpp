@@ -281,7 +281,7 @@ void ScriptTask::Poll(float elapsed) {
     const DataNode result = mScript->ExecuteScript(1, mThis, sArguments, 0);
     if (!self) return;
     SwapVars();
-    if (mOnce || result.Int() == 0) delete this;
+    if (mEnded || mOnce || result.Int() == 0) delete this;
 }
 
 bool ScriptTask::ForgetObject(Yrn::Object* object) {
@@ -290,15 +290,20 @@ bool ScriptTask::ForgetObject(Yrn::Object* object) {
     return true;
 }
 
-// The task goes on with an object that takes another's place, and ends with one that dies.
+// The task goes on with an object that takes another's place, and ends with one that dies. While its script
+// runs, the variables are its own: it ends after that.
 void ScriptTask::Replace(Yrn::Object* from, Yrn::Object* to) {
-    if (!to) return delete this;
     if (from == mThis.Object()) {
         ForgetObject(to);
         mThis = to;
     } else if (ForgetObject(from)) {
         Watch(to);
+    } else {
+        return;
     }
+    if (to) return;
+    if (!mSwapped) return delete this;
+    mEnded = true;
 }
 
 // ---- A script over many frames
@@ -356,15 +361,13 @@ void ThreadTask::Poll(float elapsed) {
     }
     SwapVars();
     mExecuting = false;
-    if (mOrphaned || mCommand >= mScript->Size()) delete this;
+    if (mEnded || mCommand >= mScript->Size()) delete this;
 }
 
-// An object that dies by its own command does not stop the rest. When it is the current one, this run is the
-// last.
+// Other objects may die by its own commands without ending it.
 void ThreadTask::Replace(Yrn::Object* from, Yrn::Object* to) {
-    if (!mExecuting || to) return ScriptTask::Replace(from, to);
-    ForgetObject(from);
-    if (from != mThis.Object()) return;
-    mThis = nullptr;
-    mOrphaned = true;
+    if (mExecuting && !to && from != mThis.Object())
+        ForgetObject(from);
+    else
+        ScriptTask::Replace(from, to);
 }

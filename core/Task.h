@@ -138,6 +138,7 @@ protected:
 
     ObjOwnerPtr<Yrn::Object> mThis{this};
     DataArray* mScript;
+    bool mEnded = false; // an object that it needs died while the script ran
 
 private:
     struct Var {
@@ -173,6 +174,5 @@ private:
     float mWakeTime = 0; // while commands run, the time elapsed
     bool mStop = false;
     bool mExecuting = false;
-    bool mOrphaned = false; // its current object has died
     float mDeadline = -1; // of the current "wait_timeout"; -1 when there is none
 };
