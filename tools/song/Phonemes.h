@@ -15,7 +15,7 @@ namespace song {
 struct Sound {
     std::array<double, 4> formants;  // hertz, for a man's voice; 0 takes over those of the sound beside it
     double voice, breath, hiss;      // levels, 0 to 1
-    double hissHertz, hissWidth;
+    double hissHertz, hissWidth;     // 0: just above the second resonance, as for k and g
     double seconds;                  // 0 for a vowel, which lasts as long as its note
     double glide;                    // seconds in which the tract moves into it
     bool nasal = false;

@@ -14,14 +14,14 @@ constexpr size_t kFrame = 64;  // samples between two looks at the vocal tract
 constexpr int kResonances = 10;
 
 const std::map<std::string, SingerSound> kSingers = {
-    {"tenor", {1.03, 0.62, 0.32, 0.16}},
-    {"baritone", {0.98, 0.5, 0.25, 0.2}},
-    {"alto", {1.13, 0.46, 0.3, 0.3}},
-    {"soprano", {1.18, 0.42, 0.34, 0.32}},
+    {"tenor", {1.03, 0.9, 0.32, 0.16}},
+    {"baritone", {0.98, 0.8, 0.25, 0.2}},
+    {"alto", {1.13, 0.75, 0.3, 0.3}},
+    {"soprano", {1.18, 0.7, 0.34, 0.32}},
 };
 
 const Sound kSilence = {{500, 1500, 2500, 3500}, 0, 0, 0, 3000, 3000, 0, 0.02};
-const Sound kBreathIn = {{620, 1500, 2550, 3500}, 0, 0.16, 0, 3000, 3000, 0.27, 0.05};
+const Sound kBreathIn = {{620, 1500, 2550, 3500}, 0, 0.05, 0, 3000, 3000, 0.25, 0.05};
 
 // ---- when each sound is made
 
@@ -30,6 +30,7 @@ struct Moment {
     const Sound* sound;
     std::array<double, 4> formants;
     double level;
+    std::array<double, 4> beside = formants;  // the vowel it belongs to
 };
 
 struct Syllable {
@@ -54,7 +55,7 @@ public:
             else mSyllables.push_back(Read(song, note, words));
         }
         for (size_t i = 0; i < mSyllables.size(); ++i) Place(i);
-        Say(kSilence, mSyllables.empty() ? 0 : mTime, kSilence.formants, 0);
+        FallSilent();
     }
 
     const std::vector<Moment>& Moments() const { return mMoments; }
@@ -79,6 +80,9 @@ private:
         mMoments.push_back({start, &sound, formants, level});
     }
 
+    // The mouth stays as it was while the sound dies away.
+    void FallSilent() { Say(kSilence, mTime, mMoments.empty() ? kSilence.formants : mMoments.back().formants, 0); }
+
     // The vowel starts on the note; the consonants before it, and those after, take their time from the vowels.
     void Place(size_t i) {
         const Syllable& now = mSyllables[i];
@@ -86,12 +90,13 @@ private:
         const double onset = Length(now.before), coda = Length(now.after);
         const bool rested = i == 0 || now.start - onset > mTime + 0.09;
         if (rested) {
-            const double breath = now.start - onset - 0.05 - kBreathIn.seconds;
+            FallSilent();
+            const double breath = now.start - onset - 0.11 - kBreathIn.seconds;
             if (breath > mTime + 0.15) {
-                Say(kSilence, mTime, kSilence.formants, 0);
                 Say(kBreathIn, breath, kBreathIn.formants, 1);
                 mTime = breath + kBreathIn.seconds;
             }
+            mTime = std::max(mTime, now.start - onset - 0.06);
             Say(kSilence, mTime, now.vowel->sounds[0].formants, 0);
             mTime = now.start - onset;
         }
@@ -125,11 +130,10 @@ private:
         double total = 1e-9;
         for (const Sound* sound : sounds) total += sound->seconds;
         for (const Sound* sound : sounds) {
-            const bool open = sound->formants[0] == 0;
             const std::vector<Sound>& vowel = syllable.vowel->sounds;
-            const bool before = start < syllable.start;
-            Say(*sound, start, open ? (before ? vowel.front() : vowel.back()).formants : sound->formants,
-                syllable.level);
+            const std::array<double, 4>& beside = (start < syllable.start ? vowel.front() : vowel.back()).formants;
+            Say(*sound, start, sound->formants[0] == 0 ? beside : sound->formants, syllable.level);
+            mMoments.back().beside = beside;
             start += (end - start) * sound->seconds / total;
             total -= sound->seconds;
         }
@@ -271,12 +275,13 @@ private:
         };
         const Sound& sound = *now.sound;
         const bool ends = sound.voice == 0 && sound.hiss == 0 && sound.breath == 0 && sound.seconds == 0;
-        follow(mTract.voice, sound.voice * now.level, ends ? 0.035 : sound.voice < 0.3 ? 0.006 : 0.011);
+        follow(mTract.voice, sound.voice * now.level, ends ? 0.018 : sound.voice < 0.3 ? 0.006 : 0.011);
         follow(mTract.breath, sound.breath * now.level, ends ? 0.04 : 0.012);
-        follow(mTract.hiss, sound.hiss * now.level, sound.seconds < 0.02 ? 0.0015 : 0.008);
+        follow(mTract.hiss, sound.hiss * now.level, sound.seconds < 0.02 ? 0.0015 : 0.014);
         follow(mTract.nasal, sound.nasal, 0.01);
         if (sound.hiss > 0 && mNow != mHissing) {
-            mHissPath = Biquad::BandPass(sound.hissHertz, sound.hissHertz / sound.hissWidth);
+            const double hertz = sound.hissHertz > 0 ? sound.hissHertz : 1.15 * now.beside[1];
+            mHissPath = Biquad::BandPass(hertz, hertz / (sound.hissWidth > 0 ? sound.hissWidth : 0.4 * hertz));
             mHissing = mNow;
         }
     }
@@ -291,7 +296,7 @@ private:
     }
 
     void SetSpectrum(const std::array<double, kResonances>& resonances, double hertz, size_t harmonics) {
-        const double shape = 2.1 - 1.6 * mSound.press + (1 - std::min(mTract.voice, 1.0)) * 0.8;
+        const double shape = 1.6 - 1.2 * mSound.press + (1 - std::min(mTract.voice, 1.0)) * 0.8;
         const std::vector<std::complex<float>>& source = GlottalHarmonics(shape);
         mBefore.swap(mSpectrum);
         mBefore.resize(kGlottalHarmonics);

@@ -17,13 +17,18 @@ float ReadBack(const Buffer& wave, size_t at, double back) {
     return b + 0.5f * f * (c - a + f * (2 * a - 5 * b + 4 * c - d + f * (3 * (b - c) + d - a)));
 }
 
-// What the pick gives to the string: a short push with a little roughness, less pointed for a thumb.
+// The string is pulled aside at one place and let go: its slope is steep on the short side and gentle on the long
+// one, with the corner rounded by the width of the pick or thumb.
 Buffer Push(const Pluck& pluck, double period, Random& random) {
-    Buffer push(size_t(period) + 1);
-    const double width = std::max(2.0, (pluck.legato ? 40 : 26) * (1.15 - pluck.brightness));
-    for (size_t i = 0; i < push.size(); ++i) {
-        const double shape = double(i) < width ? 0.5 - 0.5 * std::cos(2 * kPi * (double(i) + 0.5) / width) : 0;
-        push[i] = float(shape * 18 / width + 0.05 * pluck.brightness * random.Signed());
+    const size_t length = size_t(period);
+    const auto width = long(std::max(1.0, (pluck.legato ? 30 : 20) * (1.1 - pluck.brightness)));
+    Buffer slope(length), push(length);
+    for (size_t i = 0; i < length; ++i)
+        slope[i] = float(double(i) < pluck.position * period ? 1 - pluck.position : -pluck.position);
+    for (size_t i = 0; i < length; ++i) {
+        float sum = 0;
+        for (long k = -width; k <= width; ++k) sum += slope[size_t(long(i + length) + k) % length];
+        push[i] = sum / float(2 * width + 1) + float(0.015 * pluck.brightness * random.Signed());
     }
     return push;
 }
@@ -45,7 +50,6 @@ Buffer PluckString(const Pluck& pluck, Random& random) {
     const double softness = 0.10 + 0.34 * (1 - pluck.brightness);  // part of the sample before in the loop
     const float loss = float(std::pow(10, -3 * period / (pluck.sustain * kRate)));
     const Buffer push = Push(pluck, period, random);
-    const size_t combed = size_t(std::max(1.0, pluck.position * period));
     const bool moves = pluck.bendFrom != 0 || pluck.vibrato != 0;
 
     double loop = period - softness;
@@ -56,7 +60,6 @@ Buffer PluckString(const Pluck& pluck, Random& random) {
         float x = loss * float((1 - softness) * back + softness * before);
         before = back;
         if (i < push.size()) x += push[i];
-        if (i >= combed && i - combed < push.size()) x -= push[i - combed];
         wave[i] = x;
     }
 
