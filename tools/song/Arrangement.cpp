@@ -18,7 +18,8 @@ int LowestPitch(const std::string& part) {
     return part == "guitar" || part == "rhythm" ? 40 : 57;
 }
 
-// Splits "win- dow, * we're go- ing / + home#" into syllables with the word each belongs to.
+// Splits "win- dow, / * we're go- ing + home" into syllables with the word each belongs to. A slash begins a new
+// phrase, a star one that fills the band's energy, and a # one that is spoken.
 struct Syllable {
     std::string text, word;
     int part = 0;
@@ -27,7 +28,7 @@ struct Syllable {
 
 std::vector<Syllable> SplitLyrics(const std::string& lyrics) {
     std::vector<Syllable> syllables;
-    bool newPhrase = true, energy = false;
+    bool newPhrase = true, energy = false, spoken = false;
     size_t wordStart = 0;
     std::string word;
     const auto finishWord = [&] {
@@ -37,9 +38,13 @@ std::vector<Syllable> SplitLyrics(const std::string& lyrics) {
     };
     int part = 0;
     for (std::string text : Words(lyrics)) {
-        if (text == "/" || text == "*") {
+        if (text == "/") {
             newPhrase = true;
-            energy = text == "*";
+            energy = spoken = false;
+            continue;
+        }
+        if (text == "*" || text == "#") {
+            (text == "*" ? energy : spoken) = true;
             continue;
         }
         std::erase_if(text, [](char c) { return c == ',' || c == '.' || c == ';' || c == '"'; });
@@ -47,6 +52,7 @@ std::vector<Syllable> SplitLyrics(const std::string& lyrics) {
             for (char c : text)
                 if (std::isalpha(static_cast<unsigned char>(c)) || c == '\'') word += char(std::tolower(c));
         }
+        if (spoken) text += '#';
         syllables.push_back({text, "", text == "+" ? std::max(part - 1, 0) : part, newPhrase, newPhrase && energy});
         newPhrase = false;
         if (text == "+") continue;

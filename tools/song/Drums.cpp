@@ -32,7 +32,7 @@ Buffer Click(double hertz, double q, double seconds, Random& random) {
 
 // A skin whose pitch falls as the blow spreads.
 Buffer Skin(double hertz, double drop, double dropSeconds, double seconds) {
-    Buffer skin(Frames(seconds * 7));
+    Buffer skin(Frames(seconds * 9));
     double phase = 0;
     for (size_t i = 0; i < skin.size(); ++i) {
         const double t = double(i) / kRate;
@@ -48,10 +48,10 @@ void Saturate(Buffer& buffer, double drive) {
 
 Buffer Kick(double v, Random& random) {
     Buffer out(Frames(0.55));
-    AddInto(out, Skin(49 + random.Signed() * 0.4, 1.9 * v, 0.021, 0.085 + 0.035 * v), 0, 1.0);
+    AddInto(out, Skin(49 + random.Signed() * 0.4, 1.9 * v, 0.021, 0.07 + 0.02 * v), 0, 1.0);
     AddInto(out, Skin(98, 2.6, 0.008, 0.028), 0, 0.45);
-    AddInto(out, Click(3600, 0.9, 0.0035, random), 0, 1.5 * v * v);
-    AddInto(out, Click(1500, 0.8, 0.005, random), 0, 0.7 * v);
+    AddInto(out, Click(3600, 0.9, 0.0035, random), 0, 2.6 * v * v);
+    AddInto(out, Click(1500, 0.8, 0.005, random), 0, 1.1 * v);
     Saturate(out, 1.0 + v);
     Filter(out, {Biquad::HighPass(32), Biquad::Peak(62, 1.1, 2.5), Biquad::Peak(330, 0.9, -6),
                  Biquad::Peak(3800, 0.8, 4)});
@@ -194,8 +194,8 @@ struct Place {
 
 // How loud and where each drum is in the pair of microphones above the kit, from the audience.
 constexpr std::array<Place, size_t(Drum::Count)> kPlaces = {{
-    {0.10, 0}, {0.28, 0.05}, {0.5, 0.1}, {0.62, 0.45}, {0.60, 0.45}, {0.62, -0.5}, {0.7, -0.45},
-    {0.78, 0.55}, {0.78, -0.6}, {0.95, 0.35}, {0.95, -0.1}, {0.98, -0.5}, {0.8, 0}, {0.6, 0},
+    {0.04, 0}, {0.32, 0.05}, {0.5, 0.1}, {0.85, 0.45}, {0.80, 0.45}, {1.0, -0.5}, {1.0, -0.45},
+    {1.1, 0.55}, {1.1, -0.6}, {0.9, 0.35}, {0.9, -0.1}, {0.95, -0.5}, {0.9, 0}, {0.7, 0},
 }};
 
 bool StopsTheOpenHat(Drum drum) { return drum == Drum::Hat || drum == Drum::OpenHat; }
@@ -284,7 +284,7 @@ DrumChannels PlayDrums(const Arrangement& song, const DrumSound& sound, size_t f
         const bool cymbal = hit.drum >= Drum::Hat && hit.drum <= Drum::Crash2;
         AddInto(room, sample, at, gain * (hit.drum == Drum::Kick ? 0.45 : cymbal ? 0.3 : 0.9));
     }
-    Filter(room, {Biquad::HighPass(90), Biquad::LowPass(7500)});
+    Filter(room, {Biquad::HighPass(150), Biquad::LowPass(7500)});
     Stereo air = Reverb{sound.roomSeconds, 0.45, 5200, 0.006}.Run(room);
     Compressor{-26, 4, 0.003, 0.12, 5}.Run(air);
     out.kit.Add(air, sound.room);

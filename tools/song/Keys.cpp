@@ -69,10 +69,9 @@ Buffer Organ(const Key& key, Random& random) {
     constexpr std::array<Bar, 7> kDrawbars = {{{0.5, 0.9}, {1, 1}, {1.4983, 0.7}, {2, 0.55}, {2.9966, 0.28}, {4, 0.3}, {5.04, 0.1}}};
     const double hertz = PitchToHertz(key.pitch);
     Buffer note(Frames(key.seconds + 0.05));
-    for (const Bar& bar : kDrawbars) {
-        const double w = 2 * kPi * hertz * bar.ratio / kRate, phase = random.Between(0, 6);
-        for (size_t i = 0; i < note.size(); ++i) note[i] += float(bar.level * std::sin(w * double(i) + phase));
-    }
+    std::vector<Mode> pipes;
+    for (const Bar& bar : kDrawbars) pipes.push_back({hertz * bar.ratio, bar.level, 1000, random.Between(0, 6)});
+    AddModes(note, pipes);
     for (size_t i = 0; i < note.size(); ++i) note[i] *= float(std::min(1.0, double(i) / (0.004 * kRate)));
     ReleaseAfter(note, key.seconds, 0.008);
     Scale(note, 0.085);
@@ -146,7 +145,7 @@ Buffer Brass(const Key& key, Random& random) {
 // A horn that turns in front of the microphones.
 Stereo Rotate(const Buffer& input) {
     Buffer driven = input;
-    Distort(driven, [](float x) { return std::tanh(1.6f * x) / 1.6f; });
+    Distort(driven, [](float x) { return SoftClip(1.6f * x) / 1.6f; });
     Stereo out = Chorus(driven, 0.7, 6.3, 0.8);
     for (size_t i = 0; i < input.size(); ++i) {
         const float turn = float(0.16 * std::sin(2 * kPi * 6.3 * double(i) / kRate));

@@ -3,6 +3,7 @@
 #include "tools/song/Chart.h"
 #include "tools/song/Wave.h"
 
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <filesystem>

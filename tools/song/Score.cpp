@@ -272,14 +272,16 @@ private:
         }
     }
 
+    // "verse*3 turn | e2 . . . |": riffs by name, then bars written out.
     std::vector<Bar> Riffs(std::string_view rest) {
-        if (!rest.empty() && rest[0] == '|') return ParseBars(rest);
+        const size_t inlined = std::min(rest.find('|'), rest.size());
         std::vector<Bar> bars;
-        for (const auto& [name, times] : Repeated(rest)) {
+        for (const auto& [name, times] : Repeated(rest.substr(0, inlined))) {
             const auto riff = mRiffs.find(name);
             if (riff == mRiffs.end()) throw std::invalid_argument("no riff " + name);
             for (int i = 0; i < times; ++i) Append(bars, riff->second);
         }
+        if (inlined < rest.size()) Append(bars, ParseBars(rest.substr(inlined)));
         return bars;
     }
 

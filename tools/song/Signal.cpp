@@ -135,54 +135,38 @@ void AddModes(Buffer& to, const std::vector<Mode>& modes) {
     }
 }
 
-// ---- distortion at four times the rate
+// ---- the low pass of the distortion
 
 namespace {
 
-constexpr int kFactor = 4;
-constexpr int kTaps = 64;  // a multiple of the factor
+using Taps = std::array<float, Oversampler::kTaps>;
 
-std::array<float, kTaps> MakeLowPass() {
-    std::array<float, kTaps> taps{};
+Taps MakeLowPass() {
+    constexpr int kCount = Oversampler::kTaps;
+    std::array<double, kCount> taps{};
     double sum = 0;
-    for (int i = 0; i < kTaps; ++i) {
-        const double x = (i - (kTaps - 1) / 2.0) / kFactor;
-        const double sinc = std::sin(kPi * x * 0.9) / (kPi * x);
-        const double window = 0.42 - 0.5 * std::cos(2 * kPi * (i + 0.5) / kTaps) +
-                              0.08 * std::cos(4 * kPi * (i + 0.5) / kTaps);
-        taps[size_t(i)] = float(sinc * window);
-        sum += sinc * window;
+    for (int i = 0; i < kCount; ++i) {
+        const double x = (i - (kCount - 1) / 2.0) / Oversampler::kFactor;
+        const double turn = 2 * kPi * (i + 0.5) / kCount;
+        taps[size_t(i)] = std::sin(kPi * x * 0.9) / (kPi * x) * (0.42 - 0.5 * std::cos(turn) + 0.08 * std::cos(2 * turn));
+        sum += taps[size_t(i)];
     }
-    for (float& tap : taps) tap = float(tap / sum);
-    return taps;
+    Taps scaled;
+    for (size_t i = 0; i < kCount; ++i) scaled[i] = float(taps[i] / sum);
+    return scaled;
+}
+
+Taps ByPhase(const Taps& taps) {
+    Taps sorted;
+    for (size_t i = 0; i < taps.size(); ++i)
+        sorted[i % Oversampler::kFactor * (taps.size() / Oversampler::kFactor) + i / Oversampler::kFactor] = taps[i];
+    return sorted;
 }
 
 }  // namespace
 
-void Distort(Buffer& buffer, const std::function<float(float)>& shape) {
-    static const std::array<float, kTaps> kLowPass = MakeLowPass();
-    constexpr int kHistory = kTaps / kFactor;
-    std::array<float, kHistory> input{};
-    std::array<float, 2 * kTaps> fast{};
-    size_t at = 0;
-    const size_t latency = (kTaps - 1) / kFactor;
-    Buffer out(buffer.size());
-    for (size_t i = 0; i < buffer.size() + latency; ++i) {
-        for (size_t k = kHistory - 1; k > 0; --k) input[k] = input[k - 1];
-        input[0] = i < buffer.size() ? buffer[i] : 0;
-        for (size_t phase = 0; phase < kFactor; ++phase) {
-            float x = 0;
-            for (size_t k = 0; k < kHistory; ++k) x += input[k] * kLowPass[k * kFactor + phase];
-            at = (at + kTaps - 1) % kTaps;
-            fast[at] = fast[at + kTaps] = shape(x * kFactor);
-        }
-        if (i < latency) continue;
-        float y = 0;
-        for (size_t k = 0; k < kTaps; ++k) y += fast[at + k] * kLowPass[k];
-        out[i - latency] = y;
-    }
-    buffer.swap(out);
-}
+const Taps Oversampler::kFall = MakeLowPass();
+const Taps Oversampler::kRise = ByPhase(MakeLowPass());
 
 // ---- dynamics
 

@@ -4,7 +4,6 @@
 
 #include <array>
 #include <cstdint>
-#include <functional>
 #include <string_view>
 #include <vector>
 
@@ -76,8 +75,16 @@ struct Mode {
 };
 void AddModes(Buffer& to, const std::vector<Mode>& modes);
 
+// Bends like the hyperbolic tangent, at a fraction of its cost.
+inline float SoftClip(float x) {
+    if (x > 3) return 1;
+    if (x < -3) return -1;
+    return x * (27 + x * x) / (27 + 9 * x * x);
+}
+
 // Runs a distortion at four times the rate, so that its new overtones do not fold back.
-void Distort(Buffer& buffer, const std::function<float(float)>& shape);
+template <class Shape>
+void Distort(Buffer& buffer, Shape shape);
 
 struct Compressor {
     double thresholdDb = -18, ratio = 3, attack = 0.005, release = 0.12, makeupDb = 0;
@@ -100,5 +107,45 @@ Stereo Chorus(const Buffer& input, double depthMs = 3, double hertz = 0.6, doubl
 
 // The share of the gain that keeps the sum of all channels below the ceiling and evens its level.
 Buffer MasterGain(const Buffer& left, const Buffer& right, double ceiling);
+
+// ---- the distortion, here because each shape is compiled into its loop
+
+class Oversampler {
+public:
+    static constexpr size_t kFactor = 4, kTaps = 64, kLatency = (kTaps - 1) / kFactor;
+
+    template <class Shape>
+    float Run(float in, Shape shape) {
+        for (size_t k = kHistory - 1; k > 0; --k) mInput[k] = mInput[k - 1];
+        mInput[0] = in;
+        for (size_t phase = 0; phase < kFactor; ++phase) {
+            float x = 0;
+            for (size_t k = 0; k < kHistory; ++k) x += mInput[k] * kRise[phase * kHistory + k];
+            mAt = (mAt + kTaps - 1) % kTaps;
+            mFast[mAt] = mFast[mAt + kTaps] = shape(x * kFactor);
+        }
+        float y = 0;
+        for (size_t k = 0; k < kTaps; ++k) y += mFast[mAt + k] * kFall[k];
+        return y;
+    }
+
+private:
+    static constexpr size_t kHistory = kTaps / kFactor;
+    static const std::array<float, kTaps> kFall, kRise;  // one low pass; for rising, sorted by phase
+    std::array<float, kHistory> mInput{};
+    std::array<float, 2 * kTaps> mFast{};
+    size_t mAt = 0;
+};
+
+template <class Shape>
+void Distort(Buffer& buffer, Shape shape) {
+    Oversampler oversampler;
+    Buffer out(buffer.size());
+    for (size_t i = 0; i < buffer.size() + Oversampler::kLatency; ++i) {
+        const float y = oversampler.Run(i < buffer.size() ? buffer[i] : 0, shape);
+        if (i >= Oversampler::kLatency) out[i - Oversampler::kLatency] = y;
+    }
+    buffer.swap(out);
+}
 
 }  // namespace song

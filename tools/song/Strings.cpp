@@ -81,14 +81,14 @@ namespace {
 // A valve stage: it leans to one side, so even overtones join the odd ones.
 float Valve(float x) {
     const float y = x + 0.18f;
-    return (y > 0 ? std::tanh(y) : std::tanh(0.82f * y) / 0.82f) - 0.178f;
+    return (y > 0 ? SoftClip(y) : SoftClip(0.82f * y) / 0.82f) - 0.178f;
 }
 
 // A closed box with four speakers and a microphone near the edge of one cone.
 void Cabinet(Buffer& sound) {
     Filter(sound, {Biquad::HighPass(75), Biquad::Peak(118, 1.1, 3.5), Biquad::Peak(430, 0.8, -4),
                    Biquad::Peak(1650, 1.0, 1.5), Biquad::Peak(2700, 1.1, 4.5), Biquad::Peak(3900, 2.0, 2),
-                   Biquad::LowPass(4900, 0.9), Biquad::LowPass(6200, 0.7), Biquad::Peak(5800, 3, -4)});
+                   Biquad::LowPass(5600, 0.9), Biquad::LowPass(7000, 0.7)});
 }
 
 void Drive(Buffer& sound, double first, double second) {
@@ -142,9 +142,9 @@ void BassAmplifier(Buffer& string, double drive, double growl, double top) {
     Filter(string, {Biquad::Peak(230, 0.9, -2)});
 }
 
-void PickedBass(Buffer& string) { BassAmplifier(string, 3.5, 0.30, 3200); }
-void FingeredBass(Buffer& string) { BassAmplifier(string, 1.2, 0.35, 1800); }
-void SlappedBass(Buffer& string) { BassAmplifier(string, 1.8, 0.55, 5200); }
+void PickedBass(Buffer& string) { BassAmplifier(string, 3.5, 0.62, 3600); }
+void FingeredBass(Buffer& string) { BassAmplifier(string, 1.2, 0.5, 2400); }
+void SlappedBass(Buffer& string) { BassAmplifier(string, 1.8, 0.9, 5200); }
 
 const std::map<std::string, StringPreset> kPresets = {
     {"crunch", {0.80, 6.0, 0.12, 0.07, Crunch, 0.0035}},   {"lead", {0.72, 7.5, 0.15, 0.16, Lead, 0.002}},

@@ -114,15 +114,16 @@ private:
 
     void Drums() {
         const SoundLine line = FindSound(mScore, "drums", "room");
+        constexpr double kKick = 0.62, kSnare = 1.0;
         const bool big = line.preset == "hall";
         DrumChannels drums = PlayDrums(mSong, big ? DrumSound{0.5, 1.3} : DrumSound{0.34, 0.6}, mFrames);
         Compressor{-16, 2.5, 0.012, 0.1, 2}.Run(drums.snare);
         Stereo all = drums.kit;
-        all.Add(drums.kick, 0, 0.85, 0);
-        all.Add(drums.snare, 0, 0.62, 0);
+        all.Add(drums.kick, 0, kKick, 0);
+        all.Add(drums.snare, 0, kSnare, 0);
         const double gain = DbToGain(LevelOf("drums") + line.level - Loudness(all));
-        Scale(drums.kick, 0.85 * gain);
-        Scale(drums.snare, 0.62 * gain);
+        Scale(drums.kick, kKick * gain);
+        Scale(drums.snare, kSnare * gain);
         Scale(drums.kit.left, gain);
         Scale(drums.kit.right, gain);
         Keep("drums", {"kick", "drum", 0, std::move(drums.kick)});
@@ -176,8 +177,8 @@ private:
 
     Buffer Voice(const std::string& name, const SoundLine& line, int take, double detune) const {
         Buffer voice = Sing(mSong, mSong.voices.at(name), mWords, FindSinger(line.preset), take, detune, mFrames);
-        Filter(voice, {Biquad::HighPass(95), Biquad::Peak(320, 0.9, -2), Biquad::Peak(3200, 0.8, 3),
-                       Biquad::HighShelf(9000, 3)});
+        Filter(voice, {Biquad::HighPass(95), Biquad::Peak(320, 0.9, -2), Biquad::Peak(3300, 0.6, 4.5),
+                       Biquad::HighShelf(7000, 5)});
         Scale(voice, 0.25 / std::max(Peak(voice), 1e-6f));
         Compressor{-24, 3.5, 0.004, 0.12, 4}.Run(voice);
         return voice;

@@ -32,8 +32,13 @@ void WriteWave(const std::string& fileName, const std::vector<const Buffer*>& ch
     AppendLittle(bytes, 32, 2);
     bytes += "data";
     AppendLittle(bytes, size, 4);
-    for (uint32_t frame = 0; frame < frames; ++frame)
-        for (const Buffer* channel : channels) AppendLittle(bytes, std::bit_cast<uint32_t>((*channel)[frame]), 4);
+    for (uint32_t frame = 0; frame < frames; ++frame) {
+        for (const Buffer* channel : channels) {
+            const uint32_t x = std::bit_cast<uint32_t>((*channel)[frame]);
+            const char little[] = {char(x), char(x >> 8), char(x >> 16), char(x >> 24)};
+            bytes.append(little, sizeof little);
+        }
+    }
     WriteFile(fileName, bytes);
 }
 
