@@ -361,14 +361,14 @@ MidiTrack VocalTrack(const Arrangement& song, const std::string& voiceName, cons
         track.Text(note.tick, note.syllable, MidiTrack::kLyric);
         track.Note(note.tick, note.ticks, note.pitch);
     }
-    const std::vector<VocalPhrase>& phrases = song.voices.at("lead").phrases;
+    std::vector<VocalPhrase> phrases = song.voices.at("lead").phrases;
+    for (const Span& span : song.tambourinePhrases) phrases.push_back({span, false});
+    std::sort(phrases.begin(), phrases.end(), [](const Span& a, const Span& b) { return a.tick < b.tick; });
     for (size_t i = 0; i < phrases.size(); ++i) {
         const Span span = Marked(song, phrases, i);
         track.Note(span.tick, span.end - span.tick, kPhraseNote);
         if (phrases[i].energy) track.Note(span.tick, span.end - span.tick, kEnergyNote);
     }
-    for (const Span& span : song.tambourinePhrases)
-        track.Note(span.tick, span.end - span.tick, kPhraseNote);
     for (int tick : song.tambourine) track.Note(tick, 60, kTambourineNote);
     return track;
 }
