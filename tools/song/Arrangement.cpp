@@ -11,15 +11,16 @@ namespace song {
 namespace {
 
 constexpr std::array<const char*, size_t(Drum::Count)> kDrumNames = {
-    "kick", "snare", "rim", "hat", "open", "ride", "bell", "crash", "crash2", "tom1", "tom2", "tom3", "stick", "clap"};
+    "kick",  "snare",  "rim",  "hat",  "open", "ride",  "bell",
+    "crash", "crash2", "tom1", "tom2", "tom3", "stick", "clap"};
 
 int LowestPitch(const std::string& part) {
     if (part == "bass") return 28;
     return part == "guitar" || part == "rhythm" ? 40 : 57;
 }
 
-// Splits "win- dow, / * we're go- ing + home" into syllables with the word each belongs to. A slash begins a new
-// phrase, a star one that fills the band's energy, and a # one that is spoken.
+// Splits "win- dow, / * we're go- ing + home" into syllables with the word each belongs to. A slash begins a
+// new phrase, a star one that fills the band's energy, and a # one that is spoken.
 struct Syllable {
     std::string text, word;
     int part = 0;
@@ -53,7 +54,8 @@ std::vector<Syllable> SplitLyrics(const std::string& lyrics) {
                 if (std::isalpha(static_cast<unsigned char>(c)) || c == '\'') word += char(std::tolower(c));
         }
         if (spoken) text += '#';
-        syllables.push_back({text, "", text == "+" ? std::max(part - 1, 0) : part, newPhrase, newPhrase && energy});
+        syllables.push_back(
+            {text, "", text == "+" ? std::max(part - 1, 0) : part, newPhrase, newPhrase && energy});
         newPhrase = false;
         if (text == "+") continue;
         const bool goesOn = text.find('-') != std::string::npos;
@@ -116,7 +118,8 @@ private:
     void AddChords() {
         for (size_t bar = 0; bar < mSection->chords.size(); ++bar)
             for (const Token& token : mSection->chords[bar])
-                if (token.text != ".") mChords.emplace_back(Tick(int(bar), token.start), ParseChord(token.text));
+                if (token.text != ".")
+                    mChords.emplace_back(Tick(int(bar), token.start), ParseChord(token.text));
     }
 
     const Chord& ChordAt(int tick) const {
@@ -181,7 +184,8 @@ private:
                 for (int i = 0; i < count; ++i) {
                     const char step = row.steps[size_t(i)];
                     const float velocity = step == 'X' ? 1.0f : step == 'x' ? 0.78f : step == 'o' ? 0.35f : 0;
-                    if (velocity > 0) mSong.drums.push_back({Tick(bar, kBarUnits * i / count), drum, velocity});
+                    if (velocity > 0)
+                        mSong.drums.push_back({Tick(bar, kBarUnits * i / count), drum, velocity});
                 }
             }
         }
@@ -202,7 +206,8 @@ private:
         if (bar > mSection->Bars()) Refuse(name + " sings on after the section");
     }
 
-    void AddMelody(Voice& voice, const std::vector<Bar>& bars, int firstBar, const std::vector<Syllable>& words) {
+    void AddMelody(Voice& voice, const std::vector<Bar>& bars, int firstBar,
+                   const std::vector<Syllable>& words) {
         size_t used = 0;
         bool sounding = false;
         for (size_t bar = 0; bar < bars.size(); ++bar) {
@@ -226,7 +231,8 @@ private:
         ClosePhrases(voice);
     }
 
-    // A slide is what lies between two notes: the first ends early, and the pitch moves until the second starts.
+    // A slide is what lies between two notes: the first ends early, and the pitch moves until the second
+    // starts.
     static void LeaveRoomToSlide(std::vector<SungNote>& notes) {
         constexpr int kSlideTicks = 80;
         for (size_t i = 1; i < notes.size(); ++i) {
@@ -266,11 +272,16 @@ private:
         for (const auto& [kind, remarks] : mSection->remarks) {
             for (const Remark& remark : remarks) {
                 const Span span = BarsOf(remark);
-                if (kind == "fill") mSong.fills.push_back(span);
-                else if (kind == "ending") mSong.ending = span;
-                else if (kind == "stage") AddStage(remark, span);
-                else if (kind == "energy" || kind == "solo") AddPhrases(kind == "solo", remark, span);
-                else AddOverride(kind, remark, span);
+                if (kind == "fill")
+                    mSong.fills.push_back(span);
+                else if (kind == "ending")
+                    mSong.ending = span;
+                else if (kind == "stage")
+                    AddStage(remark, span);
+                else if (kind == "energy" || kind == "solo")
+                    AddPhrases(kind == "solo", remark, span);
+                else
+                    AddOverride(kind, remark, span);
             }
         }
     }
@@ -280,14 +291,17 @@ private:
     }
 
     void AddPhrases(bool solo, const Remark& remark, const Span& span) {
-        for (const std::string& part : remark.parts) (solo ? mSong.solos : mSong.energy)[part].push_back(span);
+        for (const std::string& part : remark.parts)
+            (solo ? mSong.solos : mSong.energy)[part].push_back(span);
     }
 
     void AddOverride(const std::string& difficulty, const Remark& remark, const Span& span) {
         constexpr std::array<std::string_view, 4> kDifficulties = {"easy", "medium", "hard", "expert"};
-        if (remark.parts.size() != 1 || remark.bars.empty()) Refuse(difficulty + " needs one part and its bars");
+        if (remark.parts.size() != 1 || remark.bars.empty())
+            Refuse(difficulty + " needs one part and its bars");
         Override hand{remark.parts[0], 0, span, {}};
-        hand.difficulty = int(std::find(kDifficulties.begin(), kDifficulties.end(), difficulty) - kDifficulties.begin());
+        hand.difficulty =
+            int(std::find(kDifficulties.begin(), kDifficulties.end(), difficulty) - kDifficulties.begin());
         for (int bar = 0; bar <= remark.last - remark.first; ++bar)
             for (const Token& token : remark.bars[size_t(bar) % remark.bars.size()])
                 if (token.text != "-" && token.text != ".")
@@ -303,7 +317,7 @@ private:
     std::map<std::string, std::vector<int>> mVoicing;
 };
 
-}  // namespace
+} // namespace
 
 void Clock::Add(int tick, double beatsPerMinute) {
     const int microseconds = int(std::lround(60e6 / std::clamp(beatsPerMinute, 20.0, 400.0)));
@@ -333,4 +347,4 @@ Arrangement Arrange(const Score& score) {
     }
 }
 
-}  // namespace song
+} // namespace song

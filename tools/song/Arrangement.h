@@ -1,5 +1,5 @@
-// A song as it is played: every note of every part at its tick, 480 ticks a quarter note. The audio and the chart
-// are both made from this, which is why they always agree.
+// A song as it is played: every note of every part at its tick, 480 ticks a quarter note. The audio and the
+// chart are both made from this, which is why they always agree.
 #pragma once
 
 #include "tools/song/Score.h"
@@ -12,7 +12,7 @@ class Clock {
 public:
     struct Change {
         int tick;
-        int microseconds;  // a quarter note
+        int microseconds; // a quarter note
         double seconds;
     };
 
@@ -24,13 +24,29 @@ private:
     std::vector<Change> mChanges;
 };
 
-enum class Drum { Kick, Snare, Rim, Hat, OpenHat, Ride, Bell, Crash, Crash2, Tom1, Tom2, Tom3, Stick, Clap, Count };
+enum class Drum {
+    Kick,
+    Snare,
+    Rim,
+    Hat,
+    OpenHat,
+    Ride,
+    Bell,
+    Crash,
+    Crash2,
+    Tom1,
+    Tom2,
+    Tom3,
+    Stick,
+    Clap,
+    Count
+};
 Drum ParseDrum(const std::string& name);
 
 struct DrumHit {
     int tick;
     Drum drum;
-    float velocity;  // 0 to 1
+    float velocity; // 0 to 1
 };
 
 struct Note {
@@ -39,7 +55,7 @@ struct Note {
     float velocity = 0.8f;
     unsigned marks = 0;
     bool chord = false;
-    bool dead = false;  // muted strings, struck without a pitch
+    bool dead = false; // muted strings, struck without a pitch
 
     int End() const { return tick + ticks; }
 };
@@ -47,9 +63,9 @@ struct Note {
 struct SungNote {
     int tick, ticks;
     int pitch;
-    std::string syllable;  // as shown; "+" slides on from the note before
-    std::string word;      // the whole word in lower case, for its pronunciation
-    int part = 0;          // which syllable of the word
+    std::string syllable; // as shown; "+" slides on from the note before
+    std::string word;     // the whole word in lower case, for its pronunciation
+    int part = 0;         // which syllable of the word
     bool spoken = false;
 
     int End() const { return tick + ticks; }
@@ -73,7 +89,7 @@ struct Override {
     std::string part;
     int difficulty;
     Span span;
-    std::vector<std::pair<int, std::string>> gems;  // tick and lane letters
+    std::vector<std::pair<int, std::string>> gems; // tick and lane letters
 };
 
 struct Arrangement {
@@ -93,16 +109,16 @@ struct Arrangement {
 
     std::map<std::string, std::vector<Note>> parts;
     std::vector<DrumHit> drums;
-    std::map<std::string, Voice> voices;  // lead, high, low
+    std::map<std::string, Voice> voices; // lead, high, low
     std::vector<int> tambourine;
     std::vector<Span> tambourinePhrases;
 
-    std::map<std::string, std::vector<Span>> energy, solos;  // by part
+    std::map<std::string, std::vector<Span>> energy, solos; // by part
     std::vector<Span> fills;
-    Span ending = {0, 0};  // the free part of the big ending; empty when there is none
+    Span ending = {0, 0}; // the free part of the big ending; empty when there is none
     std::vector<Override> overrides;
 };
 
 Arrangement Arrange(const Score& score);
 
-}  // namespace song
+} // namespace song

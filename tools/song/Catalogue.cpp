@@ -21,16 +21,17 @@ std::string ChannelsOf(const std::vector<Channel>& channels, const std::string& 
     return list;
 }
 
-template <class Value>
-std::string ForEach(const std::vector<Channel>& channels, Value value) {
+template <class Value> std::string ForEach(const std::vector<Channel>& channels, Value value) {
     std::ostringstream list;
     for (size_t i = 0; i < channels.size(); ++i) list << (i ? " " : "") << value(channels[i]);
     return list.str();
 }
 
-bool HasEffects(const Channel& channel) { return channel.instrument == "guitar" || channel.instrument == "bass"; }
+bool HasEffects(const Channel& channel) {
+    return channel.instrument == "guitar" || channel.instrument == "bass";
+}
 
-}  // namespace
+} // namespace
 
 double PreviewStart(const Score& score, const Arrangement& song) {
     const std::string section = score.Header("preview");
@@ -39,7 +40,8 @@ double PreviewStart(const Score& score, const Arrangement& song) {
     return song.clock.Seconds(song.end) / 3;
 }
 
-std::string CatalogueEntry(const Score& score, const Arrangement& song, const std::vector<Channel>& channels) {
+std::string CatalogueEntry(const Score& score, const Arrangement& song,
+                           const std::vector<Channel>& channels) {
     const std::string& name = score.shortName;
     const std::string path = "songs/" + name + "/" + name;
     std::ostringstream entry;
@@ -73,11 +75,13 @@ std::string CatalogueEntry(const Score& score, const Arrangement& song, const st
     entry << "))\n"
           << "      (pans (" << ForEach(channels, [](const Channel& c) { return c.pan; }) << "))\n"
           << "      (vols (" << ForEach(channels, [](const Channel&) { return "0"; }) << "))\n"
-          << "      (cores (" << ForEach(channels, [](const Channel& c) { return HasEffects(c) ? 1 : -1; }) << "))\n"
+          << "      (cores (" << ForEach(channels, [](const Channel& c) { return HasEffects(c) ? 1 : -1; })
+          << "))\n"
           << "      (vocal_parts " << song.voices.size() << ")\n"
           << "      (hopo_threshold 170)\n"
-          << "      (drum_solo (seqs (\"kick.cue\" \"snare.cue\" \"tom1.cue\" \"tom2.cue\" \"crash.cue\")))))\n";
+          << "      (drum_solo (seqs (\"kick.cue\" \"snare.cue\" \"tom1.cue\" \"tom2.cue\" "
+             "\"crash.cue\")))))\n";
     return entry.str();
 }
 
-}  // namespace song
+} // namespace song

@@ -1,4 +1,5 @@
-// The song's entry in the catalogue "songs.dta": what the song list shows, and how its channels belong to the parts.
+// The song's entry in the catalogue "songs.dta": what the song list shows, and how its channels belong to the
+// parts.
 #pragma once
 
 #include "tools/song/Studio.h"
@@ -7,6 +8,6 @@ namespace song {
 
 std::string CatalogueEntry(const Score& score, const Arrangement& song, const std::vector<Channel>& channels);
 
-double PreviewStart(const Score& score, const Arrangement& song);  // seconds
+double PreviewStart(const Score& score, const Arrangement& song); // seconds
 
-}  // namespace song
+} // namespace song

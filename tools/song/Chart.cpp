@@ -12,9 +12,9 @@ namespace {
 
 // How a difficulty differs from what is played.
 struct Ease {
-    double stringGap, drumGap;  // least seconds between two gems
+    double stringGap, drumGap; // least seconds between two gems
     int lanes;
-    int weakest;  // the weakest place in the bar that still gets a gem
+    int weakest; // the weakest place in the bar that still gets a gem
     bool chords, hammers;
 };
 
@@ -27,7 +27,7 @@ constexpr std::array<Ease, kDifficulties> kEase = {{
     {0, 0, 5, kAnywhere, true, true},
 }};
 
-constexpr int kHammerThreshold = 170;  // ticks within which the game makes a hammer-on by itself
+constexpr int kHammerThreshold = 170; // ticks within which the game makes a hammer-on by itself
 constexpr int kShortGem = 120;
 constexpr int kSustainGap = 60;
 
@@ -51,7 +51,9 @@ int StrengthAt(const Arrangement& song, int tick) {
     return kAnywhere;
 }
 
-bool InEnding(const Arrangement& song, int tick) { return tick >= song.ending.tick && tick < song.ending.end; }
+bool InEnding(const Arrangement& song, int tick) {
+    return tick >= song.ending.tick && tick < song.ending.end;
+}
 
 struct Candidate {
     size_t index;
@@ -112,8 +114,7 @@ private:
     }
 
     // Chords and single notes take their places independently: each kind has its own shapes.
-    template <class Chosen>
-    void Place(Chosen chosen, const std::vector<unsigned>& shapes) {
+    template <class Chosen> void Place(Chosen chosen, const std::vector<unsigned>& shapes) {
         std::vector<LanePlace> places;
         std::vector<size_t> gems;
         int section = -1;
@@ -148,7 +149,8 @@ private:
         }
     }
 
-    // Two notes lie side by side, fuller chords spread; a fuller chord struck hard takes three lanes on expert.
+    // Two notes lie side by side, fuller chords spread; a fuller chord struck hard takes three lanes on
+    // expert.
     void PlaceChords() {
         std::vector<unsigned> narrow, wide;
         for (int lane = 0; lane + 1 < mEase.lanes; ++lane) narrow.push_back(3u << lane);
@@ -176,7 +178,8 @@ private:
     void ApplyOverrides() {
         for (const Override& hand : mSong.overrides) {
             if (hand.part != mPart || hand.difficulty != mDifficulty) continue;
-            std::erase_if(mGems, [&](const Gem& g) { return g.tick >= hand.span.tick && g.tick < hand.span.end; });
+            std::erase_if(mGems,
+                          [&](const Gem& g) { return g.tick >= hand.span.tick && g.tick < hand.span.end; });
             for (size_t i = 0; i < hand.gems.size(); ++i) AddByHand(hand, i);
             std::sort(mGems.begin(), mGems.end(), [](const Gem& a, const Gem& b) { return a.tick < b.tick; });
         }
@@ -184,7 +187,8 @@ private:
 
     void AddByHand(const Override& hand, size_t i) {
         const auto& [tick, letters] = hand.gems[i];
-        const auto note = std::find_if(mNotes.begin(), mNotes.end(), [&](const Note& n) { return n.tick == tick; });
+        const auto note =
+            std::find_if(mNotes.begin(), mNotes.end(), [&](const Note& n) { return n.tick == tick; });
         if (note == mNotes.end()) throw ScoreError("a gem by hand where no " + mPart + " sounds: " + letters);
         Gem gem{tick, kShortGem, 0};
         for (char letter : letters) {
@@ -202,8 +206,8 @@ private:
     const Ease& mEase;
     const int mDifficulty;
     const std::vector<Note>& mNotes;
-    std::vector<size_t> mKept;  // indices into the notes
-    std::vector<Gem> mGems;     // one for each kept note
+    std::vector<size_t> mKept; // indices into the notes
+    std::vector<Gem> mGems;    // one for each kept note
 };
 
 // ---- drums
@@ -214,13 +218,20 @@ struct Pad {
 };
 
 constexpr std::array<Pad, size_t(Drum::Count)> kPads = {{
-    {0, false},  // kick
-    {1, false}, {1, false},  // snare, rim
-    {2, false}, {2, false},  // hat, open hat
-    {3, false}, {3, false},  // ride, bell
-    {4, false}, {3, false},  // crash, second crash
-    {2, true}, {3, true}, {4, true},
-    {-1, false}, {-1, false},  // count-in sticks and claps are not played
+    {0, false}, // kick
+    {1, false},
+    {1, false}, // snare, rim
+    {2, false},
+    {2, false}, // hat, open hat
+    {3, false},
+    {3, false}, // ride, bell
+    {4, false},
+    {3, false}, // crash, second crash
+    {2, true},
+    {3, true},
+    {4, true},
+    {-1, false},
+    {-1, false}, // count-in sticks and claps are not played
 }};
 
 constexpr unsigned kKick = 1, kSnare = 2, kYellow = 4, kBlue = 8, kGreen = 16;
@@ -261,14 +272,16 @@ std::vector<Gem> EaseDrums(const Arrangement& song, const std::vector<Strike>& s
     for (size_t i = 0; i < strikes.size(); ++i) {
         const int strength = StrengthAt(song, strikes[i].tick);
         if (strength < ease.weakest) continue;
-        const double weight = strength + (strikes[i].lanes & kSnare ? 1.2 : 0) + (strikes[i].lanes & kGreen ? 1 : 0);
+        const double weight =
+            strength + (strikes[i].lanes & kSnare ? 1.2 : 0) + (strikes[i].lanes & kGreen ? 1 : 0);
         candidates.push_back({i, strikes[i].tick, weight});
     }
     std::vector<Gem> gems;
     for (size_t index : Thin(song, candidates, ease.drumGap)) {
         const Strike& strike = strikes[index];
-        const unsigned lanes =
-            difficulty == 3 ? strike.lanes : EasierStrike(strike.lanes, StrengthAt(song, strike.tick), difficulty);
+        const unsigned lanes = difficulty == 3
+                                   ? strike.lanes
+                                   : EasierStrike(strike.lanes, StrengthAt(song, strike.tick), difficulty);
         gems.push_back({strike.tick, kShortGem / 2, lanes});
     }
     return gems;
@@ -299,8 +312,8 @@ void WriteGems(MidiTrack& track, const GemsByDifficulty& difficulties, bool stru
     }
 }
 
-void WriteSpans(MidiTrack& track, const std::map<std::string, std::vector<Span>>& spans, const std::string& part,
-                int note) {
+void WriteSpans(MidiTrack& track, const std::map<std::string, std::vector<Span>>& spans,
+                const std::string& part, int note) {
     const auto found = spans.find(part);
     if (found == spans.end()) return;
     for (const Span& span : found->second) track.Note(span.tick, span.end - span.tick - 1, note);
@@ -310,7 +323,8 @@ void WriteFill(MidiTrack& track, const Span& span) {
     for (int lane = 0; lane < 5; ++lane) track.Note(span.tick, span.end - span.tick, kFillNote + lane);
 }
 
-// The characters rest while their part does: a text where the playing starts, and one where a bar or more is silent.
+// The characters rest while their part does: a text where the playing starts, and one where a bar or more is
+// silent.
 void WriteMoods(MidiTrack& track, const std::vector<Gem>& gems, const std::vector<Arrangement::Mark>& stage) {
     int end = -1 << 20;
     for (const Gem& gem : gems) {
@@ -352,7 +366,8 @@ Span Marked(const Arrangement& song, const std::vector<VocalPhrase>& phrases, si
     const int from = phrases[i].tick, to = phrases[i].end;
     const int before = i > 0 ? phrases[i - 1].end : 0;
     const int after = i + 1 < phrases.size() ? phrases[i + 1].tick : song.end;
-    return {std::max(from - 240, (from + before) / 2), std::min(std::max(to + 240, from + 480), (after + to) / 2)};
+    return {std::max(from - 240, (from + before) / 2),
+            std::min(std::max(to + 240, from + 480), (after + to) / 2)};
 }
 
 MidiTrack VocalTrack(const Arrangement& song, const std::string& voiceName, const std::string& trackName) {
@@ -402,7 +417,8 @@ MidiTrack BeatTrack(const Arrangement& song) {
 MidiTrack EventsTrack(const Arrangement& song) {
     MidiTrack track("EVENTS");
     track.Text(0, "[music_start]");
-    for (const Arrangement::Mark& section : song.sections) track.Text(section.tick, "[section " + section.text + "]");
+    for (const Arrangement::Mark& section : song.sections)
+        track.Text(section.tick, "[section " + section.text + "]");
     for (const Arrangement::Mark& mark : song.stage)
         if (mark.text.starts_with("crowd_")) track.Text(mark.tick, "[" + mark.text + "]");
     if (song.ending.end > song.ending.tick) track.Text(song.ending.tick, "[coda]");
@@ -421,7 +437,7 @@ MidiTrack VenueTrack(const Arrangement& song) {
     return track;
 }
 
-}  // namespace
+} // namespace
 
 GemsByDifficulty ChartStrings(const Arrangement& song, const std::string& part) {
     GemsByDifficulty gems;
@@ -439,8 +455,8 @@ GemsByDifficulty ChartDrums(const Arrangement& song) {
 }
 
 std::vector<MidiTrack> WriteChart(const Arrangement& song, const std::string& name) {
-    std::vector<MidiTrack> tracks = {TempoTrack(song, name), BeatTrack(song), EventsTrack(song), VenueTrack(song),
-                                     InstrumentTrack(song, "drums", "PART DRUMS")};
+    std::vector<MidiTrack> tracks = {TempoTrack(song, name), BeatTrack(song), EventsTrack(song),
+                                     VenueTrack(song), InstrumentTrack(song, "drums", "PART DRUMS")};
     if (song.parts.count("bass")) tracks.push_back(InstrumentTrack(song, "bass", "PART BASS"));
     if (song.parts.count("guitar")) tracks.push_back(InstrumentTrack(song, "guitar", "PART GUITAR"));
     if (!song.voices.count("lead")) return tracks;
@@ -453,4 +469,4 @@ std::vector<MidiTrack> WriteChart(const Arrangement& song, const std::string& na
     return tracks;
 }
 
-}  // namespace song
+} // namespace song

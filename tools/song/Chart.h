@@ -1,5 +1,6 @@
-// The playable chart of a song. Expert is what is played; each easier difficulty keeps the notes on the stronger
-// beats, leaves more time between them and uses fewer lanes, unless the score says by hand what to play.
+// The playable chart of a song. Expert is what is played; each easier difficulty keeps the notes on the
+// stronger beats, leaves more time between them and uses fewer lanes, unless the score says by hand what to
+// play.
 #pragma once
 
 #include "tools/song/Arrangement.h"
@@ -9,12 +10,12 @@
 
 namespace song {
 
-constexpr int kDifficulties = 4;  // easy, medium, hard, expert
+constexpr int kDifficulties = 4; // easy, medium, hard, expert
 
 struct Gem {
     int tick, ticks;
-    unsigned lanes;         // bit n = lane n
-    bool hammered = false;  // needs no strum
+    unsigned lanes;        // bit n = lane n
+    bool hammered = false; // needs no strum
 };
 
 using GemsByDifficulty = std::array<std::vector<Gem>, kDifficulties>;
@@ -22,7 +23,8 @@ using GemsByDifficulty = std::array<std::vector<Gem>, kDifficulties>;
 GemsByDifficulty ChartStrings(const Arrangement& song, const std::string& part);
 GemsByDifficulty ChartDrums(const Arrangement& song);
 
-// The whole chart: tempo, beats, instruments, singers, and the texts that drive crowd, cameras and characters.
+// The whole chart: tempo, beats, instruments, singers, and the texts that drive crowd, cameras and
+// characters.
 std::vector<MidiTrack> WriteChart(const Arrangement& song, const std::string& name);
 
-}  // namespace song
+} // namespace song

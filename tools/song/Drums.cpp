@@ -64,7 +64,8 @@ Buffer Snare(double v, Random& random) {
     const double tune = 1 + 0.006 * random.Signed();
     AddInto(out, Skin(192 * tune, 0.28 * v, 0.012, 0.052), 0, 0.75);
     AddInto(out, Skin(338 * tune, 0.12 * v, 0.009, 0.034), 0, 0.4);
-    AddModes(out, {{512 * tune, 0.10 * v, 0.22}, {784 * tune, 0.07 * v, 0.17}, {1090 * tune, 0.05 * v, 0.12}});
+    AddModes(out,
+             {{512 * tune, 0.10 * v, 0.22}, {784 * tune, 0.07 * v, 0.17}, {1090 * tune, 0.05 * v, 0.12}});
 
     // The wires answer a moment after the blow, and longer when it is hard.
     Buffer wires = Noise(0.55, random);
@@ -72,7 +73,8 @@ Buffer Snare(double v, Random& random) {
                    Biquad::LowPass(11500)});
     for (size_t i = 0; i < wires.size(); ++i) {
         const double t = double(i) / kRate;
-        const double envelope = 0.8 * std::exp(-t / 0.032) + (0.10 + 0.16 * v) * std::exp(-t / (0.06 + 0.05 * v));
+        const double envelope =
+            0.8 * std::exp(-t / 0.032) + (0.10 + 0.16 * v) * std::exp(-t / (0.06 + 0.05 * v));
         wires[i] *= float(envelope * std::min(1.0, t / 0.0012));
     }
     AddInto(out, wires, 0, 0.42 + 0.3 * v);
@@ -92,11 +94,11 @@ Buffer Rim(double v, Random& random) {
 }
 
 struct Metal {
-    double low, high;      // hertz
+    double low, high; // hertz
     int modes;
-    double lowDecay, highDecay;  // seconds
-    double peak;           // where it is loudest, hertz
-    double bloom;          // seconds until the high end has built up
+    double lowDecay, highDecay; // seconds
+    double peak;                // where it is loudest, hertz
+    double bloom;               // seconds until the high end has built up
     double noise;
 };
 
@@ -109,7 +111,8 @@ Buffer Cymbal(const Metal& metal, double v, Random& random) {
         const double place = (i + random.Unit()) / metal.modes;
         const double hertz = metal.low * std::pow(metal.high / metal.low, std::pow(place, 0.72));
         const double away = std::log2(hertz / metal.peak);
-        const double bright = std::exp2(-away * away * (away > 0 ? 0.55 : 0.22)) * (away > 0 ? 0.45 + 0.55 * v : 1);
+        const double bright =
+            std::exp2(-away * away * (away > 0 ? 0.55 : 0.22)) * (away > 0 ? 0.45 + 0.55 * v : 1);
         const double decay = metal.lowDecay * std::pow(metal.highDecay / metal.lowDecay, place);
         const Mode mode{hertz, bright * random.Between(0.3, 1), decay * random.Between(0.7, 1.2),
                         random.Between(0, 2 * kPi)};
@@ -148,7 +151,9 @@ Buffer Ride(double v, bool bell, Random& random) {
     Buffer out = Cymbal({260, 13000, 260, 2.4, 0.8, 5200, 0.01, 0.12}, v, random);
     Scale(out, bell ? 0.25 : 0.32);
     if (bell)
-        AddModes(out, {{613, 0.20, 1.1}, {1398, 0.24, 0.9}, {2241, 0.18, 0.8}, {3307, 0.14, 0.6}, {4770, 0.1, 0.5}});
+        AddModes(
+            out,
+            {{613, 0.20, 1.1}, {1398, 0.24, 0.9}, {2241, 0.18, 0.8}, {3307, 0.14, 0.6}, {4770, 0.1, 0.5}});
     else
         AddModes(out, {{2950, 0.10, 0.12}, {3810, 0.12, 0.1}, {5230, 0.09, 0.08}});
     Filter(out, {Biquad::HighPass(330)});
@@ -194,8 +199,20 @@ struct Place {
 
 // How loud and where each drum is in the pair of microphones above the kit, from the audience.
 constexpr std::array<Place, size_t(Drum::Count)> kPlaces = {{
-    {0.04, 0}, {0.32, 0.05}, {0.5, 0.1}, {0.85, 0.45}, {0.80, 0.45}, {1.0, -0.5}, {1.0, -0.45},
-    {1.1, 0.55}, {1.1, -0.6}, {0.9, 0.35}, {0.9, -0.1}, {0.95, -0.5}, {0.9, 0}, {0.7, 0},
+    {0.04, 0},
+    {0.32, 0.05},
+    {0.5, 0.1},
+    {0.85, 0.45},
+    {0.80, 0.45},
+    {1.0, -0.5},
+    {1.0, -0.45},
+    {1.1, 0.55},
+    {1.1, -0.6},
+    {0.9, 0.35},
+    {0.9, -0.1},
+    {0.95, -0.5},
+    {0.9, 0},
+    {0.7, 0},
 }};
 
 bool StopsTheOpenHat(Drum drum) { return drum == Drum::Hat || drum == Drum::OpenHat; }
@@ -217,26 +234,41 @@ private:
     std::map<int, Buffer> mSamples;
 };
 
-}  // namespace
+} // namespace
 
 Buffer StrikeDrum(Drum drum, double v, int take) {
     Random random("drum", uint64_t(drum) * 64 + uint64_t(take) * 8 + uint64_t(v * 4));
     switch (drum) {
-    case Drum::Kick: return Kick(v, random);
-    case Drum::Snare: return Snare(v, random);
-    case Drum::Rim: return Rim(v, random);
-    case Drum::Hat: return Hat(v, false, random);
-    case Drum::OpenHat: return Hat(v, true, random);
-    case Drum::Ride: return Ride(v, false, random);
-    case Drum::Bell: return Ride(v, true, random);
-    case Drum::Crash: return Crash(v, 1, random);
-    case Drum::Crash2: return Crash(v, 1.22, random);
-    case Drum::Tom1: return Tom(v, 158, random);
-    case Drum::Tom2: return Tom(v, 117, random);
-    case Drum::Tom3: return Tom(v, 79, random);
-    case Drum::Stick: return Sticks(v, random);
-    case Drum::Clap: return Clap(v, random);
-    case Drum::Count: break;
+    case Drum::Kick:
+        return Kick(v, random);
+    case Drum::Snare:
+        return Snare(v, random);
+    case Drum::Rim:
+        return Rim(v, random);
+    case Drum::Hat:
+        return Hat(v, false, random);
+    case Drum::OpenHat:
+        return Hat(v, true, random);
+    case Drum::Ride:
+        return Ride(v, false, random);
+    case Drum::Bell:
+        return Ride(v, true, random);
+    case Drum::Crash:
+        return Crash(v, 1, random);
+    case Drum::Crash2:
+        return Crash(v, 1.22, random);
+    case Drum::Tom1:
+        return Tom(v, 158, random);
+    case Drum::Tom2:
+        return Tom(v, 117, random);
+    case Drum::Tom3:
+        return Tom(v, 79, random);
+    case Drum::Stick:
+        return Sticks(v, random);
+    case Drum::Clap:
+        return Clap(v, random);
+    case Drum::Count:
+        break;
     }
     return {};
 }
@@ -248,8 +280,8 @@ Buffer ShakeTambourine(double v, int take) {
         Buffer jingles(Frames(0.28));
         std::vector<Mode> modes;
         for (int i = 0; i < 26; ++i)
-            modes.push_back({random.Between(4300, 13500), random.Between(0.02, 0.07), random.Between(0.08, 0.3),
-                             random.Between(0, 6)});
+            modes.push_back({random.Between(4300, 13500), random.Between(0.02, 0.07),
+                             random.Between(0.08, 0.3), random.Between(0, 6)});
         AddModes(jingles, modes);
         AddInto(out, jingles, Frames(at + 0.002 * random.Unit()), at == 0 ? 1 : 0.55);
     }
@@ -291,4 +323,4 @@ DrumChannels PlayDrums(const Arrangement& song, const DrumSound& sound, size_t f
     return out;
 }
 
-}  // namespace song
+} // namespace song

@@ -10,7 +10,7 @@ namespace song {
 
 namespace {
 
-constexpr int kShapes = 23;  // from 0.4 in steps of 0.1
+constexpr int kShapes = 23; // from 0.4 in steps of 0.1
 constexpr int kCycle = 2048;
 
 // Times are parts of the cycle: the flow peaks at peak, the cords close at close and settle within settle.
@@ -68,7 +68,7 @@ std::vector<std::complex<float>> Harmonics(double shape) {
     return harmonics;
 }
 
-}  // namespace
+} // namespace
 
 const std::vector<std::complex<float>>& GlottalHarmonics(double shape) {
     static const auto kTable = [] {
@@ -79,4 +79,4 @@ const std::vector<std::complex<float>>& GlottalHarmonics(double shape) {
     return kTable[size_t(std::clamp(int(std::lround((shape - 0.4) * 10)), 0, kShapes - 1))];
 }
 
-}  // namespace song
+} // namespace song

@@ -1,4 +1,5 @@
-// The vocal cords: the spectrum of one cycle of air flow, after the four-parameter model of Liljencrants and Fant.
+// The vocal cords: the spectrum of one cycle of air flow, after the four-parameter model of Liljencrants and
+// Fant.
 #pragma once
 
 #include <complex>
@@ -10,4 +11,4 @@ namespace song {
 const std::vector<std::complex<float>>& GlottalHarmonics(double shape);
 constexpr int kGlottalHarmonics = 160;
 
-}  // namespace song
+} // namespace song

@@ -15,7 +15,8 @@ struct Key {
 
 void ReleaseAfter(Buffer& note, double seconds, double release) {
     const size_t stop = Frames(seconds);
-    for (size_t i = stop; i < note.size(); ++i) note[i] *= float(std::exp(-double(i - stop) / (release * kRate)));
+    for (size_t i = stop; i < note.size(); ++i)
+        note[i] *= float(std::exp(-double(i - stop) / (release * kRate)));
 }
 
 // Stiff strings, two or three to a note and not quite in tune, struck by felt.
@@ -66,11 +67,13 @@ Buffer Organ(const Key& key, Random& random) {
     struct Bar {
         double ratio, level;
     };
-    constexpr std::array<Bar, 7> kDrawbars = {{{0.5, 0.9}, {1, 1}, {1.4983, 0.7}, {2, 0.55}, {2.9966, 0.28}, {4, 0.3}, {5.04, 0.1}}};
+    constexpr std::array<Bar, 7> kDrawbars = {
+        {{0.5, 0.9}, {1, 1}, {1.4983, 0.7}, {2, 0.55}, {2.9966, 0.28}, {4, 0.3}, {5.04, 0.1}}};
     const double hertz = PitchToHertz(key.pitch);
     Buffer note(Frames(key.seconds + 0.05));
     std::vector<Mode> pipes;
-    for (const Bar& bar : kDrawbars) pipes.push_back({hertz * bar.ratio, bar.level, 1000, random.Between(0, 6)});
+    for (const Bar& bar : kDrawbars)
+        pipes.push_back({hertz * bar.ratio, bar.level, 1000, random.Between(0, 6)});
     AddModes(note, pipes);
     for (size_t i = 0; i < note.size(); ++i) note[i] *= float(std::min(1.0, double(i) / (0.004 * kRate)));
     ReleaseAfter(note, key.seconds, 0.008);
@@ -122,8 +125,8 @@ Buffer Saws(const Key& key, double attack, double release, double cents, Random&
 
 Buffer BowedStrings(const Key& key, Random& random) {
     Buffer note = Saws(key, 0.16, 0.22, 3.5, random);
-    Filter(note, {Biquad::LowPass(1500 + 1800 * key.velocity), Biquad::HighPass(150), Biquad::Peak(520, 1.2, 2),
-                  Biquad::Peak(1150, 1.5, 2)});
+    Filter(note, {Biquad::LowPass(1500 + 1800 * key.velocity), Biquad::HighPass(150),
+                  Biquad::Peak(520, 1.2, 2), Biquad::Peak(1150, 1.5, 2)});
     Scale(note, 0.032);
     return note;
 }
@@ -171,18 +174,19 @@ Stereo Near(const Buffer& input) { return Chorus(input, 1.2, 0.25, 0.25); }
 struct Preset {
     Buffer (*key)(const Key&, Random&);
     Stereo (*stage)(const Buffer&);
-    bool holds;  // plays across the whole length, not letting go early
+    bool holds; // plays across the whole length, not letting go early
 };
 
 const std::map<std::string, Preset> kPresets = {
-    {"piano", {Piano, Near, true}},        {"epiano", {ElectricPiano, Tremolo, false}},
-    {"organ", {Organ, Rotate, false}},     {"clav", {Clavinet, Near, false}},
+    {"piano", {Piano, Near, true}},          {"epiano", {ElectricPiano, Tremolo, false}},
+    {"organ", {Organ, Rotate, false}},       {"clav", {Clavinet, Near, false}},
     {"strings", {BowedStrings, Wide, true}}, {"brass", {Brass, Near, false}},
 };
 
-}  // namespace
+} // namespace
 
-Stereo PlayKeys(const Arrangement& song, const std::vector<Note>& notes, const std::string& name, size_t frames) {
+Stereo PlayKeys(const Arrangement& song, const std::vector<Note>& notes, const std::string& name,
+                size_t frames) {
     const auto preset = kPresets.find(name);
     if (preset == kPresets.end()) throw ScoreError("no keyboard sound " + name);
     Random random(name);
@@ -199,4 +203,4 @@ Stereo PlayKeys(const Arrangement& song, const std::vector<Note>& notes, const s
     return preset->second.stage(keys);
 }
 
-}  // namespace song
+} // namespace song

@@ -9,7 +9,7 @@ namespace song {
 
 namespace {
 
-using Map = std::map<int, int>;  // pitch to slot, both ascending
+using Map = std::map<int, int>; // pitch to slot, both ascending
 
 struct Stretch {
     size_t first, last;
@@ -17,7 +17,8 @@ struct Stretch {
     bool fresh;
 };
 
-// Cuts the notes into stretches with no more different pitches than slots, at bar lines where that is possible.
+// Cuts the notes into stretches with no more different pitches than slots, at bar lines where that is
+// possible.
 std::vector<Stretch> Cut(const std::vector<LanePlace>& notes, int slots) {
     std::vector<Stretch> stretches;
     for (size_t start = 0; start < notes.size();) {
@@ -25,7 +26,8 @@ std::vector<Stretch> Cut(const std::vector<LanePlace>& notes, int slots) {
         std::set<int> bar;
         while (end < notes.size() && notes[end].bar == notes[start].bar) bar.insert(notes[end++].pitch);
         std::set<int> together = bar;
-        if (!stretches.empty()) together.insert(stretches.back().pitches.begin(), stretches.back().pitches.end());
+        if (!stretches.empty())
+            together.insert(stretches.back().pitches.begin(), stretches.back().pitches.end());
 
         if (!stretches.empty() && !notes[start].fresh && int(together.size()) <= slots) {
             stretches.back().last = end;
@@ -36,7 +38,8 @@ std::vector<Stretch> Cut(const std::vector<LanePlace>& notes, int slots) {
             stretches.push_back({start, start, {}, notes[start].fresh});
             for (size_t i = start; i < end; ++i) {
                 const bool full = int(stretches.back().pitches.size()) == slots;
-                if (full && !stretches.back().pitches.count(notes[i].pitch)) stretches.push_back({i, i, {}, false});
+                if (full && !stretches.back().pitches.count(notes[i].pitch))
+                    stretches.push_back({i, i, {}, false});
                 stretches.back().pitches.insert(notes[i].pitch);
                 stretches.back().last = i + 1;
             }
@@ -88,7 +91,7 @@ Map BestMap(const Stretch& stretch, int slots, const Map& before, int lastPitch,
     return best;
 }
 
-}  // namespace
+} // namespace
 
 std::vector<int> ChooseLanes(const std::vector<LanePlace>& notes, int slots) {
     std::vector<int> lanes;
@@ -102,4 +105,4 @@ std::vector<int> ChooseLanes(const std::vector<LanePlace>& notes, int slots) {
     return lanes;
 }
 
-}  // namespace song
+} // namespace song

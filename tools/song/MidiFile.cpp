@@ -6,7 +6,9 @@ namespace song {
 
 namespace {
 
-void Append(std::vector<uint8_t>& bytes, std::string_view text) { bytes.insert(bytes.end(), text.begin(), text.end()); }
+void Append(std::vector<uint8_t>& bytes, std::string_view text) {
+    bytes.insert(bytes.end(), text.begin(), text.end());
+}
 
 void AppendBig(std::vector<uint8_t>& bytes, uint32_t value, int size) {
     for (int shift = 8 * (size - 1); shift >= 0; shift -= 8) bytes.push_back(uint8_t(value >> shift));
@@ -19,7 +21,7 @@ void AppendVariable(std::vector<uint8_t>& bytes, uint32_t value) {
     bytes.push_back(uint8_t(value & 0x7F));
 }
 
-}  // namespace
+} // namespace
 
 void MidiTrack::Note(int tick, int ticks, int pitch, int velocity) {
     mEvents.push_back({tick, 2, {0x90, uint8_t(pitch), uint8_t(velocity)}});
@@ -84,4 +86,4 @@ std::vector<uint8_t> MidiFile(const std::vector<MidiTrack>& tracks) {
     return file;
 }
 
-}  // namespace song
+} // namespace song

@@ -25,7 +25,7 @@ public:
 private:
     struct Event {
         int tick;
-        int order;  // at one tick: texts, then notes that end, then notes that begin
+        int order; // at one tick: texts, then notes that end, then notes that begin
         std::vector<uint8_t> bytes;
     };
 
@@ -37,4 +37,4 @@ private:
 
 std::vector<uint8_t> MidiFile(const std::vector<MidiTrack>& tracks);
 
-}  // namespace song
+} // namespace song

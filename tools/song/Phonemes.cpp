@@ -8,7 +8,9 @@ namespace song {
 
 namespace {
 
-Phoneme Vowel(double f1, double f2, double f3) { return {{{{f1, f2, f3, 3500}, 1, 0.03, 0, 0, 0, 0, 0.06}}, true}; }
+Phoneme Vowel(double f1, double f2, double f3) {
+    return {{{{f1, f2, f3, 3500}, 1, 0.03, 0, 0, 0, 0, 0.06}}, true};
+}
 
 Phoneme Diphthong(double f1, double f2, double f3, double g1, double g2, double g3) {
     Phoneme phoneme = Vowel(f1, f2, f3);
@@ -24,7 +26,8 @@ Phoneme Nasal(double f2, double f3, double seconds) {
     return {{{{270, f2, f3, 3400}, 0.5, 0, 0, 0, 0, seconds, 0.035, true}}};
 }
 
-Phoneme Hiss(double f1, double f2, double f3, double voice, double hiss, double hertz, double width, double seconds) {
+Phoneme Hiss(double f1, double f2, double f3, double voice, double hiss, double hertz, double width,
+             double seconds) {
     return {{{{f1, f2, f3, 3500}, voice, 0, hiss, hertz, width, seconds, 0.045}}};
 }
 
@@ -45,10 +48,17 @@ Phoneme Affricate(bool voiced) {
 }
 
 const std::map<std::string, Phoneme> kPhonemes = {
-    {"AA", Vowel(730, 1090, 2440)}, {"AE", Vowel(690, 1680, 2420)}, {"AH", Vowel(600, 1290, 2550)},
-    {"AO", Vowel(590, 880, 2500)},  {"EH", Vowel(550, 1780, 2500)}, {"ER", Vowel(470, 1330, 1690)},
-    {"IH", Vowel(430, 1880, 2560)}, {"IY", Vowel(265, 2330, 3080)}, {"UH", Vowel(440, 1040, 2300)},
-    {"UW", Vowel(310, 1050, 2300)},  {"AX", Vowel(500, 1400, 2500)},
+    {"AA", Vowel(730, 1090, 2440)},
+    {"AE", Vowel(690, 1680, 2420)},
+    {"AH", Vowel(600, 1290, 2550)},
+    {"AO", Vowel(590, 880, 2500)},
+    {"EH", Vowel(550, 1780, 2500)},
+    {"ER", Vowel(470, 1330, 1690)},
+    {"IH", Vowel(430, 1880, 2560)},
+    {"IY", Vowel(265, 2330, 3080)},
+    {"UH", Vowel(440, 1040, 2300)},
+    {"UW", Vowel(310, 1050, 2300)},
+    {"AX", Vowel(500, 1400, 2500)},
     {"AY", Diphthong(730, 1150, 2450, 390, 2000, 2600)},
     {"AW", Diphthong(740, 1180, 2450, 420, 900, 2350)},
     {"OY", Diphthong(560, 860, 2450, 380, 1950, 2550)},
@@ -80,7 +90,7 @@ const std::map<std::string, Phoneme> kPhonemes = {
     {"JH", Affricate(true)},
 };
 
-}  // namespace
+} // namespace
 
 const Phoneme& FindPhoneme(const std::string& name) {
     const auto found = kPhonemes.find(name);
@@ -96,8 +106,10 @@ Pronunciations::Pronunciations(std::string_view text) {
         std::vector<std::vector<std::string>>& syllables = mWords[words[0]];
         syllables.assign(1, {});
         for (size_t i = 1; i < words.size(); ++i) {
-            if (words[i] == ".") syllables.emplace_back();
-            else syllables.back().push_back(words[i]);
+            if (words[i] == ".")
+                syllables.emplace_back();
+            else
+                syllables.back().push_back(words[i]);
         }
     }
 }
@@ -105,8 +117,9 @@ Pronunciations::Pronunciations(std::string_view text) {
 const std::vector<std::string>& Pronunciations::Syllable(const std::string& word, int part) const {
     const auto found = mWords.find(word);
     if (found == mWords.end()) throw ScoreError("no pronunciation of \"" + word + "\"");
-    if (part >= int(found->second.size())) throw ScoreError("\"" + word + "\" has fewer syllables than its lyrics");
+    if (part >= int(found->second.size()))
+        throw ScoreError("\"" + word + "\" has fewer syllables than its lyrics");
     return found->second[size_t(part)];
 }
 
-}  // namespace song
+} // namespace song

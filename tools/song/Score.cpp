@@ -67,8 +67,10 @@ private:
         for (char c : text) {
             if (c == '(') ++depth;
             if (c == ')') --depth;
-            if (depth == 0 && (c == ' ' || c == '\t')) finish();
-            else step += c;
+            if (depth == 0 && (c == ' ' || c == '\t'))
+                finish();
+            else
+                step += c;
         }
         if (depth != 0) throw std::invalid_argument("parentheses do not match");
         finish();
@@ -118,12 +120,12 @@ public:
 
     void Finish() {
         for (const Section& section : mScore.sections)
-            if (section.chords.empty()) throw std::invalid_argument("section " + section.name + " has no chords");
+            if (section.chords.empty())
+                throw std::invalid_argument("section " + section.name + " has no chords");
     }
 
 private:
-    template <class T>
-    static void Append(std::vector<T>& to, const std::vector<T>& more) {
+    template <class T> static void Append(std::vector<T>& to, const std::vector<T>& more) {
         to.insert(to.end(), more.begin(), more.end());
     }
 
@@ -158,9 +160,9 @@ private:
         mReplaced.clear();
     }
 
-    // The first line about something replaces what the section took over from another; further lines add to it.
-    template <class T>
-    T& Fresh(const std::string& key, T& value) {
+    // The first line about something replaces what the section took over from another; further lines add to
+    // it.
+    template <class T> T& Fresh(const std::string& key, T& value) {
         if (mReplaced.insert({key, true}).second) value = T();
         return value;
     }
@@ -171,14 +173,22 @@ private:
 
         using Handler = void (ScoreParser::*)(Section&, const std::string&, std::string_view);
         static const std::map<std::string, Handler> kHandlers = {
-            {"tempo", &ScoreParser::Tempo},      {"metre", &ScoreParser::MetreLine},
-            {"drums", &ScoreParser::Drums},      {"lead", &ScoreParser::Voice},
-            {"high", &ScoreParser::Voice},       {"low", &ScoreParser::Voice},
-            {"energy", &ScoreParser::AddRemark}, {"solo", &ScoreParser::AddRemark},
-            {"fill", &ScoreParser::AddRemark},   {"ending", &ScoreParser::AddRemark},
-            {"stage", &ScoreParser::AddRemark},  {"easy", &ScoreParser::AddRemark},
-            {"medium", &ScoreParser::AddRemark}, {"hard", &ScoreParser::AddRemark},
-            {"expert", &ScoreParser::AddRemark}, {"chords", &ScoreParser::Chords},
+            {"tempo", &ScoreParser::Tempo},
+            {"metre", &ScoreParser::MetreLine},
+            {"drums", &ScoreParser::Drums},
+            {"lead", &ScoreParser::Voice},
+            {"high", &ScoreParser::Voice},
+            {"low", &ScoreParser::Voice},
+            {"energy", &ScoreParser::AddRemark},
+            {"solo", &ScoreParser::AddRemark},
+            {"fill", &ScoreParser::AddRemark},
+            {"ending", &ScoreParser::AddRemark},
+            {"stage", &ScoreParser::AddRemark},
+            {"easy", &ScoreParser::AddRemark},
+            {"medium", &ScoreParser::AddRemark},
+            {"hard", &ScoreParser::AddRemark},
+            {"expert", &ScoreParser::AddRemark},
+            {"chords", &ScoreParser::Chords},
             {"tambourine", &ScoreParser::Tambourine},
         };
         const auto handler = kHandlers.find(key);
@@ -214,7 +224,9 @@ private:
         Append(Fresh(key, section.chords), ParseBars(rest));
     }
 
-    void Tambourine(Section& section, const std::string&, std::string_view rest) { section.tambourine = rest; }
+    void Tambourine(Section& section, const std::string&, std::string_view rest) {
+        section.tambourine = rest;
+    }
 
     void Drums(Section& section, const std::string& key, std::string_view rest) {
         std::vector<DrumBar>& drums = Fresh(key, section.drums);
@@ -239,8 +251,11 @@ private:
         lyrics += whole.substr(1, whole.size() - 2);
     }
 
-    // "guitar bass 1-2 | bars |" or "8.3": words are parts, a number is a bar, the rest are bars.
+    // "guitar bass 1-2 | bars |" or "8.3": words are parts, a number is a bar, the rest are bars. "none"
+    // takes back what the section took over from another.
     void AddRemark(Section& section, const std::string& key, std::string_view rest) {
+        std::vector<Remark>& remarks = Fresh(key, section.remarks[key]);
+        if (rest == "none") return;
         Remark remark;
         remark.last = section.Bars();
         const size_t bars = std::min(rest.find('|'), rest.size());
@@ -257,7 +272,7 @@ private:
         }
         if (remark.first < 1 || remark.last < remark.first || remark.last > section.Bars())
             throw std::invalid_argument("no such bars in section " + section.name);
-        Fresh(key, section.remarks[key]).push_back(remark);
+        remarks.push_back(remark);
     }
 
     void AddDrumRow(const std::string& piece, std::string_view rest) {
@@ -289,8 +304,9 @@ private:
         std::vector<std::pair<std::string, int>> names;
         for (const std::string& word : Words(text)) {
             const size_t star = word.find('*');
-            names.emplace_back(word.substr(0, star),
-                               star == std::string::npos ? 1 : std::clamp(Integer(word.substr(star + 1)), 1, 64));
+            names.emplace_back(word.substr(0, star), star == std::string::npos
+                                                         ? 1
+                                                         : std::clamp(Integer(word.substr(star + 1)), 1, 64));
         }
         return names;
     }
@@ -303,7 +319,7 @@ private:
     std::vector<Melody>* mVoice = nullptr;
 };
 
-}  // namespace
+} // namespace
 
 std::string Score::Header(const std::string& key, const std::string& otherwise) const {
     const auto found = header.find(key);
@@ -371,4 +387,4 @@ Score ReadScore(const std::string& fileName) {
     return score;
 }
 
-}  // namespace song
+} // namespace song

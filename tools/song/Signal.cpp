@@ -67,7 +67,7 @@ struct Angle {
     }
 };
 
-}  // namespace
+} // namespace
 
 Biquad Biquad::LowPass(double hertz, double q) {
     const Angle w(hertz, q);
@@ -148,7 +148,8 @@ Taps MakeLowPass() {
     for (int i = 0; i < kCount; ++i) {
         const double x = (i - (kCount - 1) / 2.0) / Oversampler::kFactor;
         const double turn = 2 * kPi * (i + 0.5) / kCount;
-        taps[size_t(i)] = std::sin(kPi * x * 0.9) / (kPi * x) * (0.42 - 0.5 * std::cos(turn) + 0.08 * std::cos(2 * turn));
+        taps[size_t(i)] =
+            std::sin(kPi * x * 0.9) / (kPi * x) * (0.42 - 0.5 * std::cos(turn) + 0.08 * std::cos(2 * turn));
         sum += taps[size_t(i)];
     }
     Taps scaled;
@@ -159,11 +160,12 @@ Taps MakeLowPass() {
 Taps ByPhase(const Taps& taps) {
     Taps sorted;
     for (size_t i = 0; i < taps.size(); ++i)
-        sorted[i % Oversampler::kFactor * (taps.size() / Oversampler::kFactor) + i / Oversampler::kFactor] = taps[i];
+        sorted[i % Oversampler::kFactor * (taps.size() / Oversampler::kFactor) + i / Oversampler::kFactor] =
+            taps[i];
     return sorted;
 }
 
-}  // namespace
+} // namespace
 
 const Taps Oversampler::kFall = MakeLowPass();
 const Taps Oversampler::kRise = ByPhase(MakeLowPass());
@@ -185,20 +187,22 @@ void Compress(const Compressor& c, size_t frames, Level level, Apply apply) {
     }
 }
 
-}  // namespace
+} // namespace
 
 void Compressor::Run(Buffer& buffer) const {
-    Compress(*this, buffer.size(), [&](size_t i) { return std::fabs(buffer[i]); },
-             [&](size_t i, float gain) { buffer[i] *= gain; });
+    Compress(
+        *this, buffer.size(), [&](size_t i) { return std::fabs(buffer[i]); },
+        [&](size_t i, float gain) { buffer[i] *= gain; });
 }
 
 void Compressor::Run(Stereo& sound) const {
-    Compress(*this, sound.left.size(),
-             [&](size_t i) { return std::max(std::fabs(sound.left[i]), std::fabs(sound.right[i])); },
-             [&](size_t i, float gain) {
-                 sound.left[i] *= gain;
-                 sound.right[i] *= gain;
-             });
+    Compress(
+        *this, sound.left.size(),
+        [&](size_t i) { return std::max(std::fabs(sound.left[i]), std::fabs(sound.right[i])); },
+        [&](size_t i, float gain) {
+            sound.left[i] *= gain;
+            sound.right[i] *= gain;
+        });
 }
 
 Buffer MasterGain(const Buffer& left, const Buffer& right, double ceiling) {
@@ -231,7 +235,7 @@ class Line {
 public:
     explicit Line(size_t length) : mData(length) {}
     float Read() const { return mData[mAt]; }
-    float ReadBefore(double back) const {  // 0 = the oldest sample
+    float ReadBefore(double back) const { // 0 = the oldest sample
         const size_t whole = size_t(back);
         const float f = float(back - double(whole));
         const size_t a = (mAt + whole) % mData.size(), b = (a + 1) % mData.size();
@@ -247,7 +251,7 @@ private:
     size_t mAt = 0;
 };
 
-}  // namespace
+} // namespace
 
 Stereo Reverb::Run(const Buffer& input) const {
     constexpr size_t kLines = 8;
@@ -277,7 +281,8 @@ Stereo Reverb::Run(const Buffer& input) const {
         std::array<float, kLines> tap;
         float sum = 0;
         for (size_t k = 0; k < kLines; ++k) {
-            const double sway = k % 2 ? 0 : 6 + 5 * std::sin(double(i) * (0.00007 + 0.00002 * double(k)) + double(k));
+            const double sway =
+                k % 2 ? 0 : 6 + 5 * std::sin(double(i) * (0.00007 + 0.00002 * double(k)) + double(k));
             const float read = lines[k].ReadBefore(sway);
             damped[k] = read + damping * (damped[k] - read);
             tap[k] = damped[k] * gains[k];
@@ -321,4 +326,4 @@ Stereo Chorus(const Buffer& input, double depthMs, double hertz, double mix) {
     return out;
 }
 
-}  // namespace song
+} // namespace song

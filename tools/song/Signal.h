@@ -36,8 +36,8 @@ float Peak(const Buffer& buffer);
 class Random {
 public:
     explicit Random(std::string_view seed, uint64_t salt = 0);
-    double Unit();                                                          // 0 to 1
-    double Signed() { return 2 * Unit() - 1; }                              // -1 to 1
+    double Unit();                             // 0 to 1
+    double Signed() { return 2 * Unit() - 1; } // -1 to 1
     double Between(double low, double high) { return low + (high - low) * Unit(); }
 
 private:
@@ -70,7 +70,7 @@ void Filter(Stereo& sound, std::initializer_list<Biquad> chain);
 
 // A sum of decaying sine waves: struck metal, wood and skin.
 struct Mode {
-    double hertz, amplitude, decay;  // seconds to fall by 60 dB
+    double hertz, amplitude, decay; // seconds to fall by 60 dB
     double phase = 0;
 };
 void AddModes(Buffer& to, const std::vector<Mode>& modes);
@@ -83,8 +83,7 @@ inline float SoftClip(float x) {
 }
 
 // Runs a distortion at four times the rate, so that its new overtones do not fold back.
-template <class Shape>
-void Distort(Buffer& buffer, Shape shape);
+template <class Shape> void Distort(Buffer& buffer, Shape shape);
 
 struct Compressor {
     double thresholdDb = -18, ratio = 3, attack = 0.005, release = 0.12, makeupDb = 0;
@@ -93,8 +92,8 @@ struct Compressor {
 };
 
 struct Reverb {
-    double seconds = 1.8;   // to fall by 60 dB
-    double size = 1;        // 0.3 a small room, 1 a hall
+    double seconds = 1.8; // to fall by 60 dB
+    double size = 1;      // 0.3 a small room, 1 a hall
     double brightness = 5000;
     double delay = 0.015;
     Stereo Run(const Buffer& input) const;
@@ -114,8 +113,7 @@ class Oversampler {
 public:
     static constexpr size_t kFactor = 4, kTaps = 64, kLatency = (kTaps - 1) / kFactor;
 
-    template <class Shape>
-    float Run(float in, Shape shape) {
+    template <class Shape> float Run(float in, Shape shape) {
         for (size_t k = kHistory - 1; k > 0; --k) mInput[k] = mInput[k - 1];
         mInput[0] = in;
         for (size_t phase = 0; phase < kFactor; ++phase) {
@@ -131,14 +129,13 @@ public:
 
 private:
     static constexpr size_t kHistory = kTaps / kFactor;
-    static const std::array<float, kTaps> kFall, kRise;  // one low pass; for rising, sorted by phase
+    static const std::array<float, kTaps> kFall, kRise; // one low pass; for rising, sorted by phase
     std::array<float, kHistory> mInput{};
     std::array<float, 2 * kTaps> mFast{};
     size_t mAt = 0;
 };
 
-template <class Shape>
-void Distort(Buffer& buffer, Shape shape) {
+template <class Shape> void Distort(Buffer& buffer, Shape shape) {
     Oversampler oversampler;
     Buffer out(buffer.size());
     for (size_t i = 0; i < buffer.size() + Oversampler::kLatency; ++i) {
@@ -148,4 +145,4 @@ void Distort(Buffer& buffer, Shape shape) {
     buffer.swap(out);
 }
 
-}  // namespace song
+} // namespace song

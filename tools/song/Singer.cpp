@@ -10,7 +10,7 @@ namespace song {
 
 namespace {
 
-constexpr size_t kFrame = 64;  // samples between two looks at the vocal tract
+constexpr size_t kFrame = 64; // samples between two looks at the vocal tract
 constexpr int kResonances = 10;
 
 const std::map<std::string, SingerSound> kSingers = {
@@ -30,13 +30,13 @@ struct Moment {
     const Sound* sound;
     std::array<double, 4> formants;
     double level;
-    std::array<double, 4> beside = formants;  // the vowel it belongs to
+    std::array<double, 4> beside = formants; // the vowel it belongs to
 };
 
 struct Syllable {
     double start, end;
     double level;
-    std::vector<const Sound*> before, after;  // consonants on either side of the vowel
+    std::vector<const Sound*> before, after; // consonants on either side of the vowel
     const Phoneme* vowel = nullptr;
 };
 
@@ -51,8 +51,10 @@ class Diction {
 public:
     Diction(const Arrangement& song, const Voice& voice, const Pronunciations& words) {
         for (const SungNote& note : voice.notes) {
-            if (note.Slides() && !mSyllables.empty()) mSyllables.back().end = song.clock.Seconds(note.End());
-            else mSyllables.push_back(Read(song, note, words));
+            if (note.Slides() && !mSyllables.empty())
+                mSyllables.back().end = song.clock.Seconds(note.End());
+            else
+                mSyllables.push_back(Read(song, note, words));
         }
         for (size_t i = 0; i < mSyllables.size(); ++i) Place(i);
         FallSilent();
@@ -62,7 +64,8 @@ public:
 
 private:
     static Syllable Read(const Arrangement& song, const SungNote& note, const Pronunciations& words) {
-        Syllable syllable{song.clock.Seconds(note.tick), song.clock.Seconds(note.End()), note.spoken ? 0.75 : 1, {}, {}};
+        Syllable syllable{
+            song.clock.Seconds(note.tick), song.clock.Seconds(note.End()), note.spoken ? 0.75 : 1, {}, {}};
         for (const std::string& name : words.Syllable(note.word, note.part)) {
             const Phoneme& phoneme = FindPhoneme(name);
             if (phoneme.vowel) {
@@ -81,9 +84,12 @@ private:
     }
 
     // The mouth stays as it was while the sound dies away.
-    void FallSilent() { Say(kSilence, mTime, mMoments.empty() ? kSilence.formants : mMoments.back().formants, 0); }
+    void FallSilent() {
+        Say(kSilence, mTime, mMoments.empty() ? kSilence.formants : mMoments.back().formants, 0);
+    }
 
-    // The vowel starts on the note; the consonants before it, and those after, take their time from the vowels.
+    // The vowel starts on the note; the consonants before it, and those after, take their time from the
+    // vowels.
     void Place(size_t i) {
         const Syllable& now = mSyllables[i];
         const Syllable* next = i + 1 < mSyllables.size() ? &mSyllables[i + 1] : nullptr;
@@ -131,7 +137,8 @@ private:
         for (const Sound* sound : sounds) total += sound->seconds;
         for (const Sound* sound : sounds) {
             const std::vector<Sound>& vowel = syllable.vowel->sounds;
-            const std::array<double, 4>& beside = (start < syllable.start ? vowel.front() : vowel.back()).formants;
+            const std::array<double, 4>& beside =
+                (start < syllable.start ? vowel.front() : vowel.back()).formants;
             Say(*sound, start, sound->formants[0] == 0 ? beside : sound->formants, syllable.level);
             mMoments.back().beside = beside;
             start += (end - start) * sound->seconds / total;
@@ -151,14 +158,16 @@ public:
     Tune(const Arrangement& song, const Voice& voice, const SingerSound& sound, Random& random)
         : mSound(sound), mPhase(random.Between(0, 6)), mSpeed(random.Between(5.1, 5.7)) {
         for (const SungNote& note : voice.notes)
-            mNotes.push_back({song.clock.Seconds(note.tick), song.clock.Seconds(note.End()), double(note.pitch),
-                              note.Slides(), note.spoken});
+            mNotes.push_back({song.clock.Seconds(note.tick), song.clock.Seconds(note.End()),
+                              double(note.pitch), note.Slides(), note.spoken});
     }
 
     // Times must not go back.
     double At(double t) {
         constexpr double kEarly = 0.045, kLate = 0.025;
-        while (mNow + 1 < mNotes.size() && t >= mNotes[mNow + 1].start - (mNotes[mNow + 1].slides ? 0 : kEarly)) ++mNow;
+        while (mNow + 1 < mNotes.size() &&
+               t >= mNotes[mNow + 1].start - (mNotes[mNow + 1].slides ? 0 : kEarly))
+            ++mNow;
         const Step& now = mNotes[mNow];
         const Step* before = mNow > 0 ? &mNotes[mNow - 1] : nullptr;
         double pitch = now.pitch;
@@ -173,7 +182,8 @@ public:
         if (now.spoken) return pitch - 2.5 * std::clamp((t - now.start) / 0.3, 0.0, 1.5);
         const double held = now.end - now.start;
         const double sway = held > 0.42 ? std::clamp((t - now.start - 0.24) / 0.35, 0.0, 1.0) : 0;
-        const double drift = 0.035 * std::sin(2 * kPi * 1.3 * t + mPhase) + 0.025 * std::sin(2 * kPi * 3.1 * t + 2 * mPhase);
+        const double drift =
+            0.035 * std::sin(2 * kPi * 1.3 * t + mPhase) + 0.025 * std::sin(2 * kPi * 3.1 * t + 2 * mPhase);
         return pitch + drift + sway * mSound.vibrato * std::sin(2 * kPi * mSpeed * t + mPhase);
     }
 
@@ -204,7 +214,7 @@ struct Tract {
         std::array<double, kResonances> all{};
         for (size_t i = 0; i < 4; ++i) all[i] = formants[i] * scale;
         for (size_t i = 4; i < kResonances; ++i) all[i] = (4300 + 1050 * (double(i) - 4)) * scale;
-        all[0] = std::max(all[0], 1.04 * hertz);  // singers open the mouth to keep it above the note
+        all[0] = std::max(all[0], 1.04 * hertz); // singers open the mouth to keep it above the note
         return all;
     }
 };
@@ -281,14 +291,16 @@ private:
         follow(mTract.nasal, sound.nasal, 0.01);
         if (sound.hiss > 0 && mNow != mHissing) {
             const double hertz = sound.hissHertz > 0 ? sound.hissHertz : 1.15 * now.beside[1];
-            mHissPath = Biquad::BandPass(hertz, hertz / (sound.hissWidth > 0 ? sound.hissWidth : 0.4 * hertz));
+            mHissPath =
+                Biquad::BandPass(hertz, hertz / (sound.hissWidth > 0 ? sound.hissWidth : 0.4 * hertz));
             mHissing = mNow;
         }
     }
 
     // Around the border between two sounds the tract is on its way from one to the other.
     void Blend(const Moment& from, const Moment& to, double t, double toEnd) {
-        const double half = 0.5 * std::min({to.sound->glide, 1.6 * (to.start - from.start), 1.6 * (toEnd - to.start)});
+        const double half =
+            0.5 * std::min({to.sound->glide, 1.6 * (to.start - from.start), 1.6 * (toEnd - to.start)});
         if (std::fabs(t - to.start) >= half) return;
         const double x = Tune::Smooth((t - to.start + half) / (2 * half));
         for (size_t i = 0; i < 4; ++i)
@@ -357,7 +369,7 @@ private:
     Biquad mHissPath = Biquad::BandPass(3000, 1);
 };
 
-}  // namespace
+} // namespace
 
 const SingerSound& FindSinger(const std::string& name) {
     const auto found = kSingers.find(name);
@@ -365,8 +377,8 @@ const SingerSound& FindSinger(const std::string& name) {
     return found->second;
 }
 
-Buffer Sing(const Arrangement& song, const Voice& voice, const Pronunciations& words, const SingerSound& sound,
-            int take, double detune, size_t frames) {
+Buffer Sing(const Arrangement& song, const Voice& voice, const Pronunciations& words,
+            const SingerSound& sound, int take, double detune, size_t frames) {
     Buffer out((frames + kFrame - 1) / kFrame * kFrame);
     if (voice.notes.empty()) return out;
     Random random("singer", uint64_t(take));
@@ -381,4 +393,4 @@ Buffer Sing(const Arrangement& song, const Voice& voice, const Pronunciations& w
     return out;
 }
 
-}  // namespace song
+} // namespace song

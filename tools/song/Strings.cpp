@@ -17,8 +17,8 @@ float ReadBack(const Buffer& wave, size_t at, double back) {
     return b + 0.5f * f * (c - a + f * (2 * a - 5 * b + 4 * c - d + f * (3 * (b - c) + d - a)));
 }
 
-// The string is pulled aside at one place and let go: its slope is steep on the short side and gentle on the long
-// one, with the corner rounded by the width of the pick or thumb.
+// The string is pulled aside at one place and let go: its slope is steep on the short side and gentle on the
+// long one, with the corner rounded by the width of the pick or thumb.
 Buffer Push(const Pluck& pluck, double period, Random& random) {
     const size_t length = size_t(period);
     const auto width = long(std::max(1.0, (pluck.legato ? 30 : 20) * (1.1 - pluck.brightness)));
@@ -40,14 +40,14 @@ double PitchAt(const Pluck& pluck, double t) {
     return pitch + pluck.vibrato * sway * std::sin(2 * kPi * 5.4 * t);
 }
 
-}  // namespace
+} // namespace
 
 Buffer PluckString(const Pluck& pluck, Random& random) {
     const double release = 0.018;
     const size_t frames = Frames(pluck.seconds + 5 * release);
     Buffer wave(frames);
     const double period = kRate / PitchToHertz(pluck.pitch);
-    const double softness = 0.10 + 0.34 * (1 - pluck.brightness);  // part of the sample before in the loop
+    const double softness = 0.10 + 0.34 * (1 - pluck.brightness); // part of the sample before in the loop
     const float loss = float(std::pow(10, -3 * period / (pluck.sustain * kRate)));
     const Buffer push = Push(pluck, period, random);
     const bool moves = pluck.bendFrom != 0 || pluck.vibrato != 0;
@@ -147,9 +147,12 @@ void FingeredBass(Buffer& string) { BassAmplifier(string, 1.2, 0.5, 2400); }
 void SlappedBass(Buffer& string) { BassAmplifier(string, 1.8, 0.9, 5200); }
 
 const std::map<std::string, StringPreset> kPresets = {
-    {"crunch", {0.80, 6.0, 0.12, 0.07, Crunch, 0.0035}},   {"lead", {0.72, 7.5, 0.15, 0.16, Lead, 0.002}},
-    {"clean", {0.62, 5.5, 0.17, 0.13, Clean, 0.002}},      {"funk", {0.85, 3.0, 0.10, 0.06, Funk, 0.002}},
-    {"pick", {0.66, 5.0, 0.10, 0.11, PickedBass, 0.001}},  {"finger", {0.40, 6.0, 0.19, 0.16, FingeredBass, 0.001}},
+    {"crunch", {0.80, 6.0, 0.12, 0.07, Crunch, 0.0035}},
+    {"lead", {0.72, 7.5, 0.15, 0.16, Lead, 0.002}},
+    {"clean", {0.62, 5.5, 0.17, 0.13, Clean, 0.002}},
+    {"funk", {0.85, 3.0, 0.10, 0.06, Funk, 0.002}},
+    {"pick", {0.66, 5.0, 0.10, 0.11, PickedBass, 0.001}},
+    {"finger", {0.40, 6.0, 0.19, 0.16, FingeredBass, 0.001}},
     {"slap", {0.80, 4.0, 0.07, 0.09, SlappedBass, 0.001}},
 };
 
@@ -179,15 +182,15 @@ Pluck Strike(const Note& note, const StringPreset& preset, double seconds) {
     return pluck;
 }
 
-}  // namespace
+} // namespace
 
 const StringPreset* FindStringPreset(const std::string& name) {
     const auto found = kPresets.find(name);
     return found == kPresets.end() ? nullptr : &found->second;
 }
 
-Buffer PlayStrings(const Arrangement& song, const std::vector<Note>& notes, const StringPreset& preset, int take,
-                   size_t frames) {
+Buffer PlayStrings(const Arrangement& song, const std::vector<Note>& notes, const StringPreset& preset,
+                   int take, size_t frames) {
     Buffer strings(frames);
     Random random("strings", uint64_t(take));
     for (size_t i = 0; i < notes.size(); ++i) {
@@ -208,4 +211,4 @@ Buffer PlayStrings(const Arrangement& song, const std::vector<Note>& notes, cons
     return strings;
 }
 
-}  // namespace song
+} // namespace song

@@ -16,13 +16,13 @@ namespace song {
 
 namespace {
 
-constexpr double kTail = 2.8;     // seconds after the last bar for everything to ring out
+constexpr double kTail = 2.8; // seconds after the last bar for everything to ring out
 constexpr double kCeiling = 0.92;
-constexpr double kMixLevel = -14;  // loudness of the whole song
+constexpr double kMixLevel = -14; // loudness of the whole song
 
 // Where each part sits when the score says nothing else, in loudness.
-const std::map<std::string, double> kLevels = {{"drums", -19.5}, {"bass", -21.5}, {"guitar", -21.5}, {"lead", -18.5},
-                                               {"harmony", -23.5}, {"solo", -19.5}};
+const std::map<std::string, double> kLevels = {{"drums", -19.5}, {"bass", -21.5},    {"guitar", -21.5},
+                                               {"lead", -18.5},  {"harmony", -23.5}, {"solo", -19.5}};
 constexpr double kBackingLevel = -26;
 
 // "crunch -2 0.3" after "sound guitar": a preset, then decibels and a place between left and right.
@@ -149,9 +149,11 @@ private:
 
     // Two takes side by side; a solo is one take in the middle, with a sound of its own.
     void Guitar() {
-        const SoundLine line = FindSound(mScore, "guitar", "crunch"), solo = FindSound(mScore, "solo", line.preset);
+        const SoundLine line = FindSound(mScore, "guitar", "crunch"),
+                        solo = FindSound(mScore, "solo", line.preset);
         std::vector<Note> rhythm, alone;
-        for (const Note& note : mSong.parts.at("guitar")) (InSolo(note.tick) ? alone : rhythm).push_back(note);
+        for (const Note& note : mSong.parts.at("guitar"))
+            (InSolo(note.tick) ? alone : rhythm).push_back(note);
 
         Stereo guitar(mFrames);
         guitar.left = PlayStrings(mSong, rhythm, Strings(line), 1, mFrames);
@@ -170,13 +172,14 @@ private:
 
     bool InSolo(int tick) const {
         const auto solos = mSong.solos.find("guitar");
-        return solos != mSong.solos.end() && std::any_of(solos->second.begin(), solos->second.end(), [&](const Span& s) {
-                   return tick >= s.tick && tick < s.end;
-               });
+        return solos != mSong.solos.end() &&
+               std::any_of(solos->second.begin(), solos->second.end(),
+                           [&](const Span& s) { return tick >= s.tick && tick < s.end; });
     }
 
     Buffer Voice(const std::string& name, const SoundLine& line, int take, double detune) const {
-        Buffer voice = Sing(mSong, mSong.voices.at(name), mWords, FindSinger(line.preset), take, detune, mFrames);
+        Buffer voice =
+            Sing(mSong, mSong.voices.at(name), mWords, FindSinger(line.preset), take, detune, mFrames);
         Filter(voice, {Biquad::HighPass(95), Biquad::Peak(320, 0.9, -2), Biquad::Peak(3300, 0.6, 4.5),
                        Biquad::HighShelf(7000, 5)});
         Scale(voice, 0.25 / std::max(Peak(voice), 1e-6f));
@@ -253,8 +256,8 @@ private:
     std::map<std::string, Stereo> mBackings;
 };
 
-// The gain that brings the whole mix to its loudness and keeps it below the ceiling, shared by all channels: what
-// the game adds up again is the mastered song.
+// The gain that brings the whole mix to its loudness and keeps it below the ceiling, shared by all channels:
+// what the game adds up again is the mastered song.
 void Master(Recording& recording) {
     Stereo mix = recording.Mix();
     const double gain = DbToGain(kMixLevel - Loudness(mix));
@@ -265,7 +268,7 @@ void Master(Recording& recording) {
         for (size_t i = 0; i < channel.sound.size(); ++i) channel.sound[i] *= float(gain) * limit[i];
 }
 
-}  // namespace
+} // namespace
 
 Stereo Recording::Mix() const {
     Stereo mix(channels.empty() ? 0 : channels[0].sound.size());
@@ -287,7 +290,8 @@ double Loudness(const Stereo& sound) {
     for (size_t at = 0; at + window <= sound.left.size(); at += step) {
         double sum = 0;
         for (size_t i = at; i < at + window; ++i)
-            sum += double(weighted.left[i]) * weighted.left[i] + double(weighted.right[i]) * weighted.right[i];
+            sum +=
+                double(weighted.left[i]) * weighted.left[i] + double(weighted.right[i]) * weighted.right[i];
         powers.push_back(sum / double(window));
     }
     // Silence does not count, nor what lies ten decibels below the rest.
@@ -319,4 +323,4 @@ Stereo Preview(const Recording& recording, double start) {
     return preview;
 }
 
-}  // namespace song
+} // namespace song

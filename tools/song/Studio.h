@@ -1,5 +1,5 @@
-// Records a song: every part is played, brought to its place in the mix, and put on the channels that the game
-// mutes, bends and fades by itself. All channels together are the finished mix.
+// Records a song: every part is played, brought to its place in the mix, and put on the channels that the
+// game mutes, bends and fades by itself. All channels together are the finished mix.
 #pragma once
 
 #include "tools/song/Arrangement.h"
@@ -9,9 +9,9 @@
 namespace song {
 
 struct Channel {
-    std::string name;        // "kick", "guitar left" ...
-    std::string instrument;  // drum, bass, guitar, vocals; empty for the backing
-    float pan;               // -1 left to 1 right
+    std::string name;       // "kick", "guitar left" ...
+    std::string instrument; // drum, bass, guitar, vocals; empty for the backing
+    float pan;              // -1 left to 1 right
     Buffer sound;
 };
 
@@ -29,4 +29,4 @@ double Loudness(const Stereo& sound);
 // Fifteen seconds for the song list, faded in and out.
 Stereo Preview(const Recording& recording, double start);
 
-}  // namespace song
+} // namespace song

@@ -16,12 +16,23 @@ struct Quality {
 };
 
 const std::array<Quality, 17> kQualities = {{
-    {"", {0, 4, 7}},          {"m", {0, 3, 7}},          {"5", {0, 7}},
-    {"7", {0, 4, 7, 10}},     {"m7", {0, 3, 7, 10}},     {"maj7", {0, 4, 7, 11}},
-    {"6", {0, 4, 7, 9}},      {"m6", {0, 3, 7, 9}},      {"sus2", {0, 2, 7}},
-    {"sus4", {0, 5, 7}},      {"7sus4", {0, 5, 7, 10}},  {"add9", {0, 2, 4, 7}},
-    {"madd9", {0, 2, 3, 7}},  {"9", {0, 2, 4, 7, 10}},   {"m9", {0, 2, 3, 7, 10}},
-    {"dim", {0, 3, 6}},       {"7#9", {0, 3, 4, 7, 10}},
+    {"", {0, 4, 7}},
+    {"m", {0, 3, 7}},
+    {"5", {0, 7}},
+    {"7", {0, 4, 7, 10}},
+    {"m7", {0, 3, 7, 10}},
+    {"maj7", {0, 4, 7, 11}},
+    {"6", {0, 4, 7, 9}},
+    {"m6", {0, 3, 7, 9}},
+    {"sus2", {0, 2, 7}},
+    {"sus4", {0, 5, 7}},
+    {"7sus4", {0, 5, 7, 10}},
+    {"add9", {0, 2, 4, 7}},
+    {"madd9", {0, 2, 3, 7}},
+    {"9", {0, 2, 4, 7, 10}},
+    {"m9", {0, 2, 3, 7, 10}},
+    {"dim", {0, 3, 6}},
+    {"7#9", {0, 3, 4, 7, 10}},
 }};
 
 constexpr std::array<int, 6> kGuitarStrings = {40, 45, 50, 55, 59, 64};
@@ -46,7 +57,7 @@ int TakePitchClass(std::string_view& name) {
 // The lowest pitch of a class at or above a limit.
 int AtOrAbove(int pitchClass, int limit) { return limit + ((pitchClass - limit) % 12 + 12) % 12; }
 
-}  // namespace
+} // namespace
 
 bool Chord::Contains(int pitch) const {
     const int above = ((pitch - root) % 12 + 12) % 12;
@@ -131,4 +142,4 @@ std::vector<int> KeyboardVoicing(const Chord& chord, const std::vector<int>& bef
     return best;
 }
 
-}  // namespace song
+} // namespace song

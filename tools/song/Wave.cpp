@@ -14,7 +14,7 @@ void AppendLittle(std::string& bytes, uint32_t value, int size) {
     for (int i = 0; i < size; ++i) bytes += char(value >> 8 * i);
 }
 
-}  // namespace
+} // namespace
 
 void WriteWave(const std::string& fileName, const std::vector<const Buffer*>& channels) {
     const uint32_t count = uint32_t(channels.size()), frames = uint32_t(channels.at(0)->size());
@@ -24,7 +24,7 @@ void WriteWave(const std::string& fileName, const std::vector<const Buffer*>& ch
     AppendLittle(bytes, size + 36, 4);
     bytes += "WAVEfmt ";
     AppendLittle(bytes, 16, 4);
-    AppendLittle(bytes, 3, 2);  // float
+    AppendLittle(bytes, 3, 2); // float
     AppendLittle(bytes, count, 2);
     AppendLittle(bytes, uint32_t(kRate), 4);
     AppendLittle(bytes, uint32_t(kRate) * count * 4, 4);
@@ -51,4 +51,4 @@ void WriteFile(const std::string& fileName, std::string_view bytes) {
     if (!file) throw ScoreError("cannot write " + fileName);
 }
 
-}  // namespace song
+} // namespace song

@@ -10,4 +10,4 @@ namespace song {
 void WriteWave(const std::string& fileName, const std::vector<const Buffer*>& channels);
 void WriteFile(const std::string& fileName, std::string_view bytes);
 
-}  // namespace song
+} // namespace song
