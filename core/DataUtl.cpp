@@ -33,7 +33,28 @@ constexpr unsigned kResultSlots = 8;
 DataNode* const sResults = new DataNode[kResultSlots];
 unsigned sNextResult = 0;
 
-DataThisScope* sInnermostScope = nullptr;
+// Makes an object the current one for a while. The one before may die meanwhile: see DataForgetObject.
+class ThisScope {
+public:
+    explicit ThisScope(Yrn::Object* object) : mOuter(sInnermost) {
+        sInnermost = this;
+        mPrevious = DataSetThis(object);
+    }
+    ~ThisScope() {
+        DataSetThis(mPrevious);
+        sInnermost = mOuter;
+    }
+    static void Forget(const Yrn::Object* object) {
+        for (ThisScope* scope = sInnermost; scope; scope = scope->mOuter) {
+            if (scope->mPrevious == object) scope->mPrevious = nullptr;
+        }
+    }
+
+private:
+    Yrn::Object* mPrevious = nullptr;
+    ThisScope* mOuter;
+    static inline ThisScope* sInnermost = nullptr;
+};
 
 // Gives the parameter variables of a handler their arguments, each evaluated after the parameters before it
 // are set. A parameter without an argument keeps its value. Answers how many variables were saved.
@@ -79,19 +100,8 @@ Yrn::Object* DataSetThis(Yrn::Object* object) {
     return std::exchange(gDataThis, object);
 }
 
-DataThisScope::DataThisScope(Yrn::Object* object) : mOuter(std::exchange(sInnermostScope, this)) {
-    mPrevious = DataSetThis(object);
-}
-
-DataThisScope::~DataThisScope() {
-    DataSetThis(mPrevious);
-    sInnermostScope = mOuter;
-}
-
 void DataForgetObject(Yrn::Object* object) {
-    for (DataThisScope* scope = sInnermostScope; scope; scope = scope->mOuter) {
-        if (scope->mPrevious == object) scope->mPrevious = nullptr;
-    }
+    ThisScope::Forget(object);
     if (object == gDataThis) DataSetThis(nullptr);
 }
 
@@ -184,7 +194,7 @@ DataNode DataArray::ExecuteScript(int first, Yrn::Object* object, const DataArra
     }
     DataNode result;
     if (first < Size()) {
-        DataThisScope scope(object);
+        ThisScope scope(object);
         ExecuteNodes(first, Size() - 1);
         result = Value(Size() - 1);
     }

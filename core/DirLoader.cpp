@@ -158,7 +158,7 @@ void DirLoader::PollLoading() {
     bool* const outer = std::exchange(mGone, &gone);
     Timer timer;
     timer.Restart();
-    while (!TheLoadMgr.PeriodOver() && AtFront() && !IsLoaded()) {
+    do { // a step at least, or a frame that is always late would never load anything
         mWaiting = false;
         switch (mStep) {
         case kOpenFile:
@@ -186,8 +186,7 @@ void DirLoader::PollLoading() {
             if (outer) *outer = true;
             return;
         }
-        if (mWaiting) break;
-    }
+    } while (!mWaiting && !IsLoaded() && AtFront() && !TheLoadMgr.PeriodOver());
     timer.Split();
     mMs += timer.Ms();
     mGone = outer;

@@ -13,11 +13,12 @@ DirUnloader::DirUnloader(ObjectDir* dir)
 // A directory among the objects puts an unloader of its own in front of this one.
 void DirUnloader::PollLoading() {
     TheLoadMgr.StartAsyncUnload();
-    while (!mObjects.empty() && !TheLoadMgr.PeriodOver() && TheLoadMgr.CurrentLoader() == this) {
+    do {
+        if (mObjects.empty()) break;
         Yrn::Object* const object = mObjects.back();
         mObjects.pop_back();
         delete object;
-    }
+    } while (TheLoadMgr.CurrentLoader() == this && !TheLoadMgr.PeriodOver());
     const bool through = mObjects.empty() && TheLoadMgr.CurrentLoader() == this;
     TheLoadMgr.FinishAsyncUnload();
     if (through) delete this;

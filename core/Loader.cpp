@@ -144,8 +144,9 @@ void FileLoader::SaveData(BinStream& stream, const void* data, int size) {
 }
 
 void FileLoader::PollLoading() {
-    while (!TheLoadMgr.PeriodOver() && TheLoadMgr.CurrentLoader() == this && !IsLoaded()) {
-        const State before = mState;
+    State before;
+    do {
+        before = mState;
         switch (mState) {
         case kOpenFile:
             OpenFile();
@@ -159,8 +160,8 @@ void FileLoader::PollLoading() {
         case kDone:
             break;
         }
-        if (mState == before) return; // its data is still on the way
-    }
+    } while (mState != before && !IsLoaded() && TheLoadMgr.CurrentLoader() == this &&
+             !TheLoadMgr.PeriodOver());
 }
 
 void FileLoader::Allocate() {

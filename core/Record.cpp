@@ -6,8 +6,7 @@
 int Record::Revision(int current) {
     int revision = current;
     (*this)(revision);
-    revision &= 0xFFFF; // the upper half is not used
-    if (revision > current) {
+    if (revision < 0 || revision > current) {
         TheDebug.Notify(
             MakeString("%s: can't read revision %d, only up to %d", mStream.Name(), revision, current));
         mStream.SetFail();

@@ -134,11 +134,10 @@ public:
 
 protected:
     void SwapVars();
-    bool ForgetObject(Yrn::Object* object); // one that the script mentions; false for any other
+    void ForgetObject(Yrn::Object* object); // every time it is watched
 
     ObjOwnerPtr<Yrn::Object> mThis{this};
     DataArray* mScript;
-    bool mEnded = false; // an object that it needs died while the script ran
 
 private:
     struct Var {

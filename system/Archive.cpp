@@ -1,0 +1,189 @@
+#include "system/Archive.h"
+
+#include "core/Debug.h"
+#include "core/FileStream.h"
+#include "core/HostFolder.h"
+#include "core/MakeString.h"
+#include "platform/DVD.h"
+#include "system/BlockMgr.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+constexpr int kVersion = 5;
+constexpr unsigned kMaxArkSize = 1u << 30;
+constexpr unsigned kAlignment = 32;
+
+// A stretch of a file of the disc, opened as a file. With blocks, short reads come out of them.
+class DiscFile : public File {
+public:
+    DiscFile(const std::string& path, unsigned start, int size, BlockMgr* blocks, int ark)
+        : mStart(start), mSize(size), mBlocks(blocks), mArk(ark) {
+        mFail = !DVDOpen(mHost, path.c_str());
+        if (!mFail && size < 0) mSize = static_cast<int>(std::min<int64_t>(mHost.Size(), INT32_MAX));
+    }
+
+    int Read(void* data, int size) override {
+        size = std::clamp(size, 0, mSize - mTell);
+        const int64_t at = int64_t(mStart) + mTell;
+        const bool small = mBlocks && size < BlockMgr::kBlockSize;
+        return Took(small ? mBlocks->Read(mHost, mArk, data, size, at) : mHost.Read(data, size, at), size);
+    }
+    void ReadAsync(void* data, int size) override {
+        mAsked = std::clamp(size, 0, mSize - mTell);
+        mHost.ReadAsync(data, mAsked, int64_t(mStart) + mTell);
+    }
+    bool ReadDone(int& bytes) override {
+        int read = 0;
+        if (!mHost.ReadDone(read)) return false;
+        bytes = Took(read, mAsked);
+        return true;
+    }
+    int Write(const void*, int) override {
+        mFail = true;
+        return 0;
+    }
+    int Tell() override { return mTell; }
+    int Size() override { return mSize; }
+    bool Seek(int offset, int mode) override {
+        const int64_t position = int64_t(offset) + (mode == kSeekBegin ? 0
+                                                    : mode == kSeekCur ? mTell
+                                                                       : mSize);
+        if (position < 0 || position > mSize) return false;
+        mTell = static_cast<int>(position);
+        return true;
+    }
+    bool Fail() override { return mFail; }
+
+private:
+    // Less than the header promised means that the disc is damaged.
+    int Took(int read, int asked) {
+        if (read != asked) {
+            mFail = true;
+            DVDReportDamage();
+        }
+        mTell += std::max(0, read);
+        return std::max(0, read);
+    }
+
+    HostFile mHost;
+    unsigned mStart;
+    int mSize;
+    BlockMgr* mBlocks;
+    int mArk;
+    int mTell = 0;
+    int mAsked = 0;
+    bool mFail = false;
+};
+
+bool PathBefore(const ArchiveEntry& a, const ArchiveEntry& b) { return a.mPath < b.mPath; }
+
+} // namespace
+
+// ---- Reading ----
+
+Archive::Archive(const char* name) : mName(name), mBlocks(std::make_unique<BlockMgr>()) {
+    DiscFile file(mName + ".hdr", 0, -1, nullptr, 0);
+    if (file.Fail()) return;
+    mFound = true;
+    FileStream header(&file, kLittleEndian);
+    mValid = ReadHeader(header);
+    if (mValid)
+        FileAddSource(this);
+    else
+        TheDebug.Notify(MakeString("%s.hdr is damaged", name));
+}
+
+Archive::~Archive() { FileRemoveSource(this); }
+
+bool Archive::ReadHeader(BinStream& header) {
+    header.EnableReadEncryption();
+    int version, arks;
+    header >> version >> arks;
+    if (header.Fail() || version != kVersion || arks < 0) return false;
+    constexpr int kSmallestEntry = 4 * 4;
+    const int count = header.ReadCount(kSmallestEntry);
+    mEntries.reserve(count);
+    for (int i = 0; i < count; ++i) {
+        String path;
+        ArchiveEntry entry;
+        header >> path >> entry.mArk >> entry.mOffset >> entry.mSize;
+        entry.mPath = path.c_str();
+        const bool sound =
+            entry.mArk >= 0 && entry.mArk < arks && entry.mSize >= 0 && entry.mOffset <= kMaxArkSize;
+        if (header.Fail() || !sound) return false;
+        mEntries.push_back(std::move(entry));
+    }
+    return std::is_sorted(mEntries.begin(), mEntries.end(), PathBefore);
+}
+
+std::string Archive::ArkName(int ark) const { return MakeString("%s_%d.ark", mName.c_str(), ark); }
+
+const ArchiveEntry* Archive::Find(const char* path) const {
+    const auto found =
+        std::lower_bound(mEntries.begin(), mEntries.end(), path,
+                         [](const ArchiveEntry& entry, const char* p) { return entry.mPath < p; });
+    return found != mEntries.end() && found->mPath == path ? &*found : nullptr;
+}
+
+File* Archive::Open(const char* path, int flags) {
+    const ArchiveEntry* const entry = Find(path);
+    if (!entry || (flags & (File::kWrite | File::kAppend))) return nullptr;
+    return new DiscFile(ArkName(entry->mArk), entry->mOffset, entry->mSize, mBlocks.get(), entry->mArk);
+}
+
+bool Archive::Stat(const char* path, FileStat& stat) {
+    const ArchiveEntry* const entry = Find(path);
+    if (entry) stat.mSize = entry->mSize;
+    return entry != nullptr;
+}
+
+void Archive::List(const char* folder, bool recurse, const Visitor& visit) {
+    const std::string prefix = std::strcmp(folder, ".") == 0 ? "" : std::string(folder) + '/';
+    for (const ArchiveEntry& entry : mEntries) {
+        if (!entry.mPath.starts_with(prefix)) continue;
+        const std::size_t slash = entry.mPath.rfind('/');
+        const std::string place = slash == std::string::npos ? "." : entry.mPath.substr(0, slash);
+        if (recurse || place == folder) visit(place.c_str(), entry.mPath.c_str() + (slash + 1));
+    }
+}
+
+// ---- Writing ----
+
+ArchiveWriter::ArchiveWriter(const char* folder, const char* name) : mFolder(folder), mName(name) {}
+
+bool ArchiveWriter::StartArk() {
+    const char* const path = MakeString("%s/%s_%d.ark", mFolder.c_str(), mName.c_str(), mArks++);
+    mArk.reset(OpenHostFile(path, File::kWrite));
+    mOffset = 0;
+    return mArk && !mArk->Fail();
+}
+
+void ArchiveWriter::Add(const char* path, const void* data, int size) {
+    if (!mArk || kMaxArkSize - mOffset < static_cast<unsigned>(size)) mFailed = !StartArk() || mFailed;
+    if (mFailed) return;
+    static constexpr char kPadding[kAlignment] = {};
+    const int padding = static_cast<int>(-mOffset % kAlignment);
+    mFailed = mArk->Write(kPadding, padding) != padding || mArk->Write(data, size) != size;
+    mOffset += padding;
+    mEntries.push_back({path, mArks - 1, mOffset, size});
+    mOffset += size;
+}
+
+bool ArchiveWriter::Finish() {
+    if (mFailed) return false;
+    if (mArk) mArk->Flush();
+    const std::unique_ptr<File> file(
+        OpenHostFile(MakeString("%s/%s.hdr", mFolder.c_str(), mName.c_str()), File::kWrite));
+    if (!file) return false;
+    std::sort(mEntries.begin(), mEntries.end(), PathBefore);
+    FileStream header(file.get(), kLittleEndian);
+    header.EnableWriteEncryption(1);
+    header << kVersion << mArks << static_cast<int>(mEntries.size());
+    for (const ArchiveEntry& entry : mEntries)
+        header << entry.mPath.c_str() << entry.mArk << entry.mOffset << entry.mSize;
+    header.Flush();
+    return !header.Fail() && (!mArk || !mArk->Fail());
+}

@@ -1,0 +1,156 @@
+#include "system/FileCache.h"
+
+#include "core/FileUtil.h"
+#include "core/Loader.h"
+#include "core/MemMgr.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+std::vector<FileCache*>& Caches() {
+    static auto& caches = *new std::vector<FileCache*>;
+    return caches;
+}
+
+class CachedFile : public File {
+public:
+    explicit CachedFile(std::shared_ptr<const std::string> bytes) : mBytes(std::move(bytes)) {}
+
+    int Read(void* data, int size) override {
+        size = std::clamp(size, 0, Size() - mTell);
+        std::memcpy(data, mBytes->data() + mTell, size);
+        mTell += size;
+        return size;
+    }
+    int Write(const void*, int) override { return 0; }
+    int Tell() override { return mTell; }
+    int Size() override { return static_cast<int>(mBytes->size()); }
+    bool Seek(int offset, int mode) override {
+        const int position = offset + (mode == kSeekBegin ? 0 : mode == kSeekCur ? mTell : Size());
+        if (position < 0 || position > Size()) return false;
+        mTell = position;
+        return true;
+    }
+    bool Fail() override { return false; }
+
+private:
+    std::shared_ptr<const std::string> mBytes;
+    int mTell = 0;
+};
+
+std::string TreePath(const char* path) { return FileMakePath("", path); }
+
+} // namespace
+
+FileCache::FileCache(int bytes) : mSize(bytes) {
+    Caches().push_back(this);
+    FileAddSource(this);
+}
+
+FileCache::~FileCache() {
+    FileRemoveSource(this);
+    std::erase(Caches(), this);
+}
+
+void FileCache::Clear() {
+    mEntries.clear();
+    mReading = false;
+}
+
+void FileCache::StartSet(int oldPriority) {
+    std::erase_if(mEntries, [](const Entry& entry) { return !entry.bytes; });
+    for (Entry& entry : mEntries) entry.priority = oldPriority;
+    mReading = false;
+}
+
+void FileCache::Add(const FilePath& file, int priority, const FilePath& readFrom) {
+    const std::string path = TreePath(file.c_str());
+    const auto known =
+        std::find_if(mEntries.begin(), mEntries.end(), [&](const Entry& each) { return each.path == path; });
+    if (known != mEntries.end())
+        known->priority = std::max(known->priority, priority);
+    else
+        mEntries.push_back({path, readFrom.empty() ? file : readFrom, priority, nullptr, nullptr});
+}
+
+void FileCache::EndSet() {
+    std::stable_sort(mEntries.begin(), mEntries.end(),
+                     [](const Entry& a, const Entry& b) { return a.priority > b.priority; });
+    mReading = true;
+}
+
+bool FileCache::DoneCaching() const {
+    return std::all_of(mEntries.begin(), mEntries.end(),
+                       [](const Entry& entry) { return entry.bytes || entry.failed; });
+}
+
+const FileCache::Entry* FileCache::Find(const char* path) const {
+    for (const Entry& entry : mEntries) {
+        if (entry.bytes && entry.path == path) return &entry;
+    }
+    return nullptr;
+}
+
+bool FileCache::FileCached(const char* path) const { return Find(TreePath(path).c_str()) != nullptr; }
+
+File* FileCache::Open(const char* path, int flags) {
+    const Entry* const entry = Find(path);
+    return entry && !(flags & (File::kWrite | File::kAppend)) ? new CachedFile(entry->bytes) : nullptr;
+}
+
+bool FileCache::Stat(const char* path, FileStat& stat) {
+    const Entry* const entry = Find(path);
+    if (entry) stat.mSize = static_cast<int>(entry->bytes->size());
+    return entry != nullptr;
+}
+
+// ---- Reading the set, a file at a time ----
+
+void FileCache::PollAll() {
+    for (FileCache* cache : Caches()) cache->Poll();
+}
+
+FileCache::Entry* FileCache::Next() {
+    const auto next = std::find_if(mEntries.begin(), mEntries.end(),
+                                   [](const Entry& entry) { return !entry.bytes && !entry.failed; });
+    return next != mEntries.end() ? &*next : nullptr;
+}
+
+int FileCache::Used() const {
+    int used = 0;
+    for (const Entry& entry : mEntries) used += entry.bytes ? static_cast<int>(entry.bytes->size()) : 0;
+    return used;
+}
+
+// Lets less important files go until the wanted one fits.
+bool FileCache::MakeRoom(const Entry& wanted) {
+    FileStat stat;
+    if (FileGetStat(wanted.readFrom.c_str(), &stat) < 0) return false;
+    for (auto entry = mEntries.rbegin(); entry != mEntries.rend() && Used() + stat.mSize > mSize; ++entry) {
+        if (!entry->bytes || entry->priority >= wanted.priority) continue;
+        entry->bytes = nullptr;
+        entry->failed = true;
+    }
+    return Used() + stat.mSize <= mSize;
+}
+
+void FileCache::Poll() {
+    Entry* const entry = mReading ? Next() : nullptr;
+    if (!entry) return;
+    if (!entry->loader) {
+        if (!MakeRoom(*entry)) {
+            entry->failed = true;
+            return;
+        }
+        entry->loader = std::make_unique<FileLoader>(entry->readFrom, entry->readFrom.c_str(), kLoadBack);
+    }
+    if (!entry->loader->IsLoaded()) return;
+    int size;
+    char* const buffer = entry->loader->GetBuffer(&size);
+    entry->failed = !buffer;
+    if (buffer) entry->bytes = std::make_shared<std::string>(buffer, size);
+    MemFree(buffer);
+    entry->loader = nullptr;
+}

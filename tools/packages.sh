@@ -1,0 +1,10 @@
+# Installs the Debian packages that the build needs and that are missing. Sourced by ./play and ./test.
+packages="g++ cmake ninja-build pkg-config ccache lld zlib1g-dev libsdl2-dev libepoxy-dev libgl1-mesa-dri libogg-dev
+    libvorbis-dev libtheora-dev libsoundtouch-dev libtomcrypt-dev libgtest-dev fonts-dejavu-core"
+missing=$(for package in $packages; do dpkg -s "$package" >/dev/null 2>&1 || echo "$package"; done)
+if [ -n "$missing" ]; then
+    echo "Installing" $missing
+    as_root=$([ "$(id -u)" = 0 ] || echo sudo)
+    $as_root apt-get update -qq
+    $as_root env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq $missing
+fi
