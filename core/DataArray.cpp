@@ -1,6 +1,7 @@
 #include "core/DataArray.h"
 
 #include "core/Color.h"
+#include "core/DataUtl.h"
 #include "core/Geo.h"
 #include "core/PoolAlloc.h"
 #include "core/Str.h"
@@ -45,6 +46,8 @@ bool SortsBefore(const DataNode& a, const DataNode& b) {
     case kDataSymbol:
     case kDataString:
         return strcasecmp(a.LiteralStr(), b.LiteralStr()) < 0;
+    case kDataObject:
+        return strcasecmp(DataObjectName(a.LiteralObj()), DataObjectName(b.LiteralObj())) < 0;
     case kDataArray: {
         const DataArray* other = b.LiteralArray();
         return other && SortsBefore(std::as_const(*a.LiteralArray()).Node(0), other->Node(0));

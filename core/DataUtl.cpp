@@ -63,9 +63,10 @@ int BindParameters(const DataArray* parameters, const DataArray* args, int argOf
     for (int i = 0; i < parameters->Size(); ++i) {
         DataNode* variable = parameters->Var(i);
         if (!variable) continue;
-        DataPushVar(variable);
+        const bool given = args && argOffset + i < args->Size();
+        DataNode value = given ? args->Value(argOffset + i) : *variable;
+        sSaved.push_back({variable, std::exchange(*variable, std::move(value))});
         ++saved;
-        if (args && argOffset + i < args->Size()) *variable = *args->Evaluate(argOffset + i);
     }
     return saved;
 }
@@ -124,9 +125,9 @@ const char* DataVarName(const DataNode* variable) {
 void DataPushVar(DataNode* variable) { sSaved.push_back({variable, *variable}); }
 
 void DataPopVar() {
-    SavedVariable last = std::move(sSaved.back());
-    sSaved.pop_back();
-    *last.variable = std::move(last.value);
+    SavedVariable& last = sSaved.back();
+    std::swap(*last.variable, last.value);
+    sSaved.pop_back(); // with the value that the variable had meanwhile
 }
 
 // Macros
