@@ -3,6 +3,7 @@
 #include "core/DataFunc.h"
 #include "core/DataUtl.h"
 #include "core/FileUtil.h"
+#include "core/Locale.h"
 #include "core/MakeString.h"
 #include "core/Str.h"
 
@@ -151,6 +152,17 @@ DataNode DataDirname(DataArray* command) {
     return slash ? slash + 1 : folder;
 }
 
+// Text in the player's language
+
+DataNode DataLocalize(DataArray* command) { return Localize(command->ForceSym(1)); }
+DataNode DataLocalizeSeparatedInt(DataArray* command) { return LocalizeSeparatedInt(command->Int(1)); }
+
+// {localize_float format number}
+DataNode DataLocalizeFloat(DataArray* command) {
+    float value = command->Float(2);
+    return LocalizeFloat(command->Str(1), value);
+}
+
 } // namespace
 
 DataNode DataFormat(const DataArray* command, int first) {
@@ -179,5 +191,8 @@ void DataInitTextFuncs() {
         {"string_flags", DataStringFlags},
         {"basename", DataBasename},
         {"dirname", DataDirname},
+        {"localize", DataLocalize},
+        {"localize_separated_int", DataLocalizeSeparatedInt},
+        {"localize_float", DataLocalizeFloat},
     });
 }

@@ -204,6 +204,9 @@ TEST_F(ScriptTest, Texts) {
         {"{dirname a/b/c.txt}", "\"b\""},
         {"{dirname c.txt}", "\".\""},
         {"{dirname /c.txt}", "\"\""},
+        {"{localize no_such_token}", "\"no_such_token\""},
+        {"{localize_separated_int 1234567}", "\"1,234,567\""},
+        {"{localize_float \"%.2f\" {/ 7 2}}", "\"3.50\""},
         {"{set $s ABc} {tolower $s} $s", "\"abc\""},
     });
     DataSetMacro("FLAG_A", DataArrayPtr(DataNode(1)));
