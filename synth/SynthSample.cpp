@@ -4,7 +4,7 @@
 #include "core/FileStream.h"
 #include "core/MakeString.h"
 #include "core/Record.h"
-#include "synth/WaveFile.h"
+#include "system/WaveFile.h"
 
 #include <algorithm>
 

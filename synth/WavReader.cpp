@@ -2,7 +2,7 @@
 
 #include "core/BufStream.h"
 #include "core/File.h"
-#include "synth/WaveFile.h"
+#include "system/WaveFile.h"
 
 #include <algorithm>
 

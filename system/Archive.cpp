@@ -105,6 +105,7 @@ bool Archive::ReadHeader(BinStream& header) {
     if (header.Fail() || version != kVersion || arks < 0) return false;
     constexpr int kSmallestEntry = 4 * 4;
     const int count = header.ReadCount(kSmallestEntry);
+    if (header.Fail()) return false;
     mEntries.reserve(count);
     for (int i = 0; i < count; ++i) {
         String path;

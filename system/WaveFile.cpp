@@ -1,87 +1,86 @@
 #include "system/WaveFile.h"
 
-#include "core/BinStream.h"
 #include "core/FileStream.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 
-WaveFile::WaveFile(BinStream& stream) : mStream(stream) { mFail = !ReadChunks(); }
+using ChunkName = std::array<char, 4>;
 
-// A wave file is a row of chunks: four letters, a size, and that many bytes, made even.
-bool WaveFile::ReadChunks() {
-    char riff[4], wave[4];
-    int size;
-    mStream.Read(riff, 4);
-    mStream >> size;
-    mStream.Read(wave, 4);
-    if (mStream.Fail() || std::memcmp(riff, "RIFF", 4) != 0 || std::memcmp(wave, "WAVE", 4) != 0)
-        return false;
-    while (!mStream.Eof()) {
-        char id[4];
-        mStream.Read(id, 4);
-        mStream >> size;
-        if (mStream.Fail() || size < 0) break;
-        const int start = mStream.Tell();
-        if (std::memcmp(id, "fmt ", 4) == 0) ReadFormat(size);
-        if (std::memcmp(id, "smpl", 4) == 0) ReadLoops(size);
-        if (std::memcmp(id, "data", 4) == 0) {
-            mDataStart = start;
-            mDataSize = std::min(size, mStream.Remaining()); // a recording that broke off
+static constexpr short kPcm = 1;
+static constexpr int kSampleBytes = 2;
+
+static bool ReadName(BinStream& stream, const char* expected) {
+    ChunkName name{};
+    stream.Read(name.data(), int(name.size()));
+    return std::memcmp(name.data(), expected, name.size()) == 0;
+}
+
+WaveFile::WaveFile(BinStream& stream) : mStream(stream) {
+    if (!ReadName(stream, "RIFF")) return;
+    stream.Skip(4);
+    if (!ReadName(stream, "WAVE")) return;
+    while (!stream.Fail()) {
+        ChunkName name{};
+        int size = 0;
+        stream.Read(name.data(), int(name.size()));
+        stream >> size;
+        if (size < 0 || stream.Fail()) break;
+        if (std::memcmp(name.data(), "data", name.size()) == 0) {
+            mDataSize = size;
+            return;
         }
-        const int next = size + (size & 1);
-        if (next > mStream.Remaining() + (mStream.Tell() - start)) break;
-        mStream.Seek(start + next, BinStream::kSeekBegin);
+        const int start = stream.Tell();
+        if (std::memcmp(name.data(), "fmt ", name.size()) == 0) ReadFormat(size);
+        const int padded = size + size % 2;
+        stream.Skip(padded - (stream.Tell() - start));
     }
-    return mRate > 0 && mDataStart > 0;
+    mChannels = 0;
 }
 
 void WaveFile::ReadFormat(int size) {
-    short format, channels, block, bits;
-    int rate, bytesPerSec;
     if (size < 16) return;
-    mStream >> format >> channels >> rate >> bytesPerSec >> block >> bits;
-    const bool known =
-        format == 1 && channels >= 1 && channels <= 16 && (bits == 8 || bits == 16) && rate > 0;
-    if (!known || mStream.Fail()) return;
-    mChannels = channels;
-    mRate = rate;
-    mBits = bits;
+    short format = 0, channels = 0, bits = 0;
+    mStream >> format >> channels >> mSampleRate;
+    mStream.Skip(6);
+    mStream >> bits;
+    const bool known = format == kPcm && bits == 8 * kSampleBytes && channels > 0 && mSampleRate > 0;
+    mChannels = known ? channels : 0;
 }
 
-void WaveFile::ReadLoops(int size) {
-    int unused, loops;
-    if (size < 36) return;
-    for (int i = 0; i < 7; ++i) mStream >> unused;
-    mStream >> loops >> unused;
-    if (loops < 1 || size < 60) return;
-    int id, type, start, end;
-    mStream >> id >> type >> start >> end;
-    if (start < 0 || end < start) return;
-    mLoopStart = start;
-    mLoopEnd = end;
+WaveFileData::WaveFileData(WaveFile& file)
+    : mFile(file), mSize(file.Fail() ? 0 : std::min(file.mDataSize, file.mStream.Remaining())), mLeft(mSize) {
 }
 
-WaveFileData::WaveFileData(WaveFile& file) : mFile(file), mLeft(file.Fail() ? 0 : file.mDataSize) {
-    if (mLeft > 0) file.mStream.Seek(file.mDataStart, BinStream::kSeekBegin);
+int WaveFileData::Read(void* bytes, int size) {
+    const int count = std::clamp(size, 0, mLeft);
+    mFile.mStream.Read(bytes, count);
+    mLeft -= count;
+    return count;
 }
 
-int WaveFileData::Read(void* data, int size) {
-    size = std::clamp(size, 0, mLeft);
-    mFile.mStream.Read(data, size);
-    if (mFile.mStream.Fail()) return 0;
-    mLeft -= size;
-    return size;
+std::vector<int16_t> WaveFileData::ReadChannel(int channel) {
+    std::vector<uint8_t> bytes(static_cast<size_t>(mLeft));
+    bytes.resize(size_t(Read(bytes.data(), mLeft)));
+    std::vector<int16_t> samples;
+    if (mFile.Fail()) return samples;
+    const size_t stride = size_t(mFile.Channels()) * kSampleBytes;
+    const size_t first = size_t(std::min(channel, mFile.Channels() - 1)) * kSampleBytes;
+    for (size_t at = first; at + 1 < bytes.size(); at += stride)
+        samples.push_back(int16_t(bytes[at] | bytes[at + 1] << 8));
+    return samples;
 }
 
-void WriteWav(const char* name, int rate, const void* data, int bytes) {
-    constexpr short kPCM = 1, kChannels = 1, kBits = 16, kBlock = kChannels * kBits / 8;
-    FileStream wave(name, FileStream::kWrite, kLittleEndian);
-    wave.Write("RIFF", 4);
-    wave << 36 + bytes;
-    wave.Write("WAVEfmt ", 8);
-    wave << 16 << kPCM << kChannels << rate << rate * kBlock << kBlock << kBits;
-    wave.Write("data", 4);
-    wave << bytes;
-    wave.Write(data, bytes);
+bool WriteWav(const char* name, int sampleRate, const void* data, int bytes) {
+    FileStream file(name, FileStream::kWrite, kLittleEndian);
+    file.Write("RIFF", 4);
+    file << bytes + 36;
+    file.Write("WAVEfmt ", 8);
+    file << 16 << kPcm << short(1) << sampleRate << sampleRate * kSampleBytes << short(kSampleBytes)
+         << short(8 * kSampleBytes);
+    file.Write("data", 4);
+    file << bytes;
+    file.Write(data, bytes);
+    return !file.Fail();
 }

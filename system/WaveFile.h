@@ -1,54 +1,47 @@
 #pragma once
-// Wave files: reading the sound of one, with its loop, and writing recordings.
 
+// Wave files of 16-bit samples, read from and written to the game's own files.
+
+#include <cstdint>
 #include <vector>
 
 class BinStream;
 
+// Reads the head and leaves the stream at the first sample. Fail() when it is no such file.
 class WaveFile {
 public:
-    // Reads everything before the sound. Only whole numbers of 8 or 16 bits a sample are understood.
-    explicit WaveFile(BinStream& stream);
+    explicit WaveFile(BinStream& stream); // which must be little-endian
 
-    bool Fail() const { return mFail; }
-    int NumChannels() const { return mChannels; }
-    int SamplesPerSec() const { return mRate; }
-    int BitsPerSample() const { return mBits; }
-    int DataSize() const { return mDataSize; }
-    int NumSamples() const { return mDataSize / (mChannels * mBits / 8); } // of one channel
-    // The samples that repeat, from first to last; -1 without a loop.
-    int LoopStart() const { return mLoopStart; }
-    int LoopEnd() const { return mLoopEnd; }
+    bool Fail() const { return mChannels == 0; }
+    int Channels() const { return mChannels; }
+    int SampleRate() const { return mSampleRate; }
+    int DataSize() const { return mDataSize; } // bytes, as the head has it
 
 private:
     friend class WaveFileData;
-    bool ReadChunks();
     void ReadFormat(int size);
-    void ReadLoops(int size);
 
     BinStream& mStream;
-    int mChannels = 1;
-    int mRate = 0;
-    int mBits = 16;
-    int mDataStart = 0;
+    int mChannels = 0;
+    int mSampleRate = 0;
     int mDataSize = 0;
-    int mLoopStart = -1;
-    int mLoopEnd = -1;
-    bool mFail = false;
 };
 
-// The sound of a wave file, from its start.
+// The samples behind the head.
 class WaveFileData {
 public:
     explicit WaveFileData(WaveFile& file);
-    // Bytes as they are stored; answers how many there were.
-    int Read(void* data, int size);
-    int Left() const { return mLeft; }
+
+    int DataSize() const { return mSize; } // bytes, as far as the file really goes
+    int Read(void* bytes, int size);       // in the file's own order; answers how many there were
+
+    std::vector<int16_t> ReadChannel(int channel); // every sample of one channel
 
 private:
     WaveFile& mFile;
+    int mSize;
     int mLeft;
 };
 
-// 16-bit mono.
-void WriteWav(const char* name, int rate, const void* data, int bytes);
+// Writes 16-bit mono samples, given as they stand in a wave file.
+bool WriteWav(const char* name, int sampleRate, const void* data, int bytes);

@@ -11,7 +11,8 @@ static std::string Seed(const char* text) {
 }
 
 std::vector<std::string> FuzzSeeds() {
-    return {Seed("move (a 1 2.5 \"text\" (b (c (d ())))) kDataUnhandled"), Seed("a {f $v \"x\"} [path 0] ({g} 1)")};
+    return {Seed("move (a 1 2.5 \"text\" (b (c (d ())))) kDataUnhandled"),
+            Seed("a {f $v \"x\"} [path 0] ({g} 1)")};
 }
 
 int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {

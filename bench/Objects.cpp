@@ -1,0 +1,98 @@
+// What a message to an object and a property set by path cost, beside a virtual call and a hash lookup; and
+// loading a directory of 2,000 objects beside reading the same bytes.
+#include "core/BinStream.h"
+#include "core/Dir.h"
+#include "core/DirLoader.h"
+#include "core/MemStream.h"
+#include "core/Msg.h"
+#include "core/Record.h"
+
+#include <benchmark/benchmark.h>
+
+#include <unordered_map>
+
+namespace {
+
+class Ball : public virtual Yrn::Object {
+    OBJECT_CLASS(Ball, "Ball");
+
+public:
+    Ball() : mNext(this) {}
+    virtual void Kick(float speed) { mSpeed = speed; }
+    void SyncRecord(Record& record) override {
+        record.Revision(1);
+        Yrn::Object::SyncRecord(record);
+        record(mSpeed, mNext);
+    }
+    float mSpeed = 0;
+    ObjPtr<Ball> mNext;
+};
+const Messages<Ball> Ball::kMessages = {{"drop", [](Ball&) {}}, {"kick", &Ball::Kick}};
+const Properties<Ball> Ball::kProperties = {{"speed", &Ball::mSpeed}};
+
+void VirtualCall(benchmark::State& state) {
+    Ball ball;
+    Ball* volatile hidden = &ball;
+    for (auto _ : state) hidden->Kick(2.0f);
+}
+BENCHMARK(VirtualCall);
+
+void HashLookup(benchmark::State& state) {
+    std::unordered_map<Symbol, int> names;
+    for (const char* name : {"a", "b", "speed", "drop", "kick"}) names[name] = 1;
+    const Symbol name("speed");
+    for (auto _ : state) benchmark::DoNotOptimize(names.find(name));
+}
+BENCHMARK(HashLookup);
+
+void SendMessage(benchmark::State& state) {
+    Ball ball;
+    const Message message("kick", DataNode(2.0f));
+    for (auto _ : state) ball.Handle(message, true);
+}
+BENCHMARK(SendMessage);
+
+void SetPropertyByPath(benchmark::State& state) {
+    Ball ball;
+    const DataArrayPtr path{DataNode(Symbol("speed"))};
+    for (auto _ : state) ball.SetProperty(path, DataNode(2.0f));
+}
+BENCHMARK(SetPropertyByPath);
+
+// 2,000 objects, each pointing at the one before.
+void SaveBalls(MemStream& stream) {
+    ObjectDir dir;
+    dir.SetName("balls", &dir);
+    Ball* last = nullptr;
+    for (int i = 0; i < 2000; ++i) {
+        Ball* const ball = new Ball;
+        ball->SetName(("ball" + std::to_string(i)).c_str(), &dir);
+        ball->mNext = last;
+        last = ball;
+    }
+    DirLoader::SaveObjects(stream, &dir);
+}
+
+void LoadDirectory(benchmark::State& state) {
+    Yrn::Object::Register<ObjectDir>();
+    Yrn::Object::Register<Ball>();
+    MemStream stream;
+    SaveBalls(stream);
+    for (auto _ : state) {
+        stream.Seek(0, BinStream::kSeekBegin);
+        delete DirLoader::LoadObjects(FilePath("balls.tolv"), nullptr, &stream);
+    }
+}
+BENCHMARK(LoadDirectory)->Unit(benchmark::kMicrosecond);
+
+void ReadItsBytes(benchmark::State& state) {
+    MemStream stream;
+    SaveBalls(stream);
+    for (auto _ : state) {
+        stream.Seek(0, BinStream::kSeekBegin);
+        for (int left = stream.Size() / 4, number; left > 0; --left) stream >> number;
+    }
+}
+BENCHMARK(ReadItsBytes)->Unit(benchmark::kMicrosecond);
+
+} // namespace
