@@ -141,7 +141,7 @@ void TaskMgr::Init() {
 }
 
 void TaskMgr::Terminate() {
-    RemoveFromDir();
+    SetName(nullptr, nullptr);
     for (TaskTimeline& timeline : mTimelines) timeline = TaskTimeline();
 }
 
