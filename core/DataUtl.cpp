@@ -33,28 +33,7 @@ constexpr unsigned kResultSlots = 8;
 DataNode* const sResults = new DataNode[kResultSlots];
 unsigned sNextResult = 0;
 
-// Makes an object the current one for a while. The one before may die meanwhile: see DataForgetObject.
-class ThisScope {
-public:
-    explicit ThisScope(Yrn::Object* object) : mOuter(sInnermost) {
-        sInnermost = this;
-        mPrevious = DataSetThis(object);
-    }
-    ~ThisScope() {
-        DataSetThis(mPrevious);
-        sInnermost = mOuter;
-    }
-    static void Forget(const Yrn::Object* object) {
-        for (ThisScope* scope = sInnermost; scope; scope = scope->mOuter) {
-            if (scope->mPrevious == object) scope->mPrevious = nullptr;
-        }
-    }
-
-private:
-    Yrn::Object* mPrevious = nullptr;
-    ThisScope* mOuter;
-    static inline ThisScope* sInnermost = nullptr;
-};
+DataThisScope* sInnermostScope = nullptr;
 
 // Gives the parameter variables of a handler their arguments, each evaluated after the parameters before it
 // are set. A parameter without an argument keeps its value. Answers how many variables were saved.
@@ -101,8 +80,19 @@ Yrn::Object* DataSetThis(Yrn::Object* object) {
     return std::exchange(gDataThis, object);
 }
 
+DataThisScope::DataThisScope(Yrn::Object* object) : mOuter(std::exchange(sInnermostScope, this)) {
+    mPrevious = DataSetThis(object);
+}
+
+DataThisScope::~DataThisScope() {
+    DataSetThis(mPrevious);
+    sInnermostScope = mOuter;
+}
+
 void DataForgetObject(Yrn::Object* object) {
-    ThisScope::Forget(object);
+    for (DataThisScope* scope = sInnermostScope; scope; scope = scope->mOuter) {
+        if (scope->mPrevious == object) scope->mPrevious = nullptr;
+    }
     if (object == gDataThis) DataSetThis(nullptr);
 }
 
@@ -195,7 +185,7 @@ DataNode DataArray::ExecuteScript(int first, Yrn::Object* object, const DataArra
     }
     DataNode result;
     if (first < Size()) {
-        ThisScope scope(object);
+        DataThisScope scope(object);
         ExecuteNodes(first, Size() - 1);
         result = Value(Size() - 1);
     }

@@ -15,6 +15,19 @@ extern Yrn::Object* gDataThis;
 extern ObjectDir* gDataDir;
 Yrn::Object* DataSetThis(Yrn::Object* object); // answers the previous one
 inline Yrn::Object* DataThis() { return gDataThis; }
+// Makes an object the current one for a while. The one before may die meanwhile.
+class DataThisScope {
+public:
+    explicit DataThisScope(Yrn::Object* object);
+    ~DataThisScope();
+    DataThisScope(const DataThisScope&) = delete;
+    DataThisScope& operator=(const DataThisScope&) = delete;
+
+private:
+    friend void DataForgetObject(Yrn::Object* object);
+    Yrn::Object* mPrevious = nullptr;
+    DataThisScope* mOuter;
+};
 // The object of that name as scripts see it from here; null when there is none.
 Yrn::Object* DataFindObject(const char* name);
 const char* DataObjectName(const Yrn::Object* object); // an empty text for none

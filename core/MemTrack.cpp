@@ -2,15 +2,16 @@
 
 #include "core/DataArray.h"
 #include "core/DataFunc.h"
+#include "core/File.h"
 #include "core/FileStream.h"
 #include "core/MakeString.h"
 #include "core/MemMgr.h"
 #include "core/MemTracker.h"
+#include "core/Object.h"
 #include "core/PoolAlloc.h"
 
 #include <cstdlib>
 #include <cstring>
-#include <fstream>
 #include <memory>
 #include <utility>
 
@@ -57,6 +58,15 @@ const AllocInfo* MemTrackGetInfo(const void* block) {
     return gMemTracker->GetInfo(block);
 }
 
+void MemTrackObject(Yrn::Object* object) {
+    if (!gMemTracker || !object) return;
+    MemLock lock;
+    AllocInfo* info = gMemTracker->GetInfo(dynamic_cast<void*>(object));
+    if (!info) return;
+    info->type = object->ClassName().Str();
+    info->object = object;
+}
+
 // ---- Reports ---------------------------------------------------------------------------------------------
 
 // The first file of that name whose number is free. A report and the difference that follows it share theirs.
@@ -64,7 +74,8 @@ static std::unique_ptr<TextFileStream> NewReportFile(const char* name) {
     static int sNumber = 0;
     int number = sNumber;
     if (std::strstr(name, "diff")) ++sNumber;
-    while (std::ifstream(MakeString("%s_%03i.txt", name, number))) ++number;
+    FileStat stat;
+    while (FileGetStat(MakeString("%s_%03i.txt", name, number), &stat) >= 0) ++number;
     return std::make_unique<TextFileStream>(MakeString("%s_%03i.txt", name, number), false);
 }
 
@@ -116,6 +127,16 @@ static DataNode OnMemLog(DataArray* command) {
     return 0;
 }
 
+static DataNode OnMemObjectLog(DataArray* command) {
+    int bytes = 0;
+    for (const DataNode& node : *command->Array(1)) {
+        Yrn::Object* object = node.Type() == kDataObject ? node.GetObj() : nullptr;
+        const AllocInfo* info = object ? MemTrackGetInfo(dynamic_cast<void*>(object)) : nullptr;
+        if (info) bytes += info->GetReportedSize();
+    }
+    return bytes;
+}
+
 void MemTrackInit() {
     MemLock lock;
     if (gMemTracker) return;
@@ -124,4 +145,5 @@ void MemTrackInit() {
     DataRegisterFunc("heap_report", OnHeapReport);
     DataRegisterFunc("heap_dump", OnHeapDump);
     DataRegisterFunc("mem_log", OnMemLog);
+    DataRegisterFunc("mem_object_log", OnMemObjectLog);
 }

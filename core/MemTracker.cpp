@@ -4,6 +4,7 @@
 #include "core/MakeString.h"
 #include "core/MemMgr.h"
 #include "core/MemTrack.h"
+#include "core/Object.h"
 #include "core/Symbol.h"
 #include "core/TextStream.h"
 
@@ -169,9 +170,37 @@ void MemTracker::Log(const char* event, const AllocInfo& info) {
 
 // ---- Reports ---------------------------------------------------------------------------------------------
 
+// Classes whose objects own bulky data elsewhere.
+struct DataBytes {
+    Symbol className;
+    int (*bytes)(const Yrn::Object* object);
+};
+static std::vector<DataBytes>& DataBytesTable() {
+    static std::vector<DataBytes> sTable;
+    return sTable;
+}
+
+void MemTrackDataBytes(const char* className, int (*bytes)(const Yrn::Object* object)) {
+    DataBytesTable().push_back({className, bytes});
+}
+
+// An object's row: a directory, or a class with data elsewhere, under its own name.
+static void AddObject(const AllocInfo& info, BlockStatTable& table) {
+    if (!info.object) return;
+    const std::vector<DataBytes>& classes = DataBytesTable();
+    const auto found = std::find_if(classes.begin(), classes.end(),
+                                    [&](const DataBytes& entry) { return entry.className == info.type; });
+    const bool isDir = !std::strcmp(info.type, "RndDir") || !std::strcmp(info.type, "ObjectDir");
+    if (!isDir && found == classes.end()) return;
+    const int dataBytes = found != classes.end() ? found->bytes(info.object) : 0;
+    // As a symbol the name outlives the object, until the next report compares with this one.
+    table.Update(Symbol(info.object->Name()).Str(), info.heap, info.requested, info.actual + dataBytes);
+}
+
 void MemTracker::UpdateStats() {
     for (TablePair* pair : {&mTypes, &mPooledTypes, &mObjects}) (*pair)[mCurrent].Clear();
     ForEachRecord([this](const AllocInfo* info) {
+        AddObject(*info, mObjects[mCurrent]);
         (info->pooled ? mPooledTypes : mTypes)[mCurrent].Update(info->type, info->heap, info->requested,
                                                                 info->actual);
     });

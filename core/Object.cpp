@@ -7,6 +7,7 @@
 #include "core/DirLoader.h"
 #include "core/FileUtil.h"
 #include "core/MakeString.h"
+#include "core/MemTrack.h"
 #include "core/ObjPtr.h"
 #include "core/Record.h"
 #include "core/Utl.h"
@@ -161,7 +162,11 @@ bool Object::RegisteredFactory(Symbol name) { return Factories().contains(name);
 
 Object* Object::NewObject(Symbol name) {
     const auto factory = Factories().find(name);
-    if (factory != Factories().end()) return factory->second();
+    if (factory != Factories().end()) {
+        Object* const object = factory->second();
+        MemTrackObject(object);
+        return object;
+    }
     TheDebug.Notify(MakeString("Can't make an object of the unknown class %s", name));
     return nullptr;
 }

@@ -6,7 +6,8 @@
 int Record::Revision(int current) {
     int revision = current;
     (*this)(revision);
-    if (revision < 0 || revision > current) {
+    revision &= 0xFFFF; // the upper half is not used
+    if (revision > current) {
         TheDebug.Notify(
             MakeString("%s: can't read revision %d, only up to %d", mStream.Name(), revision, current));
         mStream.SetFail();

@@ -281,20 +281,29 @@ void ScriptTask::Poll(float elapsed) {
     const DataNode result = mScript->ExecuteScript(1, mThis, sArguments, 0);
     if (!self) return;
     SwapVars();
-    if (mOnce || result.Int() == 0) delete this;
+    if (mEnded || mOnce || result.Int() == 0) delete this;
 }
 
-void ScriptTask::ForgetObject(Yrn::Object* object) {
-    const auto gone = std::remove(mWatched.begin(), mWatched.end(), object);
-    for (auto each = gone; each != mWatched.end(); ++each) object->Release(this);
-    mWatched.erase(gone, mWatched.end());
-    if (object == mThis.Object()) mThis = nullptr;
+bool ScriptTask::ForgetObject(Yrn::Object* object) {
+    if (std::erase(mWatched, object) == 0) return false;
+    object->Release(this);
+    return true;
 }
 
+// The task goes on with an object that takes another's place, and ends with one that dies. While its script
+// runs, the variables are its own: it ends after that.
 void ScriptTask::Replace(Yrn::Object* from, Yrn::Object* to) {
-    if (!to) return delete this;
-    if (from == mThis.Object()) mThis = to;
-    ForgetObject(from);
+    if (from == mThis.Object()) {
+        ForgetObject(to);
+        mThis = to;
+    } else if (ForgetObject(from)) {
+        Watch(to);
+    } else {
+        return;
+    }
+    if (to) return;
+    if (!mSwapped) return delete this;
+    mEnded = true;
 }
 
 // ---- A script over many frames
@@ -338,28 +347,26 @@ void ThreadTask::Poll(float elapsed) {
     mStop = false;
     mExecuting = true;
     SwapVars();
-    Yrn::Object* const former = DataSetThis(mThis);
     const ObjPtr<Task> self(nullptr, this);
     const DataNode script(mScript, kDataArray); // it runs on when the task is gone
-    while (mCommand < mScript->Size()) {
-        const int command = mCommand;
-        if (DataArray* const call = mScript->Node(command).Command()) call->Execute();
-        if (!self) {
-            DataSetThis(former);
-            return;
+    {
+        const DataThisScope scope(mThis);
+        while (mCommand < mScript->Size()) {
+            const int command = mCommand;
+            if (DataArray* const call = mScript->Node(command).Command()) call->Execute();
+            if (!self) return;
+            if (mStop) break;
+            if (mCommand == command) ++mCommand;
         }
-        if (mStop) break;
-        if (mCommand == command) ++mCommand;
     }
-    DataSetThis(former);
     SwapVars();
     mExecuting = false;
-    if (mCommand >= mScript->Size()) delete this;
+    if (mEnded || mCommand >= mScript->Size()) delete this;
 }
 
-// An object that dies by its own command does not stop the rest.
+// Other objects may die by its own commands without ending it.
 void ThreadTask::Replace(Yrn::Object* from, Yrn::Object* to) {
-    if (mExecuting)
+    if (mExecuting && !to && from != mThis.Object())
         ForgetObject(from);
     else
         ScriptTask::Replace(from, to);

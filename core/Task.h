@@ -134,10 +134,11 @@ public:
 
 protected:
     void SwapVars();
-    void ForgetObject(Yrn::Object* object); // every time it is watched
+    bool ForgetObject(Yrn::Object* object); // one that the script mentions; false for any other
 
     ObjOwnerPtr<Yrn::Object> mThis{this};
     DataArray* mScript;
+    bool mEnded = false; // an object that it needs died while the script ran
 
 private:
     struct Var {

@@ -36,13 +36,14 @@ void TrigTableTerminate() { sQuarter = {}; }
 
 static float QuarterSine(float steps) {
     const float last = static_cast<float>(sQuarter.size() - 1);
-    steps = Clamp(0, last, steps); // far from zero an angle no longer tells its place in the turn
+    steps = Clamp(0, last, steps); // rounding may have put it just outside
     const int whole = Truncate(steps);
     return sQuarter[whole].value + (steps - static_cast<float>(whole)) * sQuarter[whole].gradient;
 }
 
 float Sine(float radians) {
-    if (sQuarter.empty()) return std::sin(radians);
+    // Far from zero a float no longer tells its place in the turn well enough for a table.
+    if (sQuarter.empty() || !(std::fabs(radians) < 10000)) return std::sin(radians);
 
     int quarter = Truncate(radians * (2 / kPi));
     float rest = radians - static_cast<float>(quarter) * (kPi / 2);

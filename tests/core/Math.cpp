@@ -1,4 +1,6 @@
 #include "core/Color.h"
+#include "core/Config.h"
+#include "core/DataFile.h"
 #include "core/Decibels.h"
 #include "core/Interp.h"
 #include "core/Primes.h"
@@ -98,6 +100,14 @@ TEST(Math, Interpolators) {
     EXPECT_NEAR(steep.Eval(0.5f), 0.5f, kTol);
     EXPECT_NEAR(steep.Eval(1), 1, kTol);
     EXPECT_GT(steep.Eval(0.6f), 0.75f);
+
+    const DataArrayPtr range(DataReadString("fade 0 1 0 1", ScriptTrust::kDisc));
+    const DataArrayPtr shaped(DataReadString("fade 0 1 0 1 3", ScriptTrust::kDisc));
+    ExpInterpolator curve;
+    curve.Reset(range);
+    EXPECT_NEAR(curve.Eval(0.5f), 0.25f, kTol);
+    curve.Reset(shaped);
+    EXPECT_NEAR(curve.Eval(0.5f), 0.125f, kTol);
 }
 
 TEST(Math, Colors) {
@@ -115,6 +125,21 @@ TEST(Math, Colors) {
         EXPECT_NEAR(back.g, color.g, kTol);
         EXPECT_NEAR(back.b, color.b, kTol);
     }
+}
+
+TEST(Math, TableSines) {
+    const DataArrayPtr config(DataReadString("(math (sin_table_size 256))", ScriptTrust::kDisc));
+    SetSystemConfig(config);
+    TrigTableInit();
+    SetSystemConfig(nullptr);
+    for (float angle = -20; angle < 20; angle += 0.0137f) {
+        ASSERT_NEAR(Sine(angle), std::sin(angle), 1e-4f) << angle;
+        ASSERT_NEAR(Cosine(angle), std::cos(angle), 1e-4f) << angle;
+        ASSERT_NEAR(FastSin(angle), std::sin(angle), 0.013f) << angle;
+    }
+    for (const float angle : {1e8f, -1e30f}) EXPECT_LE(std::fabs(Sine(angle)), 1) << angle;
+    TrigTableTerminate();
+    EXPECT_EQ(Sine(0.1f), std::sin(0.1f));
 }
 
 // ---- Vectors and shapes

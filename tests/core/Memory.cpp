@@ -1,11 +1,15 @@
 #include "core/Config.h"
 #include "core/DataFile.h"
+#include "core/DataFunc.h"
+#include "core/Dir.h"
 #include "core/Heap.h"
 #include "core/MemMgr.h"
 #include "core/MemTrack.h"
 #include "core/MemTracker.h"
 #include "core/PoolAlloc.h"
 #include "core/Str.h"
+
+#include "tests/TempFolder.h"
 
 #include <gtest/gtest.h>
 
@@ -343,4 +347,33 @@ TEST(MemTracker, ReportsWhatChanged) {
     EXPECT_TRUE(has(text, "(com free) (rep 1 ) (heap -1) (type \"Mesh\") (bytes 900) )\n")) << text.c_str();
     EXPECT_FALSE(has(text, "Brief")) << text.c_str();
     for (const int i : {16, 32}) tracker->Free(blocks + i);
+}
+
+TEST_F(MemoryTest, TrackedObjectsAreReportedByName) {
+    DataInitFuncs();
+    Yrn::Object::Register<ObjectDir>();
+    TempFolder folder;
+    folder.Write("mem_report_000.txt", "earlier run");
+    MemTrackInit();
+    ObjectDir scene;
+    Yrn::Object* dir = Yrn::Object::NewObject("ObjectDir");
+    dir->SetName("stage left", &scene);
+    const AllocInfo* info = MemTrackGetInfo(dynamic_cast<void*>(dir));
+    ASSERT_NE(info, nullptr);
+    EXPECT_GE(info->GetReportedSize(), static_cast<int>(sizeof(ObjectDir)));
+
+    const DataArrayPtr objects(DataNode(dir), DataNode("no object"));
+    const DataArrayPtr command(DataNode(0), DataNode(objects));
+    EXPECT_EQ(DataFindFunc("mem_object_log")(command).Int(), info->GetReportedSize());
+
+    MemTrackReport(0);
+    const std::string report = folder.Read("mem_report_001.txt");
+    EXPECT_NE(report.find("  stage left  "), std::string::npos) << report;
+    EXPECT_NE(report.find("*** POOL REPORT"), std::string::npos);
+    EXPECT_EQ(folder.Read("mem_diff_000.txt"), "");
+    delete dir;
+    MemTrackReport(0);
+    EXPECT_NE(folder.Read("mem_diff_001.txt").find("(com free) (rep 1 ) (heap 0) (type \"ObjectDir\")"),
+              std::string::npos);
+    gMemTracker = nullptr;
 }

@@ -31,6 +31,10 @@ class Tasks : public testing::Test {
 protected:
     void SetUp() override {
         DataInitFuncs();
+        DataRegisterFunc("kill", [](DataArray* command) {
+            delete command->GetObj(1);
+            return DataNode(0);
+        });
         ObjectDir::sMainDir = &dir;
         dir.SetName("main", &dir);
         TheTaskMgr.Init();
@@ -55,6 +59,12 @@ protected:
         TheTaskMgr.Poll();
     }
     int Var(const char* name) { return DataVariable(name).Int(); }
+
+    Yrn::Object* NewObject(const char* name) {
+        Yrn::Object* object = new Yrn::Object;
+        object->SetName(name, &dir);
+        return object;
+    }
 
     ObjectDir dir;
     std::string log;
@@ -145,6 +155,79 @@ TEST_F(Tasks, ClocksAnswerScripts) {
     TheTaskMgr.SetSecondsAndBeat(1, 4.5f, false);
     EXPECT_FLOAT_EQ(Run("{taskmgr time_til_next 1 0.1}").Float(), 0.5f);
     TheTaskMgr.SetAVOffset(0);
+}
+
+TEST_F(Tasks, ScriptsMayDeleteAnything) {
+    struct {
+        const char* task;
+        int ran;
+    } cases[] = {
+        {"{script_task 0 (preserve 0) (script {set $ran 1} {kill victim} {set $ran 2})}", 2},
+        {"{script_task 0 (script {kill victim} {set $ran 2})}", 0},
+        {"{script_task 0 (once 0) (script {victim name} {kill victim} 1)}", 0},
+        {"{script_task 0 (preserve 0) (once 0) (script {set $ran {+ $ran 1}} {kill $task} 1)}", 1},
+        {"{script_task 0 (preserve 0) (once 0) (script {set $ran {+ $ran 1}} {taskmgr clear_tasks} 0)}", 1},
+        {"{thread_task 0 (preserve 0) (script {set $ran 1} {kill victim} {set $ran 2})}", 2},
+        {"{thread_task 0 (preserve 0) (script {set $ran 1} {kill $task} {set $ran 2})}", 1},
+        {"{thread_task 0 (script {kill victim} {$task sleep 0} {kill other})}", 0},
+    };
+    float time = 0;
+    for (const auto& c : cases) {
+        DataVariable("ran") = 0;
+        Yrn::Object* victim = NewObject("victim");
+        Yrn::Object* other = NewObject("other");
+        const ObjPtr<Yrn::Object> victimLives(nullptr, victim), otherLives(nullptr, other);
+        Run(c.task);
+        for (int frame = 0; frame < 4; ++frame) PollAt(++time);
+        EXPECT_EQ(Var("ran"), c.ran) << c.task;
+        delete victimLives.Ptr();
+        delete otherLives.Ptr();
+    }
+}
+
+TEST_F(Tasks, EndWithTheObjectsTheyName) {
+    Yrn::Object* first = NewObject("first");
+    Yrn::Object* second = NewObject("second");
+    const ObjPtr<Yrn::Object> task(nullptr,
+                                   Run("{script_task 0 (once 0) (script {first name} nobody 1)}").GetObj());
+    ASSERT_TRUE(task);
+    PollAt(1);
+    first->ReplaceRefs(second);
+    delete first;
+    EXPECT_TRUE(task) << "it goes on with the object that took over";
+    delete second;
+    EXPECT_FALSE(task);
+
+    // The current object counts too, while the task runs and while it doesn't.
+    for (const char* script : {"{thread_task 0 (script {kill [me]} {$task sleep 1})}",
+                               "{thread_task 0 (script {$task sleep 1} {$task sleep 1})}"}) {
+        Yrn::Object* owner = NewObject("owner");
+        const ObjPtr<Yrn::Object> ownerLives(nullptr, owner);
+        owner->SetProperty(Symbol("me"), DataNode(owner));
+        const DataArrayPtr command(DataReadString(script, ScriptTrust::kDisc));
+        DataSetThis(owner);
+        const ObjPtr<Yrn::Object> thread(nullptr, command->GetObj(0));
+        DataSetThis(nullptr);
+        PollAt(TheTaskMgr.Seconds(TaskMgr::kSet) + 1);
+        delete ownerLives.Ptr();
+        PollAt(TheTaskMgr.Seconds(TaskMgr::kSet) + 1);
+        EXPECT_FALSE(thread) << script;
+    }
+}
+
+TEST_F(Tasks, MessagesAreSentUntilHandled) {
+    Yrn::Object* target = NewObject("target");
+    const DataArrayPtr unknown(DataReadString("0 no_such_message", ScriptTrust::kDisc));
+    const DataArrayPtr known(DataReadString("0 name", ScriptTrust::kDisc));
+    const ObjPtr<Yrn::Object> waiting(nullptr, new MessageTask(target, unknown));
+    const ObjPtr<Yrn::Object> handled(nullptr, new MessageTask(target, known));
+    for (const ObjPtr<Yrn::Object>* task : {&waiting, &handled})
+        TheTaskMgr.Start(dynamic_cast<Task*>(task->Ptr()), kTaskSeconds, 0);
+    PollAt(1);
+    EXPECT_FALSE(handled);
+    EXPECT_TRUE(waiting);
+    delete target;
+    EXPECT_FALSE(waiting);
 }
 
 } // namespace
