@@ -1,6 +1,6 @@
+#pragma once
 // Solid volumes as binary space partition trees. A mesh builds one from its faces once and asks it often:
 // whether a point lies inside, and where a segment or a polygon meets the solid.
-#pragma once
 
 #include "core/Geo.h"
 

@@ -1,6 +1,6 @@
+#pragma once
 // Convex shapes for collision: each knows its centre and, for any direction, its farthest point that way, in
 // its own space. The search for intersections that asks them belongs to the characters.
-#pragma once
 
 #include "core/Geo.h"
 #include "core/Object.h"

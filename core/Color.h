@@ -1,5 +1,5 @@
-// Colours as four floats, nominally 0 to 1, with their packed forms and hue, saturation and lightness.
 #pragma once
+// Colours as four floats, nominally 0 to 1, with their packed forms and hue, saturation and lightness.
 
 #include "core/Interp.h"
 

@@ -1,5 +1,5 @@
-// Volumes: decibels to amplitude ratios and back. Silence is -96 dB.
 #pragma once
+// Volumes: decibels to amplitude ratios and back. Silence is -96 dB.
 
 constexpr float kDbSilence = -96.0f;
 

@@ -1,10 +1,10 @@
+#pragma once
 // Vectors, matrices, transforms and the shapes and queries built on them.
 //
 // Space is right-handed with z up and y forward. Points are row vectors: p goes through a transform as
 // p * m + v, the rows of a matrix are the images of the axes, and Multiply(a, b) applies a, then b. Angles
 // are radians, the front of a plane is its positive side. Results go to the last argument, which may be one
 // of the inputs.
-#pragma once
 
 #include "core/Interp.h"
 

@@ -1,3 +1,4 @@
+#pragma once
 // One heap: a range of memory handed out in blocks of 32-bit words from a list of free blocks in address
 // order. The memory manager (core/MemMgr.h) builds the heaps and holds the lock that they need.
 //
@@ -5,7 +6,6 @@
 // the alignment wants), a header and the data; a free block holds its place in the list in its first three
 // words, and no block is smaller than that. Searching does not walk the whole list: an index at the end of
 // the range knows for every 64 KB where its free blocks begin and how large they are at most.
-#pragma once
 
 #include <cstdint>
 

@@ -1,6 +1,6 @@
+#pragma once
 // Scalar blending and wrapping, and the interpolators: curves that map one range onto another, for volume
 // fades, camera moves and other changes over time, set up from code or from a script array.
-#pragma once
 
 #include <cmath>
 #include <type_traits>

@@ -1,6 +1,6 @@
+#pragma once
 // Keyframes: values at frame numbers, kept in frame order. Every animator holds its tracks as `Keys` and
 // asks them for the value at a frame.
-#pragma once
 
 #include "core/BinStream.h"
 #include "core/Interp.h"

@@ -1,3 +1,4 @@
+#pragma once
 // The memory manager: a few named heaps, laid out by the configuration, and the stack that says which of them
 // is current. Any thread may allocate. Small blocks of known size belong in the pools (core/PoolAlloc.h),
 // which `new` and `delete` use as well.
@@ -5,7 +6,6 @@
 // Memory that no heap holds is the C library's: blocks from before `MemInit`, from an exhausted heap, and all
 // of them where the configuration (or a build with sanitizers) switches the manager off. Each block finds its
 // own way back.
-#pragma once
 
 class TextStream;
 

@@ -1,7 +1,7 @@
+#pragma once
 // Memory tracking, for development: what takes how much memory, and what changed since the last report. The
 // memory manager and the pools tell it of every block; scripts ask for the reports by "heap_report",
 // "heap_dump", "mem_log" and "mem_object_log". Switched on by the configuration or the option "mem_tracking".
-#pragma once
 
 class AllocInfo;
 class MemTracker;

@@ -1,7 +1,7 @@
+#pragma once
 // The records behind memory tracking (core/MemTrack.h): one for each block, totals for each heap, and tables
 // by type that each report compares with the ones of the report before. Callers hold the memory manager's
 // lock.
-#pragma once
 
 #include "core/KeylessHash.h"
 #include "core/PoolAlloc.h"

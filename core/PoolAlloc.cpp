@@ -118,8 +118,9 @@ static void CollectReturned() {
 
 void* PoolAlloc(int size, int) {
     void* block = nullptr;
-    if (tOwnsPools) {
-        FixedSizeAlloc& pool = sClasses[static_cast<unsigned>(size - 1) / kClassBytes];
+    const unsigned number = static_cast<unsigned>(size - 1) / kClassBytes;
+    if (tOwnsPools && number < kClasses) {
+        FixedSizeAlloc& pool = sClasses[number];
         if (pool.IsEmpty()) [[unlikely]]
             CollectReturned();
         block = pool.Alloc();

@@ -1,8 +1,8 @@
+#pragma once
 // Pools for small blocks: one free list for every 16 bytes of size, carved in chunks out of the main heap.
 // They serve `new`, the containers and everything else that is small and frequent, so taking a block and
 // giving it back are a few instructions without a lock: the lists belong to the main thread. Other threads
 // get small blocks from the C library, and what they free of the main thread's waits for it in a queue.
-#pragma once
 
 #include <cstddef>
 #include <cstdint>

@@ -1,6 +1,6 @@
+#pragma once
 // The general-purpose random numbers. Most code draws from the one global generator through the free
 // functions; code that must repeat its own sequence keeps a `Rand` of its own. Main thread only.
-#pragma once
 
 class Rand {
 public:

@@ -1,6 +1,6 @@
+#pragma once
 // The minimal standard generator of Park and Miller. Used where a stream of numbers must be reproducible
 // everywhere, such as the byte cipher of the stream classes; for everything else see core/Rand.h.
-#pragma once
 
 class Rand2 {
 public:

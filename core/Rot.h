@@ -1,8 +1,8 @@
+#pragma once
 // Rotations: quaternions, Euler angles, turns about the axes, and the splines of keyframe animation.
 //
 // Euler angles turn a point about y first, then about x, then about z; positive angles turn +y to +z about
 // x, +z to +x about y and +x to +y about z. Where the table sine is said to be used, see core/Trig.h.
-#pragma once
 
 #include "core/Geo.h"
 #include "core/Keys.h"

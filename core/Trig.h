@@ -1,5 +1,5 @@
-// Sines from tables, for the trigonometry that runs every frame.
 #pragma once
+// Sines from tables, for the trigonometry that runs every frame.
 
 constexpr float kPi = 3.14159265358979f;
 

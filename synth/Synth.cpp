@@ -6,6 +6,7 @@
 #include "core/FileUtil.h"
 #include "core/Loader.h"
 #include "core/MakeString.h"
+#include "core/MemTrack.h"
 #include "platform/AX.h"
 #include "platform/Audio.h"
 #include "platform/Mic.h"
@@ -62,6 +63,9 @@ void Synth::RegisterClasses() {
     Yrn::Object::Register<Fader>();
     Yrn::Object::Register<SynthDir>();
     Yrn::Object::Register<SynthSample>();
+    MemTrackDataBytes("SynthSample", [](const Yrn::Object* sample) {
+        return dynamic_cast<const SynthSample&>(*sample).GetNumBytes();
+    });
     Yrn::Object::Register<Sfx>();
     Yrn::Object::Register<GroupSeq>();
     Yrn::Object::Register<MidiInstrument>();
