@@ -1,6 +1,7 @@
 #include "system/System.h"
 
 #include "core/BSPTree.h"
+#include "core/Collision.h"
 #include "core/Config.h"
 #include "core/DataFile.h"
 #include "core/DataFunc.h"
@@ -134,6 +135,7 @@ void SystemInit(const char* config) {
     TheTaskMgr.Init();
     TrigTableInit();
     GeoInit();
+    CollisionInit();
     TheLocale.Terminate();
     TheLocale.Init();
     CheatsInit();
