@@ -116,6 +116,9 @@ public:
     void FillComplete(int, int) override {}
     virtual void WhammyBar(float) {}
 
+protected:
+    virtual std::unique_ptr<Stream> OpenStream(const char* name); // null for a song without sound
+
 private:
     // The shared faders, which scripts know by name; see kFaderNames.
     enum SharedFader {

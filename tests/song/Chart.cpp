@@ -1,0 +1,211 @@
+#include "tools/song/Chart.h"
+
+#include "Songs.h"
+#include "beatmatch/GameGemList.h"
+#include "beatmatch/MeasureMap.h"
+#include "beatmatch/SongParser.h"
+#include "beatmatch/SongParserSink.h"
+#include "core/BufStream.h"
+#include "core/Config.h"
+#include "core/DataFile.h"
+#include "core/TempoMap.h"
+
+#include <cmath>
+#include <gtest/gtest.h>
+#include <set>
+
+namespace song {
+
+namespace {
+
+class EachSong : public testing::TestWithParam<std::string> {
+protected:
+    const Arrangement mSong = Arrange(ReadSong(GetParam()));
+};
+INSTANTIATE_TEST_SUITE_P(Songs, EachSong, testing::ValuesIn(SongNames()),
+                         [](const auto& info) { return info.param; });
+
+std::set<int> Ticks(const std::vector<Gem>& gems) {
+    std::set<int> ticks;
+    for (const Gem& gem : gems) ticks.insert(gem.tick);
+    return ticks;
+}
+
+TEST_P(EachSong, ChartsOnlyWhatIsPlayed) {
+    for (const std::string part : {"guitar", "bass"}) {
+        std::set<int> played;
+        for (const Note& note : mSong.parts.at(part)) played.insert(note.tick);
+        for (const std::vector<Gem>& gems : ChartStrings(mSong, part))
+            for (int tick : Ticks(gems)) EXPECT_TRUE(played.count(tick)) << part << " at " << tick;
+    }
+}
+
+TEST_P(EachSong, GrowsHarderStepByStep) {
+    size_t easiest = 0, hardest = 0;
+    for (const GemsByDifficulty& gems :
+         {ChartStrings(mSong, "guitar"), ChartStrings(mSong, "bass"), ChartDrums(mSong)}) {
+        for (size_t i = 0; i + 1 < gems.size(); ++i) EXPECT_LE(gems[i].size(), gems[i + 1].size());
+        easiest += gems[0].size();
+        hardest += gems[3].size();
+    }
+    EXPECT_LT(easiest * 2, hardest);
+}
+
+TEST_P(EachSong, IsEasyOnEasy) {
+    for (const std::string part : {"guitar", "bass"}) {
+        const std::vector<Gem> gems = ChartStrings(mSong, part)[0];
+        for (size_t i = 0; i < gems.size(); ++i) {
+            EXPECT_LT(gems[i].lanes, 8u) << "only three lanes";
+            EXPECT_EQ(__builtin_popcount(gems[i].lanes), 1) << "no chords";
+            if (i == 0) continue;
+            EXPECT_GE(mSong.clock.Seconds(gems[i].tick) - mSong.clock.Seconds(gems[i - 1].tick), 0.49);
+        }
+    }
+}
+
+TEST_P(EachSong, EndsEveryFillOnTheCrash) {
+    const GemsByDifficulty gems = ChartDrums(mSong);
+    for (const Span& fill : mSong.fills)
+        for (const std::vector<Gem>& difficulty : gems)
+            EXPECT_TRUE(std::any_of(difficulty.begin(), difficulty.end(),
+                                    [&](const Gem& gem) { return gem.tick == fill.end && gem.lanes & 16; }))
+                << "fill that ends at " << fill.end;
+}
+
+// Reads the chart as the game does.
+class GameReader : public InternalSongParserSink {
+public:
+    explicit GameReader(const Arrangement& song) {
+        SetSystemConfig(mConfig.LiteralArray());
+        std::vector<uint8_t> file = MidiFile(WriteChart(song, "test"));
+        BufStream stream(file.data(), int(file.size()), kBigEndian);
+        SongParser parser(*this, kDifficulties, true, Symbol(), mTempoMap, mMeasureMap);
+        const DataNode tracks = DataNode::Adopt(
+            DataReadString("(drum (0)) (bass (1)) (guitar (2)) (vocals (3))", ScriptTrust::kDisc));
+        parser.ReadMidiFile(stream, "test.mid", tracks.LiteralArray());
+        while (!parser.IsDone()) parser.Poll();
+        mFailed = parser.Failed();
+        for (int tick = 0; tick <= song.end; tick += 240)
+            mWorstDrift = std::max(
+                mWorstDrift, std::fabs(mTempoMap->TickToTime(float(tick)) / 1000 - song.clock.Seconds(tick)));
+    }
+    ~GameReader() override {
+        ResetTheTempoMap();
+        delete mTempoMap;
+        delete mMeasureMap;
+        SetSystemConfig(nullptr);
+    }
+
+    void AddTrack(int, Symbol name, Symbol, bool) override {
+        mTracks.push_back(name.Str());
+        mGems.emplace_back(kDifficulties, GameGemList(0, 170));
+    }
+    void AddMultiGem(int difficulty, const MultiGemInfo& gem) override {
+        mRefused += !mGems.back()[size_t(difficulty)].AddMultiGem(gem);
+    }
+    void AddVocalNote(const VocalNote& note) override { mNotes.push_back(note); }
+    void StartVocalPlayerPhrase(int tick, int) override { mPhrases.push_back({tick, -1}); }
+    void EndVocalPlayerPhrase(int tick, int) override { mPhrases.back().end = tick; }
+    void OnTambourineGem(int) override { ++mTambourine; }
+    void AddPhrase(BeatmatchPhraseType type, int, int, float, int, float, int) override {
+        ++mKinds[int(type)];
+    }
+    void AddDrumFill(int, int lanes, int, int) override { mFills += lanes == 31; }
+    void AddMix(int, int, int, const char*) override { ++mMixes; }
+    void AddBeat(int tick, int) override { mBeats.push_back(tick); }
+    bool UsePartTrack(const char* name) override { return std::string_view(name).substr(0, 4) != "HARM"; }
+    void AddPitchOffset(int, float) override {}
+    void AddLyricShift(int) override {}
+    void AddLyricEvent(int, int, const char*) override {}
+    void DrumMapLane(int, int, int, bool) override {}
+    void AddRangeShift(int, float) override {}
+
+    const DataNode mConfig = DataNode::Adopt(DataReadString(R"(
+        (beatmatcher
+            (parser
+                (track_mapping (DRUMS drum) (BASS bass) (GUITAR guitar) (VOCALS vocals) (HARM1 vocals))
+                (drum_style_instruments drum)
+                (vocal_style_instruments vocals))
+            (audio (submixes (drums1 (0 1 (2 3) (2 3) (2 3))))))
+        )",
+                                                            ScriptTrust::kDisc));
+    TempoMap* mTempoMap = nullptr;
+    MeasureMap* mMeasureMap = nullptr;
+    std::vector<std::string> mTracks;
+    std::vector<std::vector<GameGemList>> mGems;
+    std::vector<VocalNote> mNotes;
+    std::vector<Span> mPhrases;
+    std::vector<int> mBeats;
+    std::map<int, int> mKinds;
+    int mRefused = 0, mTambourine = 0, mFills = 0, mMixes = 0;
+    double mWorstDrift = 0;
+    bool mFailed = true;
+};
+
+TEST_P(EachSong, ReadsInTheGameAsItWasWritten) {
+    GameReader game(mSong);
+    EXPECT_FALSE(game.mFailed);
+    EXPECT_EQ(game.mTracks,
+              (std::vector<std::string>{"PART DRUMS", "PART BASS", "PART GUITAR", "PART VOCALS"}));
+    EXPECT_EQ(game.mRefused, 0);
+    EXPECT_EQ(game.mMixes, kDifficulties);
+    EXPECT_LT(game.mWorstDrift, 0.001);
+    EXPECT_TRUE(std::is_sorted(game.mBeats.begin(), game.mBeats.end(), std::less_equal<>()));
+
+    const GemsByDifficulty guitar = ChartStrings(mSong, "guitar");
+    for (size_t difficulty = 0; difficulty < guitar.size(); ++difficulty) {
+        const GameGemList& gems = game.mGems[2][difficulty];
+        ASSERT_EQ(size_t(gems.NumGems()), guitar[difficulty].size());
+        for (int i = 0; i < gems.NumGems(); ++i) {
+            const Gem& written = guitar[difficulty][size_t(i)];
+            EXPECT_EQ(gems.GetGem(i).mSlots, written.lanes) << "gem at " << written.tick;
+            EXPECT_EQ(gems.GetGem(i).mNoStrum, written.hammered) << "gem at " << written.tick;
+        }
+    }
+}
+
+TEST_P(EachSong, SingsInsideItsPhrases) {
+    GameReader game(mSong);
+    for (size_t i = 0; i + 1 < game.mPhrases.size(); ++i)
+        EXPECT_LE(game.mPhrases[i].end, game.mPhrases[i + 1].tick);
+    for (const Span& phrase : game.mPhrases) EXPECT_GE(phrase.end - phrase.tick, 480);
+    for (const VocalNote& note : game.mNotes)
+        EXPECT_TRUE(std::any_of(game.mPhrases.begin(), game.mPhrases.end(),
+                                [&](const Span& phrase) {
+                                    return phrase.tick <= note.mTick &&
+                                           note.mTick + note.mDurationTicks <= phrase.end;
+                                }))
+            << note.mLyric.c_str() << " at " << note.mTick;
+}
+
+// Between them the songs show everything that a chart can ask of the game.
+TEST(AllSongs, UseWhatTheGameKnows) {
+    std::set<std::string> solos, metres;
+    size_t fills = 0, endings = 0, tambourine = 0, voices = 0, spoken = 0, slides = 0, tempos = 0,
+           together = 0;
+    for (const std::string& name : SongNames()) {
+        const Arrangement song = Arrange(ReadSong(name));
+        for (const auto& [part, spans] : song.solos) solos.insert(part);
+        for (const auto& bar : song.bars)
+            metres.insert(std::to_string(bar.metre.numerator) + "/" + std::to_string(bar.metre.denominator));
+        for (const SungNote& note : song.voices.at("lead").notes) {
+            spoken += note.spoken;
+            slides += note.Slides();
+        }
+        for (const Span& a : song.energy.at("guitar"))
+            for (const Span& b : song.energy.at("bass")) together += a.tick == b.tick;
+        fills += song.fills.size();
+        endings += song.ending.end > song.ending.tick;
+        tambourine += song.tambourine.size();
+        voices = std::max(voices, song.voices.size());
+        tempos = std::max(tempos, song.clock.Changes().size());
+    }
+    EXPECT_EQ(solos, (std::set<std::string>{"bass", "guitar"}));
+    EXPECT_GE(metres.size(), 4u);
+    EXPECT_EQ(voices, 3u);
+    for (size_t count : {fills, endings, tambourine, spoken, slides, together, tempos}) EXPECT_GT(count, 0u);
+}
+
+} // namespace
+
+} // namespace song

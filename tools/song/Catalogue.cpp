@@ -1,0 +1,87 @@
+#include "tools/song/Catalogue.h"
+
+#include <algorithm>
+#include <cmath>
+#include <sstream>
+
+namespace song {
+
+namespace {
+
+std::string Quoted(const std::string& text) {
+    std::string quoted = "\"";
+    for (char c : text) quoted += c == '"' ? std::string("\\q") : std::string(1, c);
+    return quoted + '"';
+}
+
+std::string ChannelsOf(const std::vector<Channel>& channels, const std::string& instrument) {
+    std::string list;
+    for (size_t i = 0; i < channels.size(); ++i)
+        if (channels[i].instrument == instrument) list += (list.empty() ? "" : " ") + std::to_string(i);
+    return list;
+}
+
+template <class Value> std::string ForEach(const std::vector<Channel>& channels, Value value) {
+    std::ostringstream list;
+    for (size_t i = 0; i < channels.size(); ++i) list << (i ? " " : "") << value(channels[i]);
+    return list.str();
+}
+
+bool HasEffects(const Channel& channel) {
+    return channel.instrument == "guitar" || channel.instrument == "bass";
+}
+
+} // namespace
+
+double PreviewStart(const Score& score, const Arrangement& song) {
+    const std::string section = score.Header("preview");
+    for (const Arrangement::Mark& mark : song.sections)
+        if (mark.text == section) return song.clock.Seconds(mark.tick);
+    return song.clock.Seconds(song.end) / 3;
+}
+
+std::string CatalogueEntry(const Score& score, const Arrangement& song,
+                           const std::vector<Channel>& channels) {
+    const std::string& name = score.shortName;
+    const std::string path = "songs/" + name + "/" + name;
+    std::ostringstream entry;
+    entry << "(" << name << "\n"
+          << "   (name " << Quoted(score.Header("title", name)) << ")\n"
+          << "   (artist " << Quoted(score.Header("artist")) << ")\n"
+          << "   (song_id " << int(score.Number("id", 0)) << ")\n";
+    if (score.header.count("album"))
+        entry << "   (album_name " << Quoted(score.Header("album")) << ")\n"
+              << "   (album_track_number " << int(score.Number("track", 1)) << ")\n";
+    entry << "   (date_released " << Quoted(score.Header("released")) << ")\n"
+          << "   (date_recorded " << Quoted(score.Header("recorded", score.Header("released"))) << ")\n"
+          << "   (genre " << score.Header("genre", "rock") << ")\n"
+          << "   (tempo " << int(std::lround(score.Number("tempo", 120))) << ")\n"
+          << "   (song_length " << int(std::lround(1000 * song.clock.Seconds(song.end))) << ")\n";
+    const int preview = int(std::lround(1000 * PreviewStart(score, song)));
+    entry << "   (preview " << preview << " " << preview + 15000 << ")\n   (rank";
+    const std::vector<std::string> ranks = Words(score.Header("rank"));
+    for (size_t i = 0; i + 1 < ranks.size(); i += 2) entry << " (" << ranks[i] << " " << ranks[i + 1] << ")";
+    entry << ")\n   (song\n"
+          << "      (name " << Quoted(path) << ")\n"
+          << "      (midi_file " << Quoted(path + ".mid") << ")\n"
+          << "      (tracks (";
+    bool first = true;
+    for (const char* instrument : {"drum", "bass", "guitar", "vocals"}) {
+        const std::string list = ChannelsOf(channels, instrument);
+        if (list.empty()) continue;
+        entry << (first ? "" : " ") << "(" << instrument << " (" << list << "))";
+        first = false;
+    }
+    entry << "))\n"
+          << "      (pans (" << ForEach(channels, [](const Channel& c) { return c.pan; }) << "))\n"
+          << "      (vols (" << ForEach(channels, [](const Channel&) { return "0"; }) << "))\n"
+          << "      (cores (" << ForEach(channels, [](const Channel& c) { return HasEffects(c) ? 1 : -1; })
+          << "))\n"
+          << "      (vocal_parts " << song.voices.size() << ")\n"
+          << "      (hopo_threshold 170)\n"
+          << "      (drum_solo (seqs (\"kick.cue\" \"snare.cue\" \"tom1.cue\" \"tom2.cue\" "
+             "\"crash.cue\")))))\n";
+    return entry.str();
+}
+
+} // namespace song

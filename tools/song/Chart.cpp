@@ -1,0 +1,472 @@
+#include "tools/song/Chart.h"
+
+#include "tools/song/Lanes.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+namespace song {
+
+namespace {
+
+// How a difficulty differs from what is played.
+struct Ease {
+    double stringGap, drumGap; // least seconds between two gems
+    int lanes;
+    int weakest; // the weakest place in the bar that still gets a gem
+    bool chords, hammers;
+};
+
+enum Strength { kAnywhere, kHalfBeat = 2, kBeat = 3, kBarStart = 5 };
+
+constexpr std::array<Ease, kDifficulties> kEase = {{
+    {0.50, 0.48, 3, kBeat, false, false},
+    {0.27, 0.24, 4, kHalfBeat, true, false},
+    {0.13, 0.11, 5, kAnywhere, true, true},
+    {0, 0, 5, kAnywhere, true, true},
+}};
+
+constexpr int kHammerThreshold = 170; // ticks within which the game makes a hammer-on by itself
+constexpr int kShortGem = 120;
+constexpr int kSustainGap = 60;
+
+const Arrangement::BarLine& BarAt(const Arrangement& song, int tick) {
+    auto after = std::upper_bound(song.bars.begin(), song.bars.end(), tick,
+                                  [](int t, const Arrangement::BarLine& bar) { return t < bar.tick; });
+    return after == song.bars.begin() ? *after : *std::prev(after);
+}
+
+int StrengthAt(const Arrangement& song, int tick) {
+    const Arrangement::BarLine& bar = BarAt(song, tick);
+    const int unit = 1920 / bar.metre.denominator;
+    int beat = bar.tick;
+    if (tick == beat) return kBarStart;
+    for (int group : bar.metre.groups) {
+        const int length = group * unit;
+        if (tick == beat) return kBeat;
+        if (tick < beat + length) return (tick - beat) % 240 == 0 ? kHalfBeat : kAnywhere;
+        beat += length;
+    }
+    return kAnywhere;
+}
+
+bool InEnding(const Arrangement& song, int tick) {
+    return tick >= song.ending.tick && tick < song.ending.end;
+}
+
+struct Candidate {
+    size_t index;
+    int tick;
+    double weight;
+};
+
+// Keeps the weightiest candidates that leave the gap between each other; answers their indices in order.
+std::vector<size_t> Thin(const Arrangement& song, std::vector<Candidate> candidates, double gap) {
+    std::stable_sort(candidates.begin(), candidates.end(),
+                     [](const Candidate& a, const Candidate& b) { return a.weight > b.weight; });
+    std::map<int, size_t> kept;
+    for (const Candidate& candidate : candidates) {
+        const double now = song.clock.Seconds(candidate.tick);
+        const auto next = kept.lower_bound(candidate.tick);
+        const bool clear = (next == kept.end() || song.clock.Seconds(next->first) - now >= gap) &&
+                           (next == kept.begin() || now - song.clock.Seconds(std::prev(next)->first) >= gap);
+        if (clear) kept[candidate.tick] = candidate.index;
+    }
+    std::vector<size_t> indices;
+    for (const auto& [tick, index] : kept) indices.push_back(index);
+    return indices;
+}
+
+// ---- guitar and bass
+
+class StringCharter {
+public:
+    StringCharter(const Arrangement& song, const std::string& part, int difficulty)
+        : mSong(song), mPart(part), mEase(kEase[size_t(difficulty)]), mDifficulty(difficulty),
+          mNotes(song.parts.at(part)) {}
+
+    std::vector<Gem> Run() {
+        ChooseNotes();
+        PlaceSingles();
+        PlaceChords();
+        for (size_t i = 0; i < mKept.size(); ++i) SetLength(i);
+        ApplyOverrides();
+        return mGems;
+    }
+
+private:
+    void ChooseNotes() {
+        std::vector<Candidate> candidates;
+        for (size_t i = 0; i < mNotes.size(); ++i) {
+            const Note& note = mNotes[i];
+            const int strength = StrengthAt(mSong, note.tick);
+            if (strength < mEase.weakest || InEnding(mSong, note.tick)) continue;
+            const double length = std::min(note.ticks, 960) / 1920.0;
+            candidates.push_back({i, note.tick, strength + length + (note.marks & kAccent ? 0.6 : 0)});
+        }
+        mKept = Thin(mSong, candidates, mEase.stringGap);
+        for (size_t index : mKept) mGems.push_back({mNotes[index].tick, kShortGem, 0});
+    }
+
+    bool IsChord(const Note& note) const {
+        return note.chord && mEase.chords && (mDifficulty > 1 || note.ticks >= 240);
+    }
+
+    // Chords and single notes take their places independently: each kind has its own shapes.
+    template <class Chosen> void Place(Chosen chosen, const std::vector<unsigned>& shapes) {
+        std::vector<LanePlace> places;
+        std::vector<size_t> gems;
+        int section = -1;
+        for (size_t i = 0; i < mKept.size(); ++i) {
+            const Note& note = mNotes[mKept[i]];
+            if (!chosen(note)) continue;
+            const int now = SectionAt(note.tick);
+            places.push_back({note.pitches[0], BarAt(mSong, note.tick).tick, now != section});
+            gems.push_back(i);
+            section = now;
+        }
+        const std::vector<int> slots = ChooseLanes(places, int(shapes.size()));
+        for (size_t i = 0; i < gems.size(); ++i) mGems[gems[i]].lanes = shapes[size_t(slots[i])];
+    }
+
+    int SectionAt(int tick) const {
+        int section = -1;
+        for (const Arrangement::Mark& mark : mSong.sections) section += mark.tick <= tick;
+        return section;
+    }
+
+    void PlaceSingles() {
+        std::vector<unsigned> shapes;
+        for (int lane = 0; lane < mEase.lanes; ++lane) shapes.push_back(1u << lane);
+        Place([&](const Note& note) { return !IsChord(note); }, shapes);
+
+        for (size_t i = 1; i < mKept.size() && mEase.hammers; ++i) {
+            const Note& note = mNotes[mKept[i]];
+            const bool follows = mKept[i] == mKept[i - 1] + 1;
+            mGems[i].hammered =
+                note.marks & kLegato && follows && !IsChord(note) && !(mGems[i].lanes & mGems[i - 1].lanes);
+        }
+    }
+
+    // Two notes lie side by side, fuller chords spread; a fuller chord struck hard takes three lanes on
+    // expert.
+    void PlaceChords() {
+        std::vector<unsigned> narrow, wide;
+        for (int lane = 0; lane + 1 < mEase.lanes; ++lane) narrow.push_back(3u << lane);
+        for (int lane = 0; lane + 2 < mEase.lanes; ++lane) wide.push_back(5u << lane);
+        const auto isWide = [](const Note& note) { return note.pitches.size() > 3; };
+        Place([&](const Note& note) { return IsChord(note) && !isWide(note); }, narrow);
+        Place([&](const Note& note) { return IsChord(note) && isWide(note); }, wide);
+        for (size_t i = 0; i < mKept.size() && mDifficulty == 3; ++i) {
+            const Note& note = mNotes[mKept[i]];
+            if (IsChord(note) && isWide(note) && note.marks & kAccent && note.ticks >= 480)
+                mGems[i].lanes |= mGems[i].lanes >> 1 & mGems[i].lanes << 1;
+        }
+    }
+
+    // Notes shorter than this are played as mere hits; a longer one ends before the next gem begins.
+    void SetLength(size_t i) {
+        const Note& note = mNotes[mKept[i]];
+        Gem& gem = mGems[i];
+        const int room = i + 1 < mGems.size() ? mGems[i + 1].tick - gem.tick : 1 << 20;
+        const double seconds = mSong.clock.Seconds(note.End()) - mSong.clock.Seconds(note.tick);
+        const bool sustained = note.ticks >= 360 && seconds > 0.45 && !note.dead && !(note.marks & kMuted);
+        gem.ticks = sustained ? std::min(note.ticks, room) - kSustainGap : std::min(kShortGem, room / 2);
+    }
+
+    void ApplyOverrides() {
+        for (const Override& hand : mSong.overrides) {
+            if (hand.part != mPart || hand.difficulty != mDifficulty) continue;
+            std::erase_if(mGems,
+                          [&](const Gem& g) { return g.tick >= hand.span.tick && g.tick < hand.span.end; });
+            for (size_t i = 0; i < hand.gems.size(); ++i) AddByHand(hand, i);
+            std::sort(mGems.begin(), mGems.end(), [](const Gem& a, const Gem& b) { return a.tick < b.tick; });
+        }
+    }
+
+    void AddByHand(const Override& hand, size_t i) {
+        const auto& [tick, letters] = hand.gems[i];
+        const auto note =
+            std::find_if(mNotes.begin(), mNotes.end(), [&](const Note& n) { return n.tick == tick; });
+        if (note == mNotes.end()) throw ScoreError("a gem by hand where no " + mPart + " sounds: " + letters);
+        Gem gem{tick, kShortGem, 0};
+        for (char letter : letters) {
+            const size_t lane = std::string_view("grybo").find(letter);
+            if (lane == std::string_view::npos) throw ScoreError("lanes are g r y b o, not " + letters);
+            gem.lanes |= 1u << lane;
+        }
+        const int next = i + 1 < hand.gems.size() ? hand.gems[i + 1].first : hand.span.end;
+        if (note->ticks >= 360) gem.ticks = std::min(note->ticks, next - tick) - kSustainGap;
+        mGems.push_back(gem);
+    }
+
+    const Arrangement& mSong;
+    const std::string& mPart;
+    const Ease& mEase;
+    const int mDifficulty;
+    const std::vector<Note>& mNotes;
+    std::vector<size_t> mKept; // indices into the notes
+    std::vector<Gem> mGems;    // one for each kept note
+};
+
+// ---- drums
+
+struct Pad {
+    int lane;
+    bool tom;
+};
+
+constexpr std::array<Pad, size_t(Drum::Count)> kPads = {{
+    {0, false}, // kick
+    {1, false},
+    {1, false}, // snare, rim
+    {2, false},
+    {2, false}, // hat, open hat
+    {3, false},
+    {3, false}, // ride, bell
+    {4, false},
+    {3, false}, // crash, second crash
+    {2, true},
+    {3, true},
+    {4, true},
+    {-1, false},
+    {-1, false}, // count-in sticks and claps are not played
+}};
+
+constexpr unsigned kKick = 1, kSnare = 2, kYellow = 4, kBlue = 8, kGreen = 16;
+
+struct Strike {
+    int tick;
+    unsigned lanes;
+};
+
+std::vector<Strike> Strikes(const Arrangement& song) {
+    std::map<int, unsigned> strikes;
+    for (const DrumHit& hit : song.drums) {
+        const int lane = kPads[size_t(hit.drum)].lane;
+        const bool ghost = hit.velocity < 0.5f;
+        if (lane >= 0 && !ghost && !InEnding(song, hit.tick)) strikes[hit.tick] |= 1u << lane;
+    }
+    std::vector<Strike> list;
+    for (auto [tick, lanes] : strikes) list.push_back({tick, lanes});
+    return list;
+}
+
+// A drummer has two hands, and an easier part leaves one of them, then the foot, to rest.
+unsigned EasierStrike(unsigned lanes, int strength, int difficulty) {
+    const unsigned accent = lanes & (kSnare | kGreen);
+    if (difficulty == 2) return strength < kHalfBeat && lanes & ~kKick ? lanes & ~kKick : lanes;
+    if (difficulty == 1) {
+        if (lanes & kSnare) return lanes & (kSnare | kGreen);
+        return strength < kBeat && lanes & ~kKick ? lanes & ~kKick : lanes;
+    }
+    if (accent) return accent & kGreen ? kGreen : kSnare;
+    if (lanes & kKick) return kKick;
+    return lanes & (kYellow | kBlue) ? kYellow : lanes;
+}
+
+std::vector<Gem> EaseDrums(const Arrangement& song, const std::vector<Strike>& strikes, int difficulty) {
+    const Ease& ease = kEase[size_t(difficulty)];
+    std::vector<Candidate> candidates;
+    for (size_t i = 0; i < strikes.size(); ++i) {
+        const int strength = StrengthAt(song, strikes[i].tick);
+        if (strength < ease.weakest) continue;
+        const double weight =
+            strength + (strikes[i].lanes & kSnare ? 1.2 : 0) + (strikes[i].lanes & kGreen ? 1 : 0);
+        candidates.push_back({i, strikes[i].tick, weight});
+    }
+    std::vector<Gem> gems;
+    for (size_t index : Thin(song, candidates, ease.drumGap)) {
+        const Strike& strike = strikes[index];
+        const unsigned lanes = difficulty == 3
+                                   ? strike.lanes
+                                   : EasierStrike(strike.lanes, StrengthAt(song, strike.tick), difficulty);
+        gems.push_back({strike.tick, kShortGem / 2, lanes});
+    }
+    return gems;
+}
+
+// ---- the tracks
+
+constexpr int kEnergyNote = 116, kSoloNote = 103, kFillNote = 120, kPhraseNote = 105, kDrumMapNote = 108;
+constexpr int kTambourineNote = 96;
+
+int GemNote(int difficulty) { return 60 + 12 * difficulty; }
+
+bool HammersByItself(const Gem& gem, const Gem& before) {
+    return gem.tick - before.tick <= kHammerThreshold && __builtin_popcount(gem.lanes) == 1 &&
+           !(gem.lanes & before.lanes);
+}
+
+void WriteGems(MidiTrack& track, const GemsByDifficulty& difficulties, bool strummed) {
+    for (int difficulty = 0; difficulty < kDifficulties; ++difficulty) {
+        const std::vector<Gem>& gems = difficulties[size_t(difficulty)];
+        for (size_t i = 0; i < gems.size(); ++i) {
+            for (int lane = 0; lane < 5; ++lane)
+                if (gems[i].lanes >> lane & 1)
+                    track.Note(gems[i].tick, gems[i].ticks, GemNote(difficulty) + lane);
+            if (!strummed || gems[i].hammered == (i > 0 && HammersByItself(gems[i], gems[i - 1]))) continue;
+            track.Note(gems[i].tick, 20, GemNote(difficulty) + (gems[i].hammered ? 5 : 6));
+        }
+    }
+}
+
+void WriteSpans(MidiTrack& track, const std::map<std::string, std::vector<Span>>& spans,
+                const std::string& part, int note) {
+    const auto found = spans.find(part);
+    if (found == spans.end()) return;
+    for (const Span& span : found->second) track.Note(span.tick, span.end - span.tick - 1, note);
+}
+
+void WriteFill(MidiTrack& track, const Span& span) {
+    for (int lane = 0; lane < 5; ++lane) track.Note(span.tick, span.end - span.tick, kFillNote + lane);
+}
+
+// The characters rest while their part does: a text where the playing starts, and one where a bar or more is
+// silent.
+void WriteMoods(MidiTrack& track, const std::vector<Gem>& gems, const std::vector<Arrangement::Mark>& stage) {
+    int end = -1 << 20;
+    for (const Gem& gem : gems) {
+        if (gem.tick - end > 1920) {
+            if (end >= 0) track.Text(end + 240, "[idle]");
+            track.Text(std::max(gem.tick - 480, 0), "[play]");
+        }
+        end = gem.tick + gem.ticks;
+    }
+    for (const Arrangement::Mark& mark : stage)
+        if (mark.text.starts_with("band_")) track.Text(mark.tick, "[" + mark.text.substr(5) + "]");
+}
+
+MidiTrack InstrumentTrack(const Arrangement& song, const std::string& part, const std::string& name) {
+    MidiTrack track(name);
+    const bool drums = part == "drums";
+    const GemsByDifficulty gems = drums ? ChartDrums(song) : ChartStrings(song, part);
+    WriteGems(track, gems, !drums);
+    WriteSpans(track, song.energy, part, kEnergyNote);
+    WriteSpans(track, song.solos, part, kSoloNote);
+    if (song.ending.end > song.ending.tick) WriteFill(track, song.ending);
+    WriteMoods(track, gems[3], song.stage);
+    if (!drums) return track;
+
+    for (int difficulty = 0; difficulty < kDifficulties; ++difficulty)
+        track.Text(0, "[mix " + std::to_string(difficulty) + " drums1]");
+    for (const Span& fill : song.fills) WriteFill(track, fill);
+    int last = -1;
+    for (const DrumHit& hit : song.drums) {
+        const Pad pad = kPads[size_t(hit.drum)];
+        if (pad.tom && hit.tick * 8 + pad.lane != last) track.Note(hit.tick, 30, kDrumMapNote + pad.lane);
+        if (pad.tom) last = hit.tick * 8 + pad.lane;
+    }
+    return track;
+}
+
+// A phrase is marked from the beat before its first note to the beat after its last, as far as there is room.
+Span Marked(const Arrangement& song, const std::vector<VocalPhrase>& phrases, size_t i) {
+    const int from = phrases[i].tick, to = phrases[i].end;
+    const int before = i > 0 ? phrases[i - 1].end : 0;
+    const int after = i + 1 < phrases.size() ? phrases[i + 1].tick : song.end;
+    return {std::max(from - 240, (from + before) / 2),
+            std::min(std::max(to + 240, from + 480), (after + to) / 2)};
+}
+
+MidiTrack VocalTrack(const Arrangement& song, const std::string& voiceName, const std::string& trackName) {
+    MidiTrack track(trackName);
+    for (const SungNote& note : song.voices.at(voiceName).notes) {
+        track.Text(note.tick, note.syllable, MidiTrack::kLyric);
+        track.Note(note.tick, note.ticks, note.pitch);
+    }
+    std::vector<VocalPhrase> phrases = song.voices.at("lead").phrases;
+    for (const Span& span : song.tambourinePhrases) phrases.push_back({span, false});
+    std::sort(phrases.begin(), phrases.end(), [](const Span& a, const Span& b) { return a.tick < b.tick; });
+    for (size_t i = 0; i < phrases.size(); ++i) {
+        const Span span = Marked(song, phrases, i);
+        track.Note(span.tick, span.end - span.tick, kPhraseNote);
+        if (phrases[i].energy) track.Note(span.tick, span.end - span.tick, kEnergyNote);
+    }
+    for (int tick : song.tambourine) track.Note(tick, 60, kTambourineNote);
+    return track;
+}
+
+MidiTrack TempoTrack(const Arrangement& song, const std::string& name) {
+    MidiTrack track(name);
+    for (const Clock::Change& change : song.clock.Changes()) track.Tempo(change.tick, change.microseconds);
+    int numerator = 0, denominator = 0;
+    for (const Arrangement::BarLine& bar : song.bars) {
+        if (bar.metre.numerator == numerator && bar.metre.denominator == denominator) continue;
+        numerator = bar.metre.numerator;
+        denominator = bar.metre.denominator;
+        track.TimeSignature(bar.tick, numerator, denominator);
+    }
+    return track;
+}
+
+MidiTrack BeatTrack(const Arrangement& song) {
+    MidiTrack track("BEAT");
+    for (const Arrangement::BarLine& bar : song.bars) {
+        int tick = bar.tick;
+        for (int group : bar.metre.groups) {
+            track.Note(tick, 60, tick == bar.tick ? 12 : 13);
+            tick += group * 1920 / bar.metre.denominator;
+        }
+    }
+    track.Note(song.end, 60, 12);
+    return track;
+}
+
+MidiTrack EventsTrack(const Arrangement& song) {
+    MidiTrack track("EVENTS");
+    track.Text(0, "[music_start]");
+    for (const Arrangement::Mark& section : song.sections)
+        track.Text(section.tick, "[section " + section.text + "]");
+    for (const Arrangement::Mark& mark : song.stage)
+        if (mark.text.starts_with("crowd_")) track.Text(mark.tick, "[" + mark.text + "]");
+    if (song.ending.end > song.ending.tick) track.Text(song.ending.tick, "[coda]");
+    track.Text(song.end - 1, "[music_end]");
+    track.Text(song.end + 960, "[end]");
+    return track;
+}
+
+// Cameras and lights: "shot_far" is the text "[shot far]".
+MidiTrack VenueTrack(const Arrangement& song) {
+    MidiTrack track("VENUE");
+    for (const Arrangement::Mark& mark : song.stage)
+        for (const std::string kind : {"shot", "light"})
+            if (mark.text.starts_with(kind + "_"))
+                track.Text(mark.tick, "[" + kind + " " + mark.text.substr(kind.size() + 1) + "]");
+    return track;
+}
+
+} // namespace
+
+GemsByDifficulty ChartStrings(const Arrangement& song, const std::string& part) {
+    GemsByDifficulty gems;
+    for (int difficulty = 0; difficulty < kDifficulties; ++difficulty)
+        gems[size_t(difficulty)] = StringCharter(song, part, difficulty).Run();
+    return gems;
+}
+
+GemsByDifficulty ChartDrums(const Arrangement& song) {
+    GemsByDifficulty gems;
+    const std::vector<Strike> strikes = Strikes(song);
+    for (int difficulty = 0; difficulty < kDifficulties; ++difficulty)
+        gems[size_t(difficulty)] = EaseDrums(song, strikes, difficulty);
+    return gems;
+}
+
+std::vector<MidiTrack> WriteChart(const Arrangement& song, const std::string& name) {
+    std::vector<MidiTrack> tracks = {TempoTrack(song, name), BeatTrack(song), EventsTrack(song),
+                                     VenueTrack(song), InstrumentTrack(song, "drums", "PART DRUMS")};
+    if (song.parts.count("bass")) tracks.push_back(InstrumentTrack(song, "bass", "PART BASS"));
+    if (song.parts.count("guitar")) tracks.push_back(InstrumentTrack(song, "guitar", "PART GUITAR"));
+    if (!song.voices.count("lead")) return tracks;
+    tracks.push_back(VocalTrack(song, "lead", "PART VOCALS"));
+    if (song.voices.size() == 1) return tracks;
+    tracks.push_back(VocalTrack(song, "lead", "HARM1"));
+    if (song.voices.count("high")) tracks.push_back(VocalTrack(song, "high", "HARM2"));
+    if (song.voices.count("low"))
+        tracks.push_back(VocalTrack(song, "low", song.voices.count("high") ? "HARM3" : "HARM2"));
+    return tracks;
+}
+
+} // namespace song

@@ -1,0 +1,32 @@
+// Records a song: every part is played, brought to its place in the mix, and put on the channels that the
+// game mutes, bends and fades by itself. All channels together are the finished mix.
+#pragma once
+
+#include "tools/song/Arrangement.h"
+#include "tools/song/Phonemes.h"
+#include "tools/song/Signal.h"
+
+namespace song {
+
+struct Channel {
+    std::string name;       // "kick", "guitar left" ...
+    std::string instrument; // drum, bass, guitar, vocals; empty for the backing
+    float pan;              // -1 left to 1 right
+    Buffer sound;
+};
+
+struct Recording {
+    std::vector<Channel> channels;
+
+    Stereo Mix() const;
+};
+
+Recording Record(const Score& score, const Arrangement& song, const Pronunciations& words, int threads);
+
+// Loudness over the parts that sound, in decibels below full scale, weighted as the ear does.
+double Loudness(const Stereo& sound);
+
+// Fifteen seconds for the song list, faded in and out.
+Stereo Preview(const Recording& recording, double start);
+
+} // namespace song

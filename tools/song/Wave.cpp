@@ -1,0 +1,54 @@
+#include "tools/song/Wave.h"
+
+#include "tools/song/Score.h"
+
+#include <bit>
+#include <filesystem>
+#include <fstream>
+
+namespace song {
+
+namespace {
+
+void AppendLittle(std::string& bytes, uint32_t value, int size) {
+    for (int i = 0; i < size; ++i) bytes += char(value >> 8 * i);
+}
+
+} // namespace
+
+void WriteWave(const std::string& fileName, const std::vector<const Buffer*>& channels) {
+    const uint32_t count = uint32_t(channels.size()), frames = uint32_t(channels.at(0)->size());
+    const uint32_t size = frames * count * 4;
+    std::string bytes = "RIFF";
+    bytes.reserve(size + 64);
+    AppendLittle(bytes, size + 36, 4);
+    bytes += "WAVEfmt ";
+    AppendLittle(bytes, 16, 4);
+    AppendLittle(bytes, 3, 2); // float
+    AppendLittle(bytes, count, 2);
+    AppendLittle(bytes, uint32_t(kRate), 4);
+    AppendLittle(bytes, uint32_t(kRate) * count * 4, 4);
+    AppendLittle(bytes, count * 4, 2);
+    AppendLittle(bytes, 32, 2);
+    bytes += "data";
+    AppendLittle(bytes, size, 4);
+    for (uint32_t frame = 0; frame < frames; ++frame) {
+        for (const Buffer* channel : channels) {
+            const uint32_t x = std::bit_cast<uint32_t>((*channel)[frame]);
+            const char little[] = {char(x), char(x >> 8), char(x >> 16), char(x >> 24)};
+            bytes.append(little, sizeof little);
+        }
+    }
+    WriteFile(fileName, bytes);
+}
+
+void WriteFile(const std::string& fileName, std::string_view bytes) {
+    const std::filesystem::path folder = std::filesystem::path(fileName).parent_path();
+    if (!folder.empty()) std::filesystem::create_directories(folder);
+    std::ofstream file(fileName, std::ios::binary);
+    file.write(bytes.data(), std::streamsize(bytes.size()));
+    file.close();
+    if (!file) throw ScoreError("cannot write " + fileName);
+}
+
+} // namespace song

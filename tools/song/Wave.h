@@ -1,0 +1,13 @@
+// Writes sound as wave files: 32-bit float, interleaved.
+#pragma once
+
+#include "tools/song/Signal.h"
+
+#include <string>
+
+namespace song {
+
+void WriteWave(const std::string& fileName, const std::vector<const Buffer*>& channels);
+void WriteFile(const std::string& fileName, std::string_view bytes);
+
+} // namespace song
