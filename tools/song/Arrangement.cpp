@@ -68,7 +68,7 @@ std::vector<Syllable> SplitLyrics(const std::string& lyrics) {
 
 class Arranger {
 public:
-    explicit Arranger(const Score& score) : mScore(score) {}
+    explicit Arranger(const Score& score) : mScore(score), mTranspose(int(score.Number("transpose", 0))) {}
 
     Arrangement Run() {
         double tempo = mScore.Number("tempo", 120);
@@ -119,7 +119,14 @@ private:
         for (size_t bar = 0; bar < mSection->chords.size(); ++bar)
             for (const Token& token : mSection->chords[bar])
                 if (token.text != ".")
-                    mChords.emplace_back(Tick(int(bar), token.start), ParseChord(token.text));
+                    mChords.emplace_back(Tick(int(bar), token.start), ReadChord(token.text));
+    }
+
+    Chord ReadChord(const std::string& name) const {
+        Chord chord = ParseChord(name);
+        chord.root = ((chord.root + mTranspose) % 12 + 12) % 12;
+        chord.bass = ((chord.bass + mTranspose) % 12 + 12) % 12;
+        return chord;
     }
 
     const Chord& ChordAt(int tick) const {
@@ -156,7 +163,7 @@ private:
             note.dead = true;
             note.pitches = {ChordStep(ChordAt(tick), 1, LowestPitch(part))};
         } else if (first == '@' || std::isupper(static_cast<unsigned char>(first))) {
-            Chord chord = first == '@' ? ChordAt(tick) : ParseChord(token.text);
+            Chord chord = first == '@' ? ChordAt(tick) : ReadChord(token.text);
             if (token.text == "@5") chord.steps = {0, 7};
             const bool frets = part == "guitar" || part == "rhythm";
             note.chord = true;
@@ -167,7 +174,8 @@ private:
         } else {
             for (size_t start = 0; start != std::string::npos;) {
                 const size_t plus = token.text.find('+', start);
-                note.pitches.push_back(ParsePitch(std::string_view(token.text).substr(start, plus - start)));
+                note.pitches.push_back(mTranspose +
+                                       ParsePitch(std::string_view(token.text).substr(start, plus - start)));
                 start = plus == std::string::npos ? plus : plus + 1;
             }
             note.chord = note.pitches.size() > 1;
@@ -222,8 +230,8 @@ private:
                 const Syllable& syllable = words[used++];
                 const bool spoken = syllable.text.find('#') != std::string::npos;
                 if (syllable.startsPhrase) voice.phrases.push_back({{from, to}, syllable.energy});
-                voice.notes.push_back({from, to - from, ParsePitch(token.text), syllable.text, syllable.word,
-                                       syllable.part, spoken});
+                voice.notes.push_back({from, to - from, mTranspose + ParsePitch(token.text), syllable.text,
+                                       syllable.word, syllable.part, spoken});
             }
         }
         if (used != words.size()) Refuse("no note for \"" + words[used].text + "\"");
@@ -310,6 +318,7 @@ private:
     }
 
     const Score& mScore;
+    const int mTranspose; // semitones from what is written to what sounds
     Arrangement mSong;
     const Section* mSection = nullptr;
     int mStart = 0, mBarTicks = 1920;

@@ -108,11 +108,13 @@ Buffer Saws(const Key& key, double attack, double release, double cents, Random&
     for (int player = 0; player < kPlayers; ++player) {
         const double away = cents * (player - kPlayers / 2) + random.Signed();
         const double speed = random.Between(4.6, 5.8), start = random.Between(0, 6);
-        double phase = random.Unit();
+        double phase = random.Unit(), step = 0;
         for (size_t i = 0; i < note.size(); ++i) {
-            const double t = double(i) / kRate;
-            const double sway = 4 * std::min(t / 0.5, 1.0) * std::sin(2 * kPi * speed * t + start);
-            const double step = PitchToHertz(key.pitch) * std::exp2((away + sway) / 1200) / kRate;
+            if (i % 64 == 0) {
+                const double t = double(i) / kRate;
+                const double sway = 4 * std::min(t / 0.5, 1.0) * std::sin(2 * kPi * speed * t + start);
+                step = PitchToHertz(key.pitch + (away + sway) / 100) / kRate;
+            }
             phase += step;
             if (phase >= 1) phase -= 1;
             note[i] += float(Saw(phase, step));
@@ -170,6 +172,12 @@ Stereo Tremolo(const Buffer& input) {
 
 Stereo Wide(const Buffer& input) { return Chorus(input, 3.5, 0.45, 0.6); }
 Stereo Near(const Buffer& input) { return Chorus(input, 1.2, 0.25, 0.25); }
+// A piano close to its microphones, its hardest blows held back.
+Stereo Grand(const Buffer& input) {
+    Buffer even = input;
+    Compressor{-24, 2.5, 0.002, 0.2, 4}.Run(even);
+    return Near(even);
+}
 
 struct Preset {
     Buffer (*key)(const Key&, Random&);
@@ -178,7 +186,7 @@ struct Preset {
 };
 
 const std::map<std::string, Preset> kPresets = {
-    {"piano", {Piano, Near, true}},          {"epiano", {ElectricPiano, Tremolo, false}},
+    {"piano", {Piano, Grand, true}},         {"epiano", {ElectricPiano, Tremolo, false}},
     {"organ", {Organ, Rotate, false}},       {"clav", {Clavinet, Near, false}},
     {"strings", {BowedStrings, Wide, true}}, {"brass", {Brass, Near, false}},
 };

@@ -1,9 +1,10 @@
-// falwen_song: turns the songs under data/songs into what the game reads, a chart and the sound of every
-// channel.
+// falwen_song: turns the songs, sound effects and menu music under data into what the game reads.
 #include "synth/MoggWriter.h"
 #include "tools/song/Catalogue.h"
 #include "tools/song/Chart.h"
+#include "tools/song/Recipe.h"
 #include "tools/song/Wave.h"
+#include "tools/song/Workers.h"
 
 #include <algorithm>
 #include <chrono>
@@ -15,19 +16,23 @@ namespace {
 
 using namespace song;
 
+constexpr const char* kUsage =
+    "falwen_song [--threads N] [--chart] [--waves] OUT [SONG...] [--effects FILE...] [--music FILE...]\n"
+    "  SONG     a folder under data/songs: writes its chart, its sound and a preview under OUT/songs,\n"
+    "           and the catalogue OUT/songs.dta\n"
+    "  effects  recipes: writes each sound as OUT/sfx/FILE/NAME.wav\n"
+    "  music    scores without a singer: writes each as a loop, OUT/music/NAME.mogg\n"
+    "  --chart leaves the sound of the songs out, --waves adds their mix and every channel as wave files\n";
+
 struct Options {
     std::string out;
-    std::vector<std::string> folders;
+    std::vector<std::string> songs, effects, music;
     int threads = int(std::thread::hardware_concurrency());
     bool sound = true, waves = false;
 };
 
-constexpr const char* kUsage =
-    "falwen_song [--threads N] [--chart] [--waves] OUT SONG...\n"
-    "  writes OUT/songs.dta and, for each song folder, its chart, its sound and a preview under OUT/songs\n"
-    "  --chart leaves the sound out, --waves adds the mix and every channel as wave files\n";
-
 bool ReadOptions(int count, char** arguments, Options& options) {
+    std::vector<std::string>* inputs = &options.songs;
     for (int i = 1; i < count; ++i) {
         const std::string argument = arguments[i];
         if (argument == "--chart")
@@ -36,14 +41,18 @@ bool ReadOptions(int count, char** arguments, Options& options) {
             options.waves = true;
         else if (argument == "--threads" && i + 1 < count)
             options.threads = std::max(1, std::atoi(arguments[++i]));
+        else if (argument == "--effects")
+            inputs = &options.effects;
+        else if (argument == "--music")
+            inputs = &options.music;
         else if (argument.starts_with("--"))
             return false;
         else if (options.out.empty())
             options.out = argument;
         else
-            options.folders.push_back(argument);
+            inputs->push_back(argument);
     }
-    return !options.folders.empty();
+    return !options.songs.empty() || !options.effects.empty() || !options.music.empty();
 }
 
 void WriteBytes(const std::string& fileName, const std::vector<uint8_t>& bytes) {
@@ -88,6 +97,44 @@ std::string MakeSong(const std::string& folder, const Options& options) {
     return CatalogueEntry(score, arrangement, recording.channels);
 }
 
+void MakeEffectFile(const std::string& fileName, const Options& options) {
+    const std::string folder = options.out + "/sfx/" + std::filesystem::path(fileName).stem().string() + "/";
+    for (const Effect& effect : MakeEffects(ReadTextFile(fileName), fileName))
+        WriteWave(folder + effect.name + ".wav", {&effect.sound.left, &effect.sound.right});
+}
+
+void MakeMusic(const std::string& fileName, const Options& options) {
+    const Score score = ReadScore(fileName);
+    const Arrangement arrangement = Arrange(score);
+    const Recording recording = Record(score, arrangement, Pronunciations(""), options.threads);
+    const Stereo loop = Loop(recording, arrangement.clock.Seconds(arrangement.end));
+    const std::string path = options.out + "/music/" + std::filesystem::path(fileName).stem().string();
+    WriteMogg(path + ".mogg", {&loop.left, &loop.right});
+    if (options.waves) WriteWave(path + ".wav", {&loop.left, &loop.right});
+}
+
+void MakeAll(const Options& options) {
+    std::vector<std::string> entries(options.songs.size());
+    std::vector<std::function<void()>> tasks;
+    const auto add = [&](const std::string& input, std::function<void()> task) {
+        tasks.push_back([=] {
+            const auto start = std::chrono::steady_clock::now();
+            task();
+            const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
+            std::printf("%s: %.1f s\n", input.c_str(), seconds.count());
+        });
+    };
+    for (size_t i = 0; i < entries.size(); ++i)
+        add(options.songs[i], [&, i] { entries[i] = MakeSong(options.songs[i], options); });
+    for (const std::string& file : options.music) add(file, [&] { MakeMusic(file, options); });
+    for (const std::string& file : options.effects) add(file, [&] { MakeEffectFile(file, options); });
+    RunAll(tasks, options.threads);
+
+    std::string catalogue;
+    for (const std::string& entry : entries) catalogue += entry;
+    if (!catalogue.empty()) WriteFile(options.out + "/songs.dta", catalogue);
+}
+
 } // namespace
 
 int main(int count, char** arguments) {
@@ -97,14 +144,7 @@ int main(int count, char** arguments) {
         return 2;
     }
     try {
-        std::string catalogue;
-        for (const std::string& folder : options.folders) {
-            const auto start = std::chrono::steady_clock::now();
-            catalogue += MakeSong(folder, options);
-            const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
-            std::printf("%s: %.1f s\n", folder.c_str(), seconds.count());
-        }
-        if (options.sound) song::WriteFile(options.out + "/songs.dta", catalogue);
+        MakeAll(options);
     } catch (const std::exception& error) {
         std::fprintf(stderr, "%s\n", error.what());
         return 1;

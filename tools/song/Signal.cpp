@@ -177,13 +177,17 @@ namespace {
 template <class Level, class Apply>
 void Compress(const Compressor& c, size_t frames, Level level, Apply apply) {
     const double attack = std::exp(-1 / (c.attack * kRate)), release = std::exp(-1 / (c.release * kRate));
-    double envelope = 0;
+    const double threshold = DbToGain(c.thresholdDb), makeup = DbToGain(c.makeupDb);
+    double envelope = 0, target = makeup, gain = makeup;
     for (size_t i = 0; i < frames; ++i) {
         const double x = level(i);
         envelope = x + (envelope - x) * (x > envelope ? attack : release);
-        const double over = GainToDb(envelope) - c.thresholdDb;
-        const double reduction = over > 0 ? over * (1 - 1 / c.ratio) : 0;
-        apply(i, float(DbToGain(c.makeupDb - reduction)));
+        if (i % 8 == 0) {
+            const double over = envelope > threshold ? GainToDb(envelope) - c.thresholdDb : 0;
+            target = over > 0 ? DbToGain(c.makeupDb - over * (1 - 1 / c.ratio)) : makeup;
+        }
+        gain += (target - gain) * 0.25;
+        apply(i, float(gain));
     }
 }
 
@@ -260,6 +264,7 @@ Stereo Reverb::Run(const Buffer& input) const {
 
     std::vector<Line> lines, diffusers;
     std::array<float, kLines> gains{}, damped{};
+    std::array<double, kLines> sway{};
     for (size_t k = 0; k < kLines; ++k) {
         const double length = kMilliseconds[k] * (0.25 + 0.75 * size) / 1000;
         lines.emplace_back(Frames(length) + 1);
@@ -278,12 +283,13 @@ Stereo Reverb::Run(const Buffer& input) const {
             diffuser.Write(in);
             x = old - 0.62f * in;
         }
+        // Some lines sway in length, so that the hall does not ring at fixed pitches.
+        for (size_t k = 0; k < kLines && i % 64 == 0; k += 2)
+            sway[k] = 6 + 5 * std::sin(double(i) * (0.00007 + 0.00002 * double(k)) + double(k));
         std::array<float, kLines> tap;
         float sum = 0;
         for (size_t k = 0; k < kLines; ++k) {
-            const double sway =
-                k % 2 ? 0 : 6 + 5 * std::sin(double(i) * (0.00007 + 0.00002 * double(k)) + double(k));
-            const float read = lines[k].ReadBefore(sway);
+            const float read = lines[k].ReadBefore(sway[k]);
             damped[k] = read + damping * (damped[k] - read);
             tap[k] = damped[k] * gains[k];
             sum += tap[k];

@@ -226,13 +226,17 @@ double Bandwidth(int resonance, double nasal) {
 
 // The tract's answer at one frequency: each resonance is a pair of poles.
 std::complex<double> Response(const std::array<double, kResonances>& resonances, double nasal, double hertz) {
-    std::complex<double> response = 1;
+    double real = 1, imaginary = 0; // the product of all poles, to be divided by at the end
     for (int i = 0; i < kResonances; ++i) {
         const double f = resonances[size_t(i)], half = Bandwidth(i, nasal) / 2;
-        const double real = f * f + half * half - hertz * hertz, imaginary = 2 * half * hertz;
-        response *= (f * f + half * half) / std::complex<double>(real, imaginary);
+        const double centre = f * f + half * half;
+        const double a = centre - hertz * hertz, b = 2 * half * hertz;
+        const double turned = (real * a - imaginary * b) / centre;
+        imaginary = (real * b + imaginary * a) / centre;
+        real = turned;
     }
-    return response;
+    const double gain = 1 / (real * real + imaginary * imaginary);
+    return {gain * real, -gain * imaginary};
 }
 
 // A second-order resonator with unit gain at rest, for noise.

@@ -116,8 +116,8 @@ void Lead(Buffer& string) {
 
 void Clean(Buffer& string) {
     Filter(string, {Biquad::HighPass(80), Biquad::Peak(300, 0.8, -2)});
-    Compressor{-24, 3, 0.006, 0.18, 4}.Run(string);
-    Distort(string, [](float x) { return Valve(0.7f * x) / 0.7f; });
+    Compressor{-26, 3, 0.002, 0.18, 6}.Run(string);
+    Distort(string, [](float x) { return Valve(1.3f * x) / 1.3f; });
     Filter(string, {Biquad::Peak(2600, 0.8, 3), Biquad::LowPass(6500), Biquad::HighPass(70)});
     Scale(string, 0.62);
 }
@@ -149,7 +149,7 @@ void SlappedBass(Buffer& string) { BassAmplifier(string, 1.8, 0.9, 5200); }
 const std::map<std::string, StringPreset> kPresets = {
     {"crunch", {0.80, 6.0, 0.12, 0.07, Crunch, 0.0035}},
     {"lead", {0.72, 7.5, 0.15, 0.16, Lead, 0.002}},
-    {"clean", {0.62, 5.5, 0.17, 0.13, Clean, 0.002}},
+    {"clean", {0.72, 5.5, 0.17, 0.13, Clean, 0.002}},
     {"funk", {0.85, 3.0, 0.10, 0.06, Funk, 0.002}},
     {"pick", {0.66, 5.0, 0.10, 0.11, PickedBass, 0.001}},
     {"finger", {0.40, 6.0, 0.19, 0.16, FingeredBass, 0.001}},
@@ -198,7 +198,7 @@ Buffer PlayStrings(const Arrangement& song, const std::vector<Note>& notes, cons
         const double from = song.clock.Seconds(note.tick), to = song.clock.Seconds(note.End());
         const bool joined = i + 1 < notes.size() && notes[i + 1].tick == note.End();
         const double length = std::max(0.03, to - from - (joined ? 0.006 : 0.03));
-        const double late = take * preset.looseness * random.Unit();
+        const double late = take > 1 ? preset.looseness * random.Unit() : 0; // the first take leads
         const double spread = note.pitches.size() > 3 ? 0.005 : 0.002;
         for (size_t k = 0; k < note.pitches.size(); ++k) {
             Pluck pluck = Strike(note, preset, length);

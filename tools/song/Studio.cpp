@@ -4,13 +4,11 @@
 #include "tools/song/Keys.h"
 #include "tools/song/Singer.h"
 #include "tools/song/Strings.h"
+#include "tools/song/Workers.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cmath>
-#include <functional>
 #include <mutex>
-#include <thread>
 
 namespace song {
 
@@ -21,9 +19,9 @@ constexpr double kCeiling = 0.92;
 constexpr double kMixLevel = -14; // loudness of the whole song
 
 // Where each part sits when the score says nothing else, in loudness.
-const std::map<std::string, double> kLevels = {{"drums", -19.5}, {"bass", -21.5},    {"guitar", -21.5},
-                                               {"lead", -18.5},  {"harmony", -23.5}, {"solo", -19.5}};
-constexpr double kBackingLevel = -26;
+const std::map<std::string, double> kLevels = {{"drums", -17},  {"bass", -20.5}, {"guitar", -19.5},
+                                               {"solo", -18.5}, {"lead", -20.5}, {"harmony", -24}};
+constexpr double kBackingLevel = -23.5;
 
 // "crunch -2 0.3" after "sound guitar": a preset, then decibels and a place between left and right.
 struct SoundLine {
@@ -81,27 +79,6 @@ public:
     }
 
 private:
-    static void RunAll(const std::vector<std::function<void()>>& takes, int threads) {
-        std::atomic<size_t> next = 0;
-        std::exception_ptr failure;
-        std::mutex lock;
-        const auto work = [&] {
-            for (size_t take; (take = next++) < takes.size();) {
-                try {
-                    takes[take]();
-                } catch (...) {
-                    const std::lock_guard guard(lock);
-                    failure = std::current_exception();
-                }
-            }
-        };
-        std::vector<std::jthread> workers;
-        for (int i = 1; i < threads; ++i) workers.emplace_back(work);
-        work();
-        workers.clear();
-        if (failure) std::rethrow_exception(failure);
-    }
-
     void Keep(const std::string& place, Channel channel) {
         const std::lock_guard guard(mLock);
         mChannels[place].push_back(std::move(channel));
@@ -183,7 +160,8 @@ private:
         Filter(voice, {Biquad::HighPass(95), Biquad::Peak(320, 0.9, -2), Biquad::Peak(3300, 0.6, 4.5),
                        Biquad::HighShelf(7000, 5)});
         Scale(voice, 0.25 / std::max(Peak(voice), 1e-6f));
-        Compressor{-24, 3.5, 0.004, 0.12, 4}.Run(voice);
+        Compressor{-32, 2.5, 0.04, 0.4, 6}.Run(voice); // the level of whole words
+        Compressor{-20, 4, 0.003, 0.1, 3}.Run(voice);  // their peaks
         return voice;
     }
 
@@ -307,6 +285,18 @@ double Loudness(const Stereo& sound) {
         gate = std::max(gate, mean / 10);
     }
     return 10 * std::log10(mean + 1e-12) - 0.7;
+}
+
+Stereo Loop(const Recording& recording, double seconds) {
+    Stereo loop = recording.Mix();
+    const size_t end = std::min(Frames(seconds), loop.left.size());
+    for (Buffer* side : {&loop.left, &loop.right}) {
+        for (size_t i = end; i < side->size(); ++i) (*side)[(i - end) % end] += (*side)[i];
+        side->resize(end);
+    }
+    const double peak = std::max(Peak(loop.left), Peak(loop.right));
+    for (Buffer* side : {&loop.left, &loop.right}) Scale(*side, kCeiling / std::max(peak, kCeiling));
+    return loop;
 }
 
 Stereo Preview(const Recording& recording, double start) {

@@ -26,6 +26,9 @@ Recording Record(const Score& score, const Arrangement& song, const Pronunciatio
 // Loudness over the parts that sound, in decibels below full scale, weighted as the ear does.
 double Loudness(const Stereo& sound);
 
+// A piece of so many seconds whose end runs on into its beginning.
+Stereo Loop(const Recording& recording, double seconds);
+
 // Fifteen seconds for the song list, faded in and out.
 Stereo Preview(const Recording& recording, double start);
 

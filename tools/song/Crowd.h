@@ -1,0 +1,15 @@
+// An audience: many single voices that shout what suits their mood, over the hum of a full hall.
+#pragma once
+
+#include "tools/song/Signal.h"
+
+#include <string>
+
+namespace song {
+
+// mood runs from 0 (booing) over 0.4 (chatting) to 1 (beside themselves); seed tells crowds apart.
+Stereo Cheer(double mood, double seconds, const std::string& seed);
+
+Stereo ClapTogether(int people, const std::string& seed);
+
+} // namespace song
