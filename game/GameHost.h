@@ -1,0 +1,90 @@
+#pragma once
+// What play asks of the layers built on it: the setlist, the profiles, the network session, the play screen
+// and the venue. Whoever really knows derives from one of these and provides itself; until then they answer
+// as for friends at one console who play a song to its end.
+
+#include "core/Symbol.h"
+
+class MsgSource;
+class RovuUser;
+class Stats;
+class User;
+
+namespace Yrn {
+class Object;
+}
+
+// The setlist being played.
+class SetlistHost {
+public:
+    virtual ~SetlistHost() = default;
+    virtual Symbol Song() const { return Symbol(); }
+    virtual bool SongEndsWithEndgameSequence() const { return false; }
+    virtual bool GetNoOverdrive() const { return false; }     // no band energy
+    virtual bool GetNoCrowdMeter() const { return false; }    // the crowd doesn't judge
+    virtual bool GetNoBackFromBrink() const { return false; } // who fails cannot be saved
+    virtual bool IsNoFailActive() const { return false; }
+    virtual void SetPlayerFailed() {}     // remembered for the whole setlist
+    virtual void SetAttemptedChapter() {} // the story's chapter was tried and lost
+};
+
+// What the users have set. A user who is not local has pad -1.
+class ProfileHost {
+public:
+    virtual ~ProfileHost() = default;
+    virtual float GetSyncOffset(int /*pad*/) const { return 0; } // milliseconds, added to song time
+    virtual float GetSongToTaskMgrMs(int /*context*/) const { return 0; }
+    virtual bool IsLefty(const RovuUser&) const { return false; }
+    virtual int GetVocalStyle(const RovuUser&) const { return 1; }
+};
+
+class SessionHost {
+public:
+    virtual ~SessionHost() = default;
+    virtual bool IsLocal() const { return true; } // nobody plays at another machine
+    virtual bool IsInGame() const { return true; }
+    virtual bool HasUser(const User*) const { return true; }
+    virtual RovuUser* GetLeaderUser() const { return nullptr; }
+    virtual MsgSource* GetSource() const { return nullptr; } // tells when a "remote_user_left"
+
+    // To every other machine, or to that of one user. The reliable way also keeps the order.
+    virtual void SendGameplay(User* /*to*/, const RovuUser& /*player*/, bool /*reliable*/, int /*opcode*/,
+                              int /*a*/, int /*b*/, int /*c*/) {}
+    virtual void SendStats(const RovuUser& /*player*/, int /*score*/, const Stats&) {}
+};
+
+// The screen that the song is played on, or one that teaches how to.
+class PlayScreenHost {
+public:
+    virtual ~PlayScreenHost() = default;
+    virtual Yrn::Object* GetPanel() const { return nullptr; }
+    virtual bool IsLoaded() const { return true; }
+    virtual bool HasFocus() const { return true; }
+    virtual void SetGameOver(bool /*won*/) {}
+    virtual bool CanFreestyle() const { return false; }  // the drum trainer lets the player play anything
+    virtual bool PlayAllTracks() const { return false; } // practice plays the whole band's sound
+};
+
+class VenueHost {
+public:
+    virtual ~VenueHost() = default;
+    virtual Yrn::Object* GetWorld() const { return nullptr; }
+    virtual void OnDeploy(bool /*deploying*/) {} // the crowd's sound
+};
+
+// Holds the one in force. It is never empty.
+template <class T> class Provided {
+public:
+    void Provide(T* host) { mHost = host ? host : &mPlain; } // null: the plain answers again
+    T* operator->() const { return mHost; }
+
+private:
+    T mPlain;
+    T* mHost = &mPlain;
+};
+
+extern Provided<SetlistHost> TheSetlist;
+extern Provided<ProfileHost> TheProfiles;
+extern Provided<SessionHost> TheSession;
+extern Provided<PlayScreenHost> ThePlayScreen;
+extern Provided<VenueHost> TheVenue;

@@ -1,0 +1,209 @@
+// The instrument player's answers to scripts and to the other machines, and the practice mode's pitch shift.
+#include "beatmatch/BeatMaster.h"
+#include "beatmatch/MasterAudio.h"
+#include "core/DataUtl.h"
+#include "game/GemPlayer.h"
+#include "game/RovuPerformer.h"
+#include "game/Ruza.h"
+#include "synth/FxSends.h"
+#include "synth/Synth.h"
+
+const Messages<GemPlayer> GemPlayer::kMessages = {
+    // Results
+    {"score", &GemPlayer::GetScore},
+    {"num_stars", &GemPlayer::GetNumStars},
+    {"star_rating", &GemPlayer::GetStarRating},
+    {"percent_hit", &GemPlayer::PercentHit},
+    {"percent_hit_gems", &GemPlayer::PercentHitSlots},
+    {"percent_hit_gems_practice", &GemPlayer::PercentHitGemsPractice},
+    {"get_notes_hit_fraction", &GemPlayer::GetNotesHitFraction},
+    {"get_gem_count", &GemPlayer::GetNumNotes},
+    {"get_gem_result", [](GemPlayer& p, Args args) { return p.mGems.GetHit(args.Int(0)); }},
+    {"get_gem_is_sustained",
+     [](GemPlayer& p, Args args) {
+         const int gem = args.Int(0);
+         return gem >= 0 && gem < p.GetNumNotes() && p.IsSustained(gem);
+     }},
+    {"print_hopo_stats", [](GemPlayer&, Args) {}},
+
+    // The game
+    {"win", [](GemPlayer& p, Args args) { p.mBand->MainPerformer()->WinGame(args.Int(0)); }},
+    {"lose", [](GemPlayer& p, Args) { p.mBand->MainPerformer()->LoseGame(); }},
+    {"on_game_over",
+     [](GemPlayer& p, Args) {
+         if (!TheSetlist->SongEndsWithEndgameSequence()) p.DisableController();
+     }},
+    {"on_new_track", &GemPlayer::HookupTrack},
+    {"on_start_starpower", [](GemPlayer&, Args) {}},
+    {"on_stop_starpower", [](GemPlayer&, Args) {}},
+
+    // Control
+    {"disable_controller", &GemPlayer::DisableController},
+    {"auto_play", &GemPlayer::IsAutoplay},
+    {"set_auto_play", &GemPlayer::SetAutoplay},
+    {"set_auto_play_error", [](GemPlayer& p, Args args) { p.mMatcher->SetAutoplayError(args.Int(0)); }},
+    {"set_whammystarpowerenabled", [](GemPlayer& p, Args args) { p.mWhammyEnergyEnabled = args.Bool(0); }},
+    {"set_mercuryswitchenabled", [](GemPlayer& p, Args args) { p.mTiltDeployEnabled = args.Bool(0); }},
+    {"refresh_track_buttons", &GemPlayer::RefreshTrackButtons},
+    {"update_guitar_fx",
+     [](GemPlayer& p, Args) { p.LocalSetGuitarFx(DataVariable("test_guitar_fx").LiteralInt()); }},
+
+    // Fills and the coda
+    {"disable_fills_deploy_rovu_energy",
+     [](GemPlayer& p, Args) { p.mBehavior.mFillsDeployRovuEnergy = false; }},
+    {"enable_fills_deploy_rovu_energy",
+     [](GemPlayer& p, Args) { p.mBehavior.mFillsDeployRovuEnergy = true; }},
+    {"enable_fills", &GemPlayer::EnableFills},
+    {"disable_fills", &GemPlayer::DisableFills},
+    {"are_fills_forced", &GemPlayer::AreFillsForced},
+    {"force_fill",
+     [](GemPlayer& p, Args args) {
+         p.mFillsForced = args.Bool(0);
+         p.mMatcher->ForceFill(p.mFillsForced);
+     }},
+    {"toggle_no_fills",
+     [](GemPlayer& p, Args) {
+         p.mMatcher->SetNoFills(!p.mMatcher->NoFills());
+         return !p.mMatcher->NoFills();
+     }},
+    {"set_fill_audio", [](GemPlayer& p, Args args) { p.mMatcher->SetFillAudio(args.Bool(0)); }},
+    {"set_alternate_fill_mapping",
+     [](GemPlayer& p, Args args) {
+         if (p.mController) p.mController->UseAlternateMapping(args.Bool(0));
+     }},
+    {"in_freestyle_section", &GemPlayer::InFillNow},
+    {"reset_coda_points", &GemPlayer::ResetCodaPoints},
+
+    // From the machine of the player's user
+    {"remote_hit", [](GemPlayer& p, Args args) { p.RemoteResult(args, true); }},
+    {"remote_penalize", [](GemPlayer& p, Args args) { p.RemoteResult(args, false); }},
+    {"remote_whammy", &GemPlayer::RemoteWhammy},
+    {"remote_guitar_fx", &GemPlayer::LocalSetGuitarFx},
+    {"remote_miss_noises", [](GemPlayer& p, Args args) { p.mAnnoying = args.Bool(0); }},
+    {"remote_fill", [](GemPlayer&, Args) {}},
+    {"remote_fill_hit", &GemPlayer::RemoteFillHit},
+    {"remote_coda_hit", &GemPlayer::RemoteCodaHit},
+    {"remote_hit_last_coda_gem",
+     [](GemPlayer& p, Args args) {
+         p.mCodaPoints = args.Int(0);
+         p.mBand->LocalFinishedCoda(&p);
+     }},
+    {"remote_blow_coda", [](GemPlayer& p, Args) { p.mBand->LocalBlowCoda(&p); }},
+    {"remote_solo_start", &GemPlayer::LocalSoloStart},
+    {"remote_solo_hit", [](GemPlayer& p, Args args) { p.Hud().SoloHit(args.Int(0)); }},
+    {"remote_solo_end", &GemPlayer::LocalSoloEnd},
+    {"remote_finale_hit", &GemPlayer::LocalFinaleSwing},
+};
+const Properties<GemPlayer> GemPlayer::kProperties;
+
+// ---- Statistics
+
+namespace {
+
+// A share that no gem has part in is 0.
+int Percent(int part, int all) { return all ? 100 * part / all : 0; }
+
+} // namespace
+
+int GemPlayer::PercentHit() const { return Percent(GetTotalHits(), GetNumNotes()); }
+
+int GemPlayer::PercentHitSlots(int lanes) const {
+    int hit = 0, all = 0;
+    for (int gem = 0; gem < GetNumNotes(); ++gem) {
+        if (Gem(gem).mSlots != static_cast<uint8_t>(lanes)) continue;
+        ++all;
+        hit += mGems.GetHit(gem);
+    }
+    return Percent(hit, all);
+}
+
+float GemPlayer::PercentHitGemsPractice(int slot, float startMs, float endMs) const {
+    int hit = 0, all = 0;
+    for (int gem = 0; gem < GetNumNotes(); ++gem) {
+        const GameGem& note = Gem(gem);
+        const float end = note.mMs + (note.mIgnoreDuration ? 0.0f : static_cast<float>(note.mDurationMs));
+        if (!note.PlayableBy(slot) || note.mMs < startMs || end >= endMs) continue;
+        ++all;
+        hit += mGems.GetHit(gem);
+    }
+    return all ? 100 * static_cast<float>(hit) / static_cast<float>(all) : 0;
+}
+
+int GemPlayer::GetHopoGemHitPercentage() const {
+    int hopoed = 0, all = 0;
+    for (int gem = 0; gem < GetNumNotes(); ++gem) {
+        hopoed += mGems.Is(gem, GemStatus::kHopoed);
+        all += Gem(gem).mNoStrum && mGems.GetEncountered(gem);
+    }
+    return Percent(hopoed, all);
+}
+
+// A kick that was first missed and then hit counts as hit.
+int GemPlayer::GetKickPercentage() const {
+    constexpr int kKick = 0;
+    int hit = 0, all = 0;
+    for (int gem = 0; gem < GetNumNotes(); ++gem) {
+        if (!Gem(gem).HasSlot(kKick) ||
+            !mGems.Is(gem, GemStatus::kHit | GemStatus::kMissed | GemStatus::kPassed))
+            continue;
+        ++all;
+        hit += mGems.GetHit(gem);
+    }
+    return Percent(hit, all);
+}
+
+// ---- Other machines
+
+// The player's track here roughly follows: after a hit its gems play by themselves, after a miss they go by.
+void GemPlayer::RemoteResult(Args args, bool hit) {
+    SetAutoplay(hit);
+    if (hit) mMatcher->AutoplayCoda(false);
+    SetRemoteStreak(args.Int(0));
+    UpdateScore(args.Int(1));
+    RemoteUpdateCrowd(args.Float(2));
+}
+
+void GemPlayer::RemoteCodaHit(Args args) {
+    const int lane = args.Int(1);
+    if (lane < 0 || lane >= kNumLanes) return;
+    mCodaPoints = args.Int(0);
+    if (Mixer()) Mixer()->FillSwing(GetTrackNum(), 0, lane, mMatcher->GetTick(), true, false);
+}
+
+void GemPlayer::RemoteFillHit(Args args) {
+    const int lane = args.Int(0);
+    if (lane < 0 || lane >= kNumLanes) return;
+    mFillHits = args.Int(1);
+    SetAutoplay(true);
+    LocalShowFillHit(lane, 0, args.Bool(2));
+}
+
+void GemPlayer::RemoteWhammy(float value) {
+    mWhammy = value;
+    mMatcher->SetPitchBend(GetTrackNum(), value, true);
+}
+
+void GemPlayer::RefreshTrackButtons() {
+    const int held = mController ? mController->GetFretButtons() : 0;
+    for (int lane = 0; lane < kNumLanes; ++lane) Display().SetFretButtonPressed(lane, HasSlot(held, lane));
+}
+
+// ---- Practice
+
+FxSendPitchShift* GemPlayer::GetPitchShift() {
+    if (!mPitchShift && TheSynth) mPitchShift = TheSynth->CreatePitchShift(1, kSendAll);
+    return mPitchShift;
+}
+
+// A slowed song plays the player's own instrument only, unless practice wants them all.
+void GemPlayer::SetPitchShiftRatio(float ratio) {
+    constexpr float kSilent = -96;
+    if (FxSendPitchShift* shift = GetPitchShift()) shift->SetPitchShift(ratio);
+    Stream* stream = Mixer() ? Mixer()->GetStream() : nullptr;
+    if (!stream) return;
+    const bool all = ratio == 1 || ThePlayScreen->PlayAllTracks();
+    for (int i = 0; i < stream->GetNumChanParams(); ++i) stream->SetVolume(i, all ? 0 : kSilent);
+    std::vector<int> own;
+    Mixer()->FillChannelList(own, GetTrackNum());
+    for (int channel : own) stream->SetVolume(channel, 0);
+}

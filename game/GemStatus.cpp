@@ -1,0 +1,10 @@
+#include "game/GemStatus.h"
+
+float GemStatus::GetNotesHitFraction() const {
+    int hit = 0, judged = 0;
+    for (uint8_t flags : mFlags) {
+        hit += (flags & kHit) != 0;
+        judged += (flags & (kHit | kMissed | kPassed)) != 0;
+    }
+    return hit ? static_cast<float>(hit) / static_cast<float>(judged) : 0;
+}

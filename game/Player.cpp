@@ -1,0 +1,584 @@
+#include "game/Player.h"
+
+#include "beatmatch/TimeConversion.h"
+#include "core/MakeString.h"
+#include "core/TempoMap.h"
+#include "game/Game.h"
+#include "game/GameMode.h"
+#include "game/RovuPerformer.h"
+#include "game/RovuUserMgr.h"
+#include "game/Ruza.h"
+#include "synth/Sequence.h"
+#include "synth/Synth.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+constexpr int kTimesToFail = 3; // after which nobody can save the player
+
+const Symbol& RemoteUserLeft() {
+    static const Symbol sMessage("remote_user_left");
+    return sMessage;
+}
+
+} // namespace
+
+const Messages<Player> Player::kMessages = {
+    // Who plays
+    {"track", [](Player& p, Args) -> Yrn::Object* { return p.mUser->GetTrack(); }},
+    {"get_user", &Player::GetUser},
+    {"player_name", [](Player& p, Args) { return p.mUser->UserName(); }},
+    {"instrument", [](Player& p, Args) { return p.mUser->GetTrackSym(); }},
+    {"difficulty", [](Player& p, Args) { return p.mUser->GetDifficulty(); }},
+    {"is_net", &Player::IsNet},
+
+    // Band energy
+    {"rovu_energy", &Player::GetEnergy},
+    {"set_rovu_energy", &Player::SetEnergy},
+    {"fill_rovu_energy", [](Player& p, Args) { p.SetEnergy(1); }},
+    {"empty_rovu_energy", [](Player& p, Args) { p.SetEnergy(0); }},
+    {"set_energy_automatically", &Player::SetEnergyAutomatically},
+    {"enable_phrase_bonus", [](Player& p, Args) { p.mPhraseBonus = true; }},
+    {"disable_phrase_bonus", [](Player& p, Args) { p.mPhraseBonus = false; }},
+    {"star_power_meter", [](Player& p, Args) { return p.Hud().EnergyMeter(); }},
+    {"can_deploy", &Player::CanDeployStarPower},
+    {"is_deploying", &Player::IsDeployingRovuEnergy},
+    {"deploy_if_possible", &Player::DeployRovuEnergyIfPossible},
+    {"force_deploy",
+     [](Player& p, Args) {
+         if (!p.mDeploying) p.LocalDeployRovuEnergy();
+     }},
+    {"set_permanent_overdrive", [](Player&, Args) {}},
+
+    // The enabled state
+    {"enabled_state", &Player::GetEnabledState},
+    {"enable_time", &Player::GetEnableMs},
+    {"disconnected_at_start", &Player::WasDisconnectedAtStart},
+    {"get_times_failed", [](Player& p, Args) { return p.mTimesFailed; }},
+    {"get_deploy_failed", [](Player& p, Args) { return p.mStats.mFailedDeploy; }},
+    {"get_saved_count", [](Player& p, Args) { return p.mStats.mSavedCount; }},
+    {"fail", [](Player& p, Args) { p.SetEnabledState(kPlayerFailed, p.mUser); }},
+
+    // Control
+    {"enter_coda", &Player::EnterCoda},
+    {"in_freestyle_section", &Player::InFreestyleSection},
+    {"enable_swings", &Player::EnableSwings},
+    {"update_lefty_flip", &Player::UpdateLeftyFlip},
+    {"update_vocal_style", &Player::UpdateVocalStyle},
+    {"reset_controller", &Player::ResetController},
+    {"popup_help", &Player::PopupHelp},
+    {"clear_score_histories", &Player::ClearScoreHistories},
+
+    // To the other machines: an opcode, whether it must arrive, and up to three numbers
+    {"send_net_gameplay_msg", [](Player& p, Args args) { return p.SendNetGameplayMsg(args, 0, nullptr); }},
+    {"send_net_gameplay_msg_to_player",
+     [](Player& p, Args args) {
+         User* to = args.Obj<User>(0);
+         return to ? p.SendNetGameplayMsg(args, 1, to) : DataNode(1);
+     }},
+
+    // From the other machines
+    {"remote_deploy", &Player::RemoteDeploy},
+    {"remote_hit_last_unison_gem",
+     [](Player& p, Args args) { p.RemoteUnison(args, &CommonPhraseCapturer::LocalHitLastGem); }},
+    {"remote_fail_unison_phrase",
+     [](Player& p, Args args) { p.RemoteUnison(args, &CommonPhraseCapturer::LocalFail); }},
+    {"remote_update_energy", &Player::SetEnergyFromNet},
+    {"remote_enabled_state", &Player::RemoteEnabledState},
+    {"remote_already_saved", &Player::RemoteAlreadySaved},
+    {"remote_user_left", &Player::OnRemoteUserLeft},
+};
+const Properties<Player> Player::kProperties;
+
+Player::Params::Params(TrackType track) {
+    const DataArray& crowd = ScoringBlock("crowd");
+    const DataArray& energy = ScoringBlock("rovu_energy");
+    const char* returnKey =
+        track == kTrackVocals ? "vocals_to_return_from_brink" : "time_to_return_from_brink";
+    mSaveLevel = crowd.FindFloat("save_level");
+    mReturnMs = 1000 * crowd.FindFloat(returnKey);
+    mCrowdLoss = crowd.FindFloat("crowd_loss_per_sec") / 1000;
+    mDrainABeat = 1 / std::max(energy.FindFloat("deploy_beats"), 1.0f);
+    mPhraseEnergy = energy.FindFloat("spotlight_phrase");
+    mDeployThreshold = energy.FindFloat("deploy_threshold");
+    mSaveEnergy = energy.FindFloat("save_energy");
+}
+
+Player::Player(RovuUser* user, Ruza* band, int track)
+    : Performer(user, band), mParams(user->GetTrackType()), mUser(user), mTrackType(user->GetTrackType()),
+      mTrack(track), mNet(!user->IsLocal()) {
+    if (MsgSource* session = TheSession->GetSource()) session->AddSink(this, RemoteUserLeft());
+}
+
+DataNode Player::Handle(DataArray* message, bool warn) {
+    static const Symbol sAlreadySaved("remote_already_saved"); // the answer to a player of this machine
+    const Symbol name = message->Sym(1);
+    if (!mNet && strncmp(name.Str(), "remote_", 7) == 0 && name != sAlreadySaved && name != RemoteUserLeft())
+        return DataNode(0);
+    return Yrn::Object::Handle(message, warn);
+}
+
+RovuPerformer* Player::GetRovuPerformer() const { return mBand->MainPerformer(); }
+
+int Player::GetNumNotes() const {
+    if (mTrackType != kTrackVocals) return TheSongDB->GetTotalGems(mTrack);
+    const VocalNoteList* lead = TheSongDB->GetVocalNoteList(0);
+    return lead ? static_cast<int>(lead->Notes().size()) : 0;
+}
+
+TrackDisplay& Player::GetTrackDisplay() const {
+    static TrackDisplay sNone;
+    return mUser->GetTrack() ? *mUser->GetTrack() : sNone;
+}
+
+TrackHud& Player::Hud() const {
+    static TrackHud sNone;
+    TrackHud* hud = GetTrackDisplay().GetHud();
+    return hud ? *hud : sNone;
+}
+
+// ---- The life of a song
+
+void Player::Poll(float ms, const SongPos& position) {
+    if (const int multiplier = GetIndividualMultiplier();
+        multiplier != 1 && TheGameMode->Has("enable_streak"))
+        Hud().SetMultiplier(multiplier);
+    if (ms < TheSongDB->GetSongDurationMs()) PollEnabledState();
+    UpdateEnergy(position);
+    Performer::Poll(ms, position);
+    constexpr float kResendMs = 2000;
+    if (!mNet && !IsFinished() && ms >= mEnergySentMs + kResendMs) SendEnergy(ms);
+}
+
+void Player::Restart() {
+    mDisconnectedAtStart = mEnabledState == kPlayerDisconnected;
+    if (mDisconnectedAtStart) {
+        SetEnabledState(kPlayerDisconnected, mUser);
+        SetAutoplay(true);
+        SetAutoOn(true);
+    } else {
+        mEnabledState = kPlayerEnabled;
+    }
+    mTimesFailed = mBonusCount = mSavesOfDeploy = 0;
+    mInCoda = mDeploying = mSavePending = false;
+    mEnergy = mScoreSentMs = mEnergySentMs = 0;
+    mSentScore = 0;
+    mDisabledExtents.clear();
+    Performer::Restart();
+    if (!mNet) mStats.SetFinalized(true);
+    if (mDisconnectedAtStart) mCrowd.SetDisplayValue(0);
+    mCodaFinished = mCodaBlown = false;
+    GetTrackDisplay().RefreshPlayerHUD();
+}
+
+void Player::SavePersistentData(PersistentPlayerData& data) const {
+    data = {mEnergy, GetCrowdRating(), GetCurrentStreak(), mUser};
+}
+
+void Player::LoadPersistentData(const PersistentPlayerData& data) {
+    if (mDisconnectedAtStart) return;
+    SetEnergyAutomatically(data.mEnergy);
+    mCrowd.SetValue(data.mCrowdRating);
+    mStats.SetCurrentStreak(data.mCurrentStreak);
+    GetTrackDisplay().RefreshPlayerHUD();
+}
+
+void Player::PlayCue(const char* format) const {
+    if (TheSynth) TheSynth->Play(MakeString(format, mUser->GetTrackSym()));
+}
+
+// ---- Score and stars
+
+float Player::NormalizationFactor() const {
+    return TheGameMode->Has("h2h") ? TheSongDB->GetScoreNormalizationFactor(GetSlot()) : 1;
+}
+
+void Player::AddPoints(float points, bool multiplied, bool individual, bool normalize) {
+    if (mNet) return;
+    if (normalize) points *= NormalizationFactor();
+    Performer::AddPoints(points, multiplied, individual, normalize);
+    BroadcastScore();
+}
+
+void Player::AddBonusPoints(int points) {
+    TheGame->AddBonusPoints(mUser, static_cast<int>(static_cast<float>(points) * NormalizationFactor()),
+                            mBonusCount++);
+}
+
+// A rise is worth a message when it is large or some time has passed; a fall always is.
+void Player::BroadcastScore() {
+    constexpr int kLargeRise = 20;
+    constexpr float kPeriodMs = 250;
+    if (!mSendScore) return;
+    const int rise = GetScore() - mSentScore;
+    if (rise == 0 || (rise > 0 && rise < kLargeRise && PollMs() - mScoreSentMs < kPeriodMs)) return;
+    HandleType(Message("send_update_score"));
+    mSentScore = GetScore();
+    mScoreSentMs = PollMs();
+}
+
+int Player::GetMultiplier(bool individual) const {
+    if (!GetMultiplierActive()) return 1;
+    return (individual ? GetIndividualMultiplier() : 1) * mBand->EnergyMultiplier();
+}
+
+int Player::GetIndividualMultiplier() const {
+    if (!GetMultiplierActive()) return 1;
+    return std::min(TheScoring->GetStreakMult(GetCurrentStreak(), mBehavior.mStreakType),
+                    mBehavior.mMaxMultiplier);
+}
+
+void Player::SetMultiplierActive(bool active) {
+    Performer::SetMultiplierActive(active);
+    if (active) return;
+    SetEnergy(0);
+    Hud().BreakStreak(false);
+}
+
+void Player::Hit() {
+    if (Yrn::Object* panel = ThePlayScreen->GetPanel())
+        panel->HandleType(Message(MakeString("p%d_hit", GetSlot())));
+    Performer::Hit();
+}
+
+int Player::GetNumStars() const { return static_cast<int>(GetNumStarsFloat(true)); }
+
+float Player::GetNumStarsFloat(bool gated) const {
+    return TheScoring->GetNumStarsFloat(GetScore(), mBand->GetInstrumentBitfield(), GetBaseMaxPoints(),
+                                        GetBaseBonusPoints(), gated);
+}
+
+void Player::GetNumStarsFloatStore(bool) {
+    TheScoring->GetNumStarsFloatStore(mBand->GetInstrumentBitfield(), mStars);
+}
+
+float Player::GetNumStarsFloatFast(bool gated) const {
+    return Scoring::GetNumStarsFloatFast(GetScore(), GetBaseMaxPoints(), GetBaseBonusPoints(), gated, mStars);
+}
+
+int Player::GetScoreForStars(int stars) const {
+    return TheScoring->GetScoreForStars(stars, mBand->GetInstrumentBitfield(), GetBaseMaxPoints());
+}
+
+// ---- Band energy
+
+void Player::SetEnergy(float energy) {
+    constexpr float kPeriodMs = 100;
+    if (mNet || TheSetlist->GetNoOverdrive() || !TheGameMode->Has("enable_star_power")) return;
+    const bool rose = energy > mEnergy;
+    SetEnergyAutomatically(energy);
+    if (rose || PollMs() - mEnergySentMs >= kPeriodMs || mEnergy == 0) SendEnergy(PollMs());
+    if (TheGameMode->InMode("tutorial")) Handle(Message("set_energy", energy), false);
+}
+
+void Player::SendEnergy(float now) {
+    Handle(Message("send_update_energy"), false);
+    mEnergySentMs = now;
+}
+
+void Player::SetEnergyAutomatically(float energy) {
+    const bool wasReady = CanDeployStarPower();
+    mEnergy = energy;
+    const bool ready = CanDeployStarPower();
+    if (Yrn::Object* meter = Hud().EnergyMeter()) {
+        const char* state = mDeploying ? "deploying" : ready ? "ready" : "none";
+        meter->Handle(Message("set_energy", energy, Symbol(state), mUser->GetTrackSym()), false);
+    }
+    if (mTrackType == kTrackDrum && ready != wasReady) EnableDrumFills(ready);
+    if (ready != wasReady) GetTrackDisplay().SetCanDeploy(ready);
+}
+
+void Player::SetEnergyFromNet(float energy, bool deploying) {
+    SetEnergyAutomatically(energy);
+    if (mDeploying && !deploying) StopDeployingRovuEnergy(false);
+}
+
+bool Player::ShouldDrainEnergy() const {
+    return !TheGameMode->Has("separate_parts") || TheSongDB->IsActive(PollMs(), mTrack, GetSlot());
+}
+
+void Player::UpdateEnergy(const SongPos& position) {
+    if (!mDeploying || !TheGameMode->Has("enable_star_power")) return;
+    if (ShouldDrainEnergy()) {
+        const float beats =
+            TickToBeat(WholeTick(position.mTotalTick)) - TickToBeat(WholeTick(GetSongPos().mTotalTick));
+        SubtractEnergy(std::max(beats, 0.0f) * mParams.mDrainABeat);
+    }
+    if (mEnergy == 0) StopDeployingRovuEnergy(false);
+}
+
+// ---- Deploying
+
+bool Player::CanDeployStarPower() const {
+    return mEnergy >= mParams.mDeployThreshold && !mDeploying && TheGameMode->Has("enable_star_power");
+}
+
+bool Player::DeployRovuEnergyIfPossible() {
+    if (mNet || !IsEnabled() || ReachedEnd() || mBand->MainPerformer()->IsGameOverReported() ||
+        !TheGameMode->Has("enable_star_power"))
+        return false;
+    if (mDeploying && !mBand->AnyoneSaveable()) return false;
+    if (mEnergy < mParams.mDeployThreshold) {
+        mStats.mFailedDeploy = true;
+        return false;
+    }
+    mSavesOfDeploy = LocalDeployRovuEnergy();
+    HandleType(Message("send_deploy", mSavesOfDeploy));
+    mStats.mDeployed = true;
+    return true;
+}
+
+int Player::LocalDeployRovuEnergy() {
+    const int saved = mBand->DeployRovuEnergy(mUser);
+    mStats.mSavedCount += saved;
+    ++mStats.mDeployCount;
+    PerformDeployRovuEnergy(saved);
+    if (saved > 0) TheGame->BranchToMovie("player_saved");
+    return saved;
+}
+
+void Player::RemoteDeploy(int saved) {
+    mBand->DeployRovuEnergy(mUser);
+    PerformDeployRovuEnergy(saved);
+}
+
+// Energy that saved somebody is spent at once.
+void Player::PerformDeployRovuEnergy(int saved) {
+    if (saved > 0) return SubtractEnergy(mParams.mSaveEnergy);
+    mDeploying = true;
+    mBand->UpdateBonusLevel(PollMs());
+    Deploy();
+}
+
+void Player::Deploy() {
+    PlayCue("rp_deployed_%s.cue");
+    Hud().Deploy();
+    PopupHelp("deploy", false);
+    if (mTrackType == kTrackDrum && !mInCoda) EnableDrumFills(false);
+    if (TheGameMode->InMode("tutorial")) Handle(Message("deploy"), false);
+    TheVenue->OnDeploy(true);
+}
+
+void Player::StopDeployingRovuEnergy(bool silent) {
+    mDeploying = false;
+    mBand->UpdateBonusLevel(PollMs());
+    if (!silent) PlayCue("rp_depleted_%s.cue");
+    Hud().StopDeploy();
+    SetEnergyAutomatically(mEnergy);
+    if (CanDeployStarPower()) {
+        GetTrackDisplay().SetCanDeploy(true);
+        if (mTrackType == kTrackDrum) EnableDrumFills(true);
+    }
+    TheVenue->OnDeploy(false);
+}
+
+// The energy spent on saving players who all were back already is given back.
+void Player::RemoteAlreadySaved() {
+    if (mSavesOfDeploy > 0 && --mSavesOfDeploy == 0) AddEnergy(mParams.mSaveEnergy);
+}
+
+// ---- Energy phrases
+
+void Player::CompleteCommonPhrase(bool unison, bool everyInstrument) {
+    AddEnergy(mPhraseBonus ? mParams.mPhraseEnergy : 0);
+    if (!unison) return;
+    mStats.mCompletedUnisonPhrase = true;
+    if (everyInstrument) mCompletedFullUnison = true;
+}
+
+void Player::UnisonHit() {
+    Hud().SpotlightPhraseSuccess();
+    const char* cue = MakeString("rp_captured_%s.cue", mUser->GetTrackSym());
+    if (TheSynth) TheTaskMgr.Start(new MessageTask(TheSynth, Message("play", cue)), kTaskSeconds, 0);
+    if (TheGameMode->InMode("tutorial")) Handle(Message("unison_hit"), false);
+}
+
+void Player::UnisonMiss(int phrase, bool unison) {
+    GetTrackDisplay().OnMissPhrase(phrase);
+    if (unison) mStats.mMissedUnisonPhrase = true;
+}
+
+void Player::RemoteUnison(Args args, void (CommonPhraseCapturer::*operation)(Player*, int, int)) {
+    const int phrase = args.Int(0), track = args.Int(1);
+    const int phrases = static_cast<int>(TheSongDB->GetSpotlightPhraseInfo().size());
+    if (phrase < 0 || phrase >= phrases || track < 0 || track >= TheSongDB->GetNumTracks()) return;
+    (mBand->GetCapturer().*operation)(this, phrase, track);
+}
+
+// ---- The enabled state
+
+void Player::SetEnabledState(EnabledState state, RovuUser* by) {
+    if (mNet) {
+        // The player's own machine decides. Until it answers, nobody saves the player a second time.
+        mSavePending |= state == kPlayerSaved;
+        return;
+    }
+    const int tick = WholeTick(MsToTick(GetSongMs()));
+    LocalSetEnabledState(state, tick, by);
+    HandleType(Message("send_enabled_state", static_cast<int>(state), tick, by ? by->GetSlot() : -1));
+    if (state == kPlayerFailed) Handle(Message("fail_player"), false);
+}
+
+void Player::RemoteEnabledState(Args args) {
+    const int state = args.Int(0);
+    if (state < kPlayerEnabled || state > kPlayerDisconnected) return;
+    LocalSetEnabledState(static_cast<EnabledState>(state), args.Int(1),
+                         TheRovuUserMgr->GetUserFromSlot(args.Int(2)));
+}
+
+void Player::LocalSetEnabledState(EnabledState state, int tick, RovuUser* by) {
+    mSavePending = false;
+    const bool fromNet = by && by->GetPlayer() && by->GetPlayer()->IsNet();
+    if (state == kPlayerSaved && mEnabledState != kPlayerFailed && fromNet)
+        HandleType(Message("send_already_saved", static_cast<Yrn::Object*>(by)));
+    if (state == kPlayerEnabled && mEnabledState == kPlayerFailed) mCrowd.SetDisplayValue(mParams.mSaveLevel);
+    mFailedAtStart = mFailedAtStart && state == kPlayerFailed;
+    mEnabledState = state;
+    switch (state) {
+    case kPlayerEnabled:
+        Export(Message("enable_player"), false);
+        for (Extent& extent : mDisabledExtents)
+            if (extent.end == -1) extent.end = tick;
+        break;
+    case kPlayerFailed:
+    case kPlayerDisconnected:
+        SetEnergy(0);
+        if (ThePlayScreen->IsLoaded()) BeginDisabled(tick);
+        break;
+    case kPlayerSaved:
+        BeginReturn(by);
+        break;
+    }
+}
+
+void Player::BeginDisabled(int tick) {
+    if (mFailedAtStart) {
+        mTimesFailed = 0;
+    } else {
+        for (Player* player : mBand->GetActivePlayers())
+            if (player->mDeploying) player->StopDeployingRovuEnergy(true);
+        ++mTimesFailed;
+    }
+    mFailMs = PollMs();
+    DisablePlayer();
+    mDisabledExtents.push_back({tick, -1});
+    TheSetlist->SetPlayerFailed();
+}
+
+void Player::DisablePlayer() {
+    if (!mFailedAtStart && TheSynth) {
+        const char* cue = MakeString("%s_died.cue", mUser->GetTrackSym());
+        if (!TheRovuUserMgr->IsMultiplayerGame())
+            TheSynth->Play(cue);
+        else if (Sequence* sound = TheSynth->Find<Sequence>(cue))
+            sound->Play(0, GetSlot() % 2 ? 1.0f : -1.0f, 0);
+    }
+    Hud().DisablePlayer(mTimesFailed);
+    if (Yrn::Object* world = TheVenue->GetWorld(); world && mEnabledState == kPlayerFailed)
+        world->HandleType(Message("player_failed", mUser->GetTrackSym()));
+    Export(Message("disable_player", mTimesFailed), false);
+}
+
+// An energy phrase whose beginning will have gone by when the player is back counts as missed.
+void Player::BeginReturn(RovuUser* by) {
+    mCrowd.SetDisplayValue(mParams.mSaveLevel);
+    mEnableMs = PollMs() + mParams.mReturnMs;
+    const int tick = WholeTick(MsToTick(mEnableMs));
+    const int phrase = mTrackType == kTrackVocals ? -1 : TheSongDB->GetCommonPhraseID(mTrack, tick);
+    if (phrase != -1) {
+        const GameGemList& gems = TheSongDB->GetGemList(mTrack);
+        const int next = gems.ClosestMarkerIdxAtOrAfterTick(tick);
+        const int last = next == -1 ? gems.NumGems() - 1 : next - 1;
+        Extent extent;
+        if (last >= 0 && TheSongDB->GetCommonPhraseExtent(mTrack, phrase, extent) &&
+            gems.GetGem(last).mTick >= extent.start)
+            GetTrackDisplay().OnMissPhrase(phrase);
+    }
+    Hud().SavePlayer();
+    HandleType(Message("save_player", static_cast<Yrn::Object*>(by)));
+}
+
+void Player::PollEnabledState() {
+    switch (mEnabledState) {
+    case kPlayerEnabled:
+        break;
+    case kPlayerFailed:
+        if (mTimesFailed < kTimesToFail) Hud().PlayerDisabled();
+        [[fallthrough]];
+    case kPlayerDisconnected:
+        // The meter sinks below the fail line, the faster the more there are who could have helped.
+        if (!mDisconnectedAtStart && !TheSetlist->GetNoCrowdMeter()) {
+            const float others = static_cast<float>(TheGame->NumActivePlayers() - 1);
+            mCrowd.SetDisplayValue(-mParams.mCrowdLoss * others * (PollMs() - mFailMs));
+        }
+        break;
+    case kPlayerSaved:
+        Hud().PlayerSaved();
+        if (PollMs() >= mEnableMs) SetEnabledState(kPlayerEnabled, mUser);
+        break;
+    }
+}
+
+bool Player::Saveable() const {
+    return mEnabledState == kPlayerFailed && mTimesFailed < kTimesToFail && !mSavePending &&
+           !TheSetlist->GetNoBackFromBrink();
+}
+
+EnabledState Player::GetEnabledStateAt(float ms) const {
+    if (mEnabledState == kPlayerSaved && ms >= mEnableMs) return kPlayerEnabled;
+    if (mEnabledState == kPlayerDisconnected) return kPlayerDisconnected;
+    const int tick = WholeTick(MsToTick(ms));
+    const bool disabled =
+        std::any_of(mDisabledExtents.begin(), mDisabledExtents.end(), [tick](const Extent& extent) {
+            return extent.start <= tick && (extent.end < 0 || tick < extent.end);
+        });
+    return disabled ? kPlayerFailed : mEnabledState;
+}
+
+void Player::CheckCrowdFailure() {
+    if (!IsEnabled() || !mCrowd.IsBelowLoseLevel() || !TheGameMode->Has("is_rovu_arrangement")) return;
+    if (mCrowd.CantFailYet() || mUser->GetDifficulty() == kDifficultyEasy || TheSetlist->IsNoFailActive() ||
+        mBand->MainPerformer()->IsGameOverReported())
+        return mCrowd.SetDisplayValue(0);
+    if (!mBand->AnyoneDisabled() && mBand->NumActivePlayers() > 1) TheGame->BranchToMovie("player_failed");
+    SetEnabledState(kPlayerFailed, mUser);
+}
+
+// ---- Users who leave
+
+DataNode Player::OnRemoteUserLeft(Args args) {
+    if (!TheGameMode->Has("h2h") && args.Obj<User>(0) == mUser) EnterDisconnectedState();
+    return DataNode(1);
+}
+
+// The leader's machine goes on with the player.
+void Player::EnterDisconnectedState() {
+    RovuUser* leader = TheSession->GetLeaderUser();
+    if (leader && TheSession->HasUser(leader) && leader->IsLocal()) {
+        mNet = false;
+        if (leader->GetPlayer() && leader->GetPlayer()->IsFinished()) {
+            WinGame(0);
+            FinalizeStats();
+        }
+    }
+    SetEnabledState(kPlayerDisconnected, mUser);
+}
+
+DataNode Player::SendNetGameplayMsg(Args args, int first, User* to) {
+    TheSession->SendGameplay(to, *mUser, args.Bool(first + 1), args.Int(first), args.Int(first + 2),
+                             args.Int(first + 3), args.Int(first + 4));
+    return DataNode(1);
+}
+
+// ---- The coda
+
+void Player::EnterCoda() {
+    if (mEnabledState == kPlayerFailed || mEnabledState == kPlayerSaved) {
+        mEnableMs = PollMs();
+        GetTrackDisplay().SetGemsEnabledByPlayer();
+        SetEnabledState(kPlayerEnabled, mUser);
+    }
+    mInCoda = true;
+}

@@ -1,0 +1,93 @@
+#pragma once
+// The current song as play sees it: its chart, which of its phrases several tracks share, where it and its
+// ending begin and end, and what each player can earn in it. Every rule of scoring asks it.
+
+#include "beatmatch/PhraseAnalyzer.h"
+#include "beatmatch/SongData.h"
+
+class DataEventList;
+struct PlayerTrackConfig;
+
+struct Extent {
+    int start = 0; // ticks
+    int end = 0;
+};
+
+class SongDB {
+public:
+    explicit SongDB(SongData& data);
+    ~SongDB();
+
+    SongData& GetData() const { return mData; }
+    // Once the chart is loaded. `markers` are the events of the song's sections, coda and end.
+    void PostLoad(const DataEventList* markers);
+
+    // Time
+    float GetSongDurationMs() const { return mDurationMs; }
+    int GetCodaStartTick() const { return mCodaStart; } // -1 when the song has none
+    bool IsInCoda(int tick) const { return mCodaStart != -1 && tick >= mCodaStart; }
+    int GetNumSections() const { return static_cast<int>(mSections.size()); }
+    void GetSectionBounds(int section, int& start, int& end) const; // the last one ends with the song
+
+    // Gems
+    int GetNumTracks() const { return mData.GetNumTracks(); }
+    GameGemList& GetGemList(int track) const { return *mData.GetGemList(track); }
+    const GameGem& GetGem(int track, int gem) const { return GetGemList(track).GetGem(gem); }
+    int GetTotalGems(int track) const { return GetGemList(track).NumGems(); }
+    GameGemInfoList* GetGemInfos(int track, const UserGuid& user) const {
+        return mData.GetGemInfoList(user, track);
+    }
+
+    // Phrases of one track. A common phrase is an energy phrase, shared with other tracks or not.
+    bool IsInPhrase(BeatmatchPhraseType type, int track, int gem) const;
+    bool GetPhraseExtents(BeatmatchPhraseType type, int track, int tick, int& start, int& end) const;
+    const std::vector<int>& GetPhraseIDs(int track) const { return mPhraseIDs[track]; } // by gem, -1 for none
+    int GetCommonPhraseID(int track, int tick) const;
+    bool GetCommonPhraseExtent(int track, int phrase, Extent& extent) const;
+    const std::vector<int>& GetSpotlightPhraseInfo() const {
+        return mAnalyzer.GetPhrases();
+    }                                                   // masks of tracks
+    bool IsActive(float ms, int track, int slot) const; // the slot's player has this part of the song
+
+    // Vocals
+    int GetVocalNoteListCount() const { return mData.GetVocalNoteListCount(); }
+    VocalNoteList* GetVocalNoteList(int part) const { return mData.GetVocalNoteList(part); }
+    float GetPitchOffsetForTick(int tick) const; // cents
+
+    // What a user's part is worth: every gem at the plain rate, the same with the multipliers of an unbroken
+    // streak, and the solos. Singers reckon their own.
+    struct BasePoints {
+        int mMax = 0;
+        int mMaxStreak = 0;
+        int mBonus = 0;
+    };
+    int GetBaseMaxPoints(const UserGuid& user) const { return PointsOf(user).mMax; }
+    int GetBaseMaxStreakPoints(const UserGuid& user) const { return PointsOf(user).mMaxStreak; }
+    int GetBaseBonusPoints(const UserGuid& user) const { return PointsOf(user).mBonus; }
+    void SetBasePoints(const UserGuid& user, const BasePoints& points);
+    // Makes the scores of two parts comparable: the richest part counts as it is.
+    float GetScoreNormalizationFactor(int slot) const;
+
+private:
+    struct UserPoints {
+        UserGuid mUser;
+        BasePoints mPoints;
+    };
+
+    void ReadMarkers(const DataEventList& markers);
+    void AnalyzePhrases();
+    void CountPoints();
+    BasePoints CountPoints(const PlayerTrackConfig& player) const;
+    int CountSoloPoints(int track, Symbol instrument, int slot) const;
+    const BasePoints& PointsOf(const UserGuid& user) const;
+
+    SongData& mData;
+    PhraseAnalyzer mAnalyzer;
+    std::vector<std::vector<int>> mPhraseIDs; // by track and gem
+    std::vector<int> mSections;               // first ticks
+    float mDurationMs = 0;
+    int mCodaStart = -1;
+    std::vector<UserPoints> mPoints;
+};
+
+extern SongDB* TheSongDB;

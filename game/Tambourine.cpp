@@ -1,0 +1,204 @@
+#include "game/Tambourine.h"
+
+#include "beatmatch/TimeConversion.h"
+#include "core/TempoMap.h"
+#include "game/GameMode.h"
+#include "game/VocalPlayer.h"
+#include "synth/Synth.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr float kSilent = -96;
+constexpr int kMissesToHelp = 8;
+
+// The gems from the tick on, up to another.
+int CountGems(const std::vector<int>& gems, int start, int end) {
+    return static_cast<int>(std::lower_bound(gems.begin(), gems.end(), end) -
+                            std::lower_bound(gems.begin(), gems.end(), start));
+}
+
+} // namespace
+
+Tambourine::Tambourine(VocalPlayer& player)
+    : mPlayer(player), mDropThreshold(ScoringBlock("vocals").FindFloat("tambourine_energy_drop_threshold")),
+      mRiseThreshold(ScoringBlock("vocals").FindFloat("tambourine_energy_rise_threshold")),
+      mWindowTicks(ScoringBlock("vocals").FindInt("tambourine_window_ticks")),
+      mOffsetMs(ScoringBlock("vocals").FindInt("tambourine_ms_offset_usb")),
+      mPoints(ScoringBlock("vocals").FindFloat("tambourine_points")) {}
+
+void Tambourine::PostLoad() {
+    CountSoloPoints();
+    if (const VocalPart* lead = mPlayer.GetVocalPart(0); lead && TheGameMode->Has("separate_parts"))
+        lead->Notes().GetPlayerTambourineGems(mPlayer.GetSlot(), mOwnGems);
+    Silence();
+}
+
+const std::vector<int>& Tambourine::Gems() const {
+    static const std::vector<int> sNone;
+    if (!mOwnGems.empty()) return mOwnGems;
+    const VocalPart* lead = mPlayer.GetVocalPart(0);
+    return lead ? lead->Notes().TambourineGems() : sNone;
+}
+
+void Tambourine::CountSoloPoints() {
+    const VocalPart* lead = mPlayer.GetVocalPart(0);
+    if (!lead) return;
+    int award = 0;
+    Symbol name;
+    TheScoring->GetSoloAward(100, "tambourine", award, name);
+    const bool separate = TheGameMode->Has("separate_parts");
+    for (const VocalPhrase& phrase : lead->Notes().Phrases())
+        if (phrase.mTambourine && (!separate || phrase.PlayableBy(mPlayer.GetSlot())))
+            mSoloPoints += award * CountGems(Gems(), phrase.mTick, phrase.EndTick());
+}
+
+void Tambourine::Reset() {
+    mMissesInARow = 0;
+    mNext = 0;
+    SetSection(false);
+    mSucceeding = true;
+}
+
+void Tambourine::Silence() { mFader.SetVal(kSilent); }
+
+// ---- Sections
+
+void Tambourine::SetSection(bool on) {
+    if (on == InSection()) return;
+    if (on) {
+        const VocalPart& lead = *mPlayer.GetVocalPart(0);
+        const int start = lead.CurrentPhrase()->mTick;
+        const std::vector<int>& gems = Gems();
+        mNext = std::max(
+            mNext, static_cast<size_t>(std::lower_bound(gems.begin(), gems.end(), start) - gems.begin()));
+        mSectionGems = CountGems(gems, start, start + lead.RemainingTambourineTicks());
+        if (mSectionGems == 0) return;
+    } else {
+        mPlayer.PopupHelp("tambourine", false);
+        if (!mPlayer.IsNet()) {
+            const int percent = Percentage(), gems = mSectionGems;
+            LocalSoloEnd(percent, gems);
+            mPlayer.HandleType(Message("send_solo_end", percent, gems));
+        }
+        mSectionGems = mSectionHits = 0;
+    }
+    mPlayer.Hud().SetTambourine(on);
+    if (on) mPlayer.Hud().SoloStart();
+}
+
+int Tambourine::Percentage() const { return mSectionGems ? 100 * mSectionHits / mSectionGems : 0; }
+
+void Tambourine::LocalSoloEnd(int percent, int gems) {
+    int pointsPerGem = 0;
+    Symbol award;
+    TheScoring->GetSoloAward(percent, "tambourine", pointsPerGem, award);
+    const int bonus = pointsPerGem * gems;
+    mPlayer.AddBonusPoints(bonus);
+    TheTrackPanel->SoloEnd(mPlayer.Hud(), bonus, award);
+    mSectionGems = 0;
+}
+
+// ---- Strikes
+
+void Tambourine::Poll(float now, float energy) {
+    const std::vector<int>& gems = Gems();
+    if (!InSection() || mNext >= gems.size()) return;
+    if (mPlayer.IsNet()) return PollRemote(WholeTick(MsToTick(now)));
+
+    const int tick = WholeTick(MsToTick(now - static_cast<float>(mOffsetMs)));
+    if (IsStrike(energy)) Swing(tick);
+    if (mNext >= gems.size()) return;
+    if (tick - gems[mNext] > mWindowTicks) {
+        Fail(static_cast<int>(mNext++), false);
+        if (++mMissesInARow == kMissesToHelp) mPlayer.PopupHelp("tambourine", true);
+    } else if (tick > gems[mNext] && mPlayer.IsAutoplay()) {
+        Succeed(static_cast<int>(mNext++));
+    }
+}
+
+bool Tambourine::IsStrike(float energy) {
+    if (mHigh) {
+        mPeak = std::max(mPeak, energy);
+        if (energy < mPeak - mDropThreshold) {
+            mHigh = false;
+            mTrough = energy;
+        }
+        return false;
+    }
+    mTrough = std::min(mTrough, energy);
+    if (energy <= mTrough + mRiseThreshold) return false;
+    mHigh = true;
+    mPeak = energy;
+    return true;
+}
+
+void Tambourine::Swing(int tick) {
+    const std::vector<int>& gems = Gems();
+    if (!InSection() || mNext >= gems.size()) return;
+    if (mMissesInARow >= kMissesToHelp) mPlayer.PopupHelp("tambourine", false);
+    mMissesInARow = 0;
+    const int late = tick - gems[mNext];
+    if (late < -mWindowTicks) return Fail(-1, true);
+    const int gem = static_cast<int>(mNext++);
+    if (late > mWindowTicks)
+        Fail(gem, true);
+    else
+        Succeed(gem);
+}
+
+void Tambourine::Succeed(int gem) {
+    mFader.SetVal(0);
+    mPlayer.GetTrackDisplay().HitTambourineGem(gem);
+    mPlayer.AddPoints(mPoints, true, false, true);
+    mSucceeding = true;
+    ++mSectionHits;
+    mPlayer.Hud().SoloHit(Percentage());
+    SendSucceeding();
+    mPlayer.Handle(Message("tambourine_hit"), false);
+    if (mMissesInARow >= kMissesToHelp) mPlayer.PopupHelp("tambourine", false);
+    mMissesInARow = 0;
+    mPlayer.GetStats().mTambourineSucceeded = true;
+}
+
+void Tambourine::Fail(int gem, bool swung) {
+    Silence();
+    if (gem != -1) mPlayer.GetTrackDisplay().MissTambourineGem(gem, swung);
+    mSucceeding = false;
+    SendSucceeding();
+    mPlayer.Handle(Message("tambourine_miss"), false);
+    mPlayer.GetStats().mTambourineFailed = true;
+}
+
+// ---- Other machines
+
+void Tambourine::SendSucceeding() {
+    mPlayer.HandleType(Message("send_tambourine_succeeding", mSucceeding, Percentage()));
+}
+
+void Tambourine::RemoteSucceeding(bool succeeding, int percent) {
+    mSucceeding = succeeding;
+    if (succeeding) mPlayer.Hud().SoloHit(percent);
+}
+
+void Tambourine::PollRemote(int tick) {
+    if (tick <= Gems()[mNext]) return;
+    mFader.SetVal(mSucceeding ? 0 : kSilent);
+    ++mNext;
+}
+
+// ---- Sound: the song's tambourine, audible while the player keeps it going
+
+void Tambourine::PlaySound(Symbol event) {
+    mSound.reset();
+    const char* name = event == "tambourine_gem" ? "percussion.cue" : "percussion1.cue";
+    const Sequence* cue = TheSynth ? TheSynth->Find<Sequence>(name) : nullptr;
+    if (!cue) return;
+    Yrn::Object* copy = Yrn::Object::NewObject(cue->ClassName());
+    mSound.reset(dynamic_cast<Sequence*>(copy));
+    if (!mSound) return delete copy;
+    mSound->Copy(cue, Yrn::Object::kCopyShared);
+    mSound->Faders().Add(&mFader);
+    mSound->Play(0, 0, 0);
+}

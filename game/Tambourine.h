@@ -1,0 +1,65 @@
+#pragma once
+// The phrases in which a vocal player beats the tambourine: by striking the microphone, which shows as a
+// sharp rise of its energy, or by a button. Every gem pays points, and the section ends like a solo.
+
+#include "synth/Faders.h"
+#include "synth/Sequence.h"
+
+#include <memory>
+#include <vector>
+
+class VocalPlayer;
+
+class Tambourine {
+public:
+    explicit Tambourine(VocalPlayer& player);
+
+    void PostLoad();
+    void Reset();                       // after a jump
+    void SetSection(bool on);           // at every phrase end
+    void Poll(float now, float energy); // of the first singer
+    void Swing(int tick);               // a strike
+    void Silence();                     // the song is over
+
+    bool InSection() const { return mSectionGems > 0; }
+    bool IsSucceeding() const { return mSucceeding; }
+    const std::vector<int>& Gems() const;             // ticks
+    int GetSoloPoints() const { return mSoloPoints; } // for perfect play, as all solos of the song pay
+
+    void LocalSoloEnd(int percent, int gems);
+    void RemoteSucceeding(bool succeeding, int percent);
+    void PlaySound(Symbol event); // the song's own tambourine
+
+private:
+    bool IsStrike(float energy);
+    void PollRemote(int tick);
+    void Succeed(int gem);
+    void Fail(int gem, bool swung); // gem -1: a strike at nothing
+    void SendSucceeding();
+    int Percentage() const;
+    void CountSoloPoints();
+
+    VocalPlayer& mPlayer;
+    const float mDropThreshold; // of energy
+    const float mRiseThreshold;
+    const int mWindowTicks;
+    const int mOffsetMs; // from the strike to its energy
+    const float mPoints; // a gem
+
+    std::vector<int> mOwnGems; // when the singers take turns; empty: everybody's
+    int mSoloPoints = 0;
+
+    size_t mNext = 0; // the gem to judge
+    int mMissesInARow = 0;
+    bool mSucceeding = true;
+    int mSectionGems = 0;
+    int mSectionHits = 0;
+
+    // The energy's last peak or trough
+    bool mHigh = false;
+    float mPeak = 0;
+    float mTrough = 1;
+
+    Fader mFader;
+    std::unique_ptr<Sequence> mSound;
+};

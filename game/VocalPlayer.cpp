@@ -1,0 +1,761 @@
+#include "game/VocalPlayer.h"
+
+#include "beatmatch/BeatMaster.h"
+#include "beatmatch/MasterAudio.h"
+#include "beatmatch/MidiParserMgr.h"
+#include "beatmatch/TimeConversion.h"
+#include "core/Config.h"
+#include "core/MakeString.h"
+#include "core/TempoMap.h"
+#include "game/Game.h"
+#include "game/GameConfig.h"
+#include "game/GameMode.h"
+#include "game/Ruza.h"
+#include "synth/Mic.h"
+#include "synth/Synth.h"
+#include "synth/WiiFX.h"
+#include "system/JoypadMsgs.h"
+#include "system/PlatformMgr.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+namespace {
+
+constexpr int kGoodRating = 4;
+
+std::vector<float> Floats(const char* key) {
+    const DataArray& config = ScoringBlock("vocals", key);
+    std::vector<float> values;
+    for (int i = 1; i < config.Size(); ++i) values.push_back(config.Float(i));
+    return values;
+}
+
+// Scripts from before the vocals had band energy and solos of their own kind still send these.
+void Nothing(VocalPlayer&, Args) {}
+
+} // namespace
+
+const Messages<VocalPlayer> VocalPlayer::kMessages = {
+    // Results
+    {"num_stars", &VocalPlayer::GetNumStars},
+    {"star_rating", &VocalPlayer::GetStarRating},
+    {"get_hit_percentage",
+     [](VocalPlayer& p, Args args) {
+         const VocalPart* part = p.GetVocalPart(args.Int(0));
+         return part ? part->GetOverallPartHitPercentage() : 0;
+     }},
+    {"get_best_percentage", &VocalPlayer::GetBestPercentage},
+    {"get_practice_hit_percentage", &VocalPlayer::GetPracticeHitPercentage},
+    {"get_num_phrases",
+     [](VocalPlayer& p, Args args) {
+         return static_cast<float>(p.GetNumPhrases(args.Int(0), args.Int(1), args.Int(2)));
+     }},
+    {"enable_part_scoring", &VocalPlayer::EnablePartScoring},
+    {"reset_scoring", &VocalPlayer::ResetScoring},
+    {"get_vocal_part_bias", [](VocalPlayer& p, Args) { return p.mPartBias; }},
+    {"set_vocal_part_bias", [](VocalPlayer& p, Args args) { p.mPartBias = args.Float(0); }},
+
+    // Autoplay
+    {"auto_play", &VocalPlayer::IsAutoplay},
+    {"set_auto_play", &VocalPlayer::SetAutoplay},
+    {"set_spoofed", [](VocalPlayer& p, Args args) { p.mSpoofed = args.Bool(0); }},
+    {"rotate_singer_autoplay_part", &VocalPlayer::RotateAutoplayPart},
+    {"get_singer_autoplay_part",
+     [](VocalPlayer& p, Args args) {
+         const Singer* singer = p.GetSinger(args.Int(0));
+         return singer ? singer->GetAutoplayToPart() : -1;
+     }},
+    {"rotate_singer_autoplay_variation_magnitude", &VocalPlayer::RotateAutoplayVariation},
+    {"get_singer_autoplay_variation_magnitude",
+     [](VocalPlayer& p, Args args) {
+         const Singer* singer = p.GetSinger(args.Int(0));
+         return singer ? singer->GetAutoplayVariationMagnitude() : -1;
+     }},
+    {"set_autoplay_offset",
+     [](VocalPlayer& p, Args args) {
+         for (const auto& singer : p.mSingers) singer->SetAutoplayOffset(args.Float(0));
+     }},
+    {"get_autoplay_offset",
+     [](VocalPlayer& p, Args) { return p.mSingers.empty() ? 0 : p.mSingers[0]->GetAutoplayOffset(); }},
+
+    // Control
+    {"toggle_overlay", [](VocalPlayer& p, Args) { p.mOverlay->SetShowing(!p.mOverlay->Showing()); }},
+    {"set_tutorial_arrow", [](VocalPlayer& p, Args args) { p.mTutorialArrow = args.Bool(0); }},
+    {"on_new_track", &VocalPlayer::HookupTrack},
+    {"on_game_over",
+     [](VocalPlayer& p, Args) {
+         p.mPlaying = false;
+         p.mTambourine.Silence();
+     }},
+    {"disable_controller", &VocalPlayer::DisableController},
+    {"mic_client_mapping_done",
+     [](VocalPlayer& p, Args) {
+         for (const auto& singer : p.mSingers) singer->RefreshMic();
+     }},
+
+    // The tambourine
+    {"tambourine_succeeding", [](VocalPlayer& p, Args) { return p.mTambourine.IsSucceeding(); }},
+    {"in_tambourine_phrase", &VocalPlayer::InTambourinePhrase},
+    {"button_down", &VocalPlayer::OnButtonDown},
+    {"button_up", &Nothing},
+    {"midi_parser",
+     [](VocalPlayer& p, Args args) {
+         if (args.Sym(0) == "tambourine_gem" && TheGameMode->Has("has_track")) p.Hud().TambourineNote();
+     }},
+    {"play_tambourine", [](VocalPlayer& p, Args args) { p.mTambourine.PlaySound(args.Sym(0)); }},
+
+    // From the machine of the player's user
+    {"remote_vocal_state", &VocalPlayer::RemoteVocalState},
+    {"remote_phrase_over", &Nothing},
+    {"remote_hit", [](VocalPlayer& p, Args) { p.SetAutoplay(true); }},
+    {"remote_penalize", [](VocalPlayer& p, Args) { p.SetAutoplay(false); }},
+    {"remote_score_phrase",
+     [](VocalPlayer& p, Args args) {
+         p.ShowPhraseResult(args.Int(0), UnpackBools(args.Int(1)), args.Bool(2));
+     }},
+    {"remote_tambourine_succeeding",
+     [](VocalPlayer& p, Args args) { p.mTambourine.RemoteSucceeding(args.Bool(0), args.Int(1)); }},
+    {"remote_solo_end",
+     [](VocalPlayer& p, Args args) { p.mTambourine.LocalSoloEnd(args.Int(0), args.Int(1)); }},
+    {"remote_hit_last_coda_gem",
+     [](VocalPlayer& p, Args) {
+         p.mBand->LocalFinishedCoda(&p);
+         p.Deploy();
+     }},
+    {"remote_blow_coda", [](VocalPlayer& p, Args) { p.mBand->LocalBlowCoda(&p); }},
+    {"remote_vocal_energy", &VocalPlayer::LocalEndgameEnergy},
+
+    // What instruments answer
+    {"in_star_mode", &Nothing},
+    {"percent_hit", &Nothing},
+    {"fill_star_power", &Nothing},
+    {"empty_star_power", &Nothing},
+    {"set_star_power", &Nothing},
+    {"set_star_power_deploy_rate", &Nothing},
+    {"set_star_power_phrase_boost", &Nothing},
+    {"on_downbeat", &Nothing},
+    {"set_auto_solo", &Nothing},
+    {"toggle_solo_quantize", &Nothing},
+    {"on_start_starpower", &Nothing},
+    {"on_stop_starpower", &Nothing},
+    {"refresh_track_buttons", &Nothing},
+};
+const Properties<VocalPlayer> VocalPlayer::kProperties;
+
+VocalPlayer::Config::Config(int difficulty)
+    : mPitchMargin(VocalValue("pitch_margin", difficulty)), mPartMultipliers(Floats("part_score_multiplier")),
+      mRatingThresholds(Floats("rating_thresholds")) {
+    const DataArray& config = ScoringBlock("vocals");
+    mWrappingMargin = config.FindFloat("track_wrapping_margin");
+    mDeploymentMs = config.FindFloat("freestyle_deployment_time");
+    mMaxDetune = config.FindFloat("max_detune");
+    mPacketMs = config.FindFloat("packet_period");
+}
+
+VocalPlayer::VocalPlayer(RovuUser* user, BeatMaster* conductor, Ruza* band, int track, int singers)
+    : Player(user, band, track), mConfig(user->GetDifficulty()),
+      mPhraseValue(static_cast<int>(VocalValue("phrase_value", user->GetDifficulty()))),
+      mConductor(conductor), mOverlay(RndOverlay::Find("vocalplayer", true)) {
+    for (int i = 0; i < singers; ++i) mSingers.push_back(std::make_unique<Singer>(*this, i));
+    SetTypeDef(SystemConfig("player", "handlers"));
+    const MidiParserMgr* parsers = conductor->GetMidiParserMgr();
+    for (const char* name : {"tambourine", "play_tambourine"})
+        if (MidiParser* parser = parsers ? parsers->GetParser(name) : nullptr) parser->AddSink(this);
+    JoypadSubscribe(this);
+    if (TheSynth) TheSynth->GetMicClientMapper()->AddSink(this, MicClientMappingDoneMsg::Type());
+    mOverlay->SetCallback(this);
+}
+
+VocalPlayer::~VocalPlayer() {
+    JoypadUnsubscribe(this);
+    mOverlay->SetCallback(nullptr);
+}
+
+void VocalPlayer::ConfigureBehavior() {
+    mBehavior.mStreakType = GetUser()->GetTrackSym();
+    mBehavior.mMaxMultiplier = 4;
+}
+
+MasterAudio* VocalPlayer::Mixer() const { return mConductor->GetAudio(); }
+float VocalPlayer::GetSongMs() const { return Mixer() ? Mixer()->GetTime() : 0; }
+float VocalPlayer::GetCompensatedTime(float ms) const {
+    return ms + TheProfiles->GetSyncOffset(GetUser()->GetPad());
+}
+
+// ---- The life of a song
+
+void VocalPlayer::SetTrack(int track) {
+    if (Mixer()) Mixer()->ChangeTrack(GetUserGuid(), GetTrackNum(), track);
+    Player::SetTrack(track);
+    if (Mixer() && (IsNet() || mSpoofed)) Mixer()->SetNonmutable(track);
+}
+
+void VocalPlayer::PostLoad() {
+    for (int i = 0; i < TheSongDB->GetVocalNoteListCount(); ++i)
+        mParts.push_back(std::make_unique<VocalPart>(*this, i, *TheSongDB->GetVocalNoteList(i)));
+    mStats.SetVocalSingerAndPartCounts(NumSingers(), NumVocalParts());
+    for (const auto& singer : mSingers) singer->PostLoad(NumVocalParts());
+    CountScorablePhrases();
+    mTambourine.PostLoad();
+}
+
+// All parts have the same phrases; one that anybody sings counts.
+void VocalPlayer::CountScorablePhrases() {
+    if (mParts.empty()) return;
+    const size_t phrases = mParts[0]->Notes().Phrases().size();
+    for (size_t i = 0; i < phrases; ++i)
+        mScorablePhrases += std::any_of(mParts.begin(), mParts.end(), [i](const auto& part) {
+            return !part->IsEmptyPhrase(static_cast<int>(i));
+        });
+}
+
+// The multipliers of an unbroken streak are 1, 2, 3 and then 4 for each phrase.
+int VocalPlayer::GetBaseMaxStreakPoints() const {
+    const int n = mScorablePhrases;
+    return mPhraseValue * (n < 3 ? n * (n + 1) / 2 : 4 * n - 6);
+}
+
+void VocalPlayer::Start() {
+    HookupTrack();
+    mPlaying = true;
+    SetAutoplay(GetUser()->IsAutoplay());
+    EnableSingers(true);
+    TheWiiFX.SetFX(kFXCore0, WiiFX::kReverb);
+}
+
+void VocalPlayer::HookupTrack() {
+    if (!TheTrackPanel->IsEntered()) return;
+    mTrack = GetUser()->GetTrack();
+    const auto endOf = [](const VocalPhrase* phrase) {
+        return phrase ? phrase->mMs + phrase->mDurationMs : 0;
+    };
+    GetTrackDisplay().Restart(this, endOf(CurrentPhrase()), endOf(GetNextPhraseMarker()));
+    Hud().CanChat(mCanChat);
+}
+
+void VocalPlayer::ResetSong() {
+    mNextPacketMs = mMeterSum = mScoringStartMs = 0;
+    mNextPartCount = mMeterCount = 0;
+    mDeployingSinger = -1;
+    mTambourine.Reset();
+}
+
+void VocalPlayer::Restart() {
+    for (const auto& part : mParts) part->Jump(0);
+    for (const auto& singer : mSingers) singer->Restart();
+    ResetSong();
+    if (Mixer()) {
+        Mixer()->SetVocalFailFader(0);
+        Mixer()->SetVocalDuckFader(0);
+    }
+    Hud().CanChat(mCanChat);
+    Player::Restart();
+    mStats.SetVocalSingerAndPartCounts(NumSingers(), NumVocalParts());
+}
+
+void VocalPlayer::Jump(float ms, bool) {
+    for (const auto& part : mParts) part->Jump(ms);
+    for (const auto& singer : mSingers) singer->Jump();
+    ResetSong();
+    GetTrackDisplay().RebuildHUD();
+}
+
+void VocalPlayer::SetPaused(bool paused) {
+    mPlaying = !paused;
+    if (paused && (!IsFinished() || ThePlatformMgr.IsHomeMenuShown())) mStats.mPausedBySystemUI = true;
+}
+
+void VocalPlayer::SetMusicSpeed(float speed) {
+    if (Mixer() && Mixer()->GetStream()) Mixer()->GetStream()->SetSpeed(speed);
+}
+
+void VocalPlayer::EnableSingers(bool enable) {
+    for (const auto& singer : mSingers) enable ? singer->EnableController() : singer->DisableController();
+}
+
+void VocalPlayer::SetAutoplay(bool autoplay) {
+    mAutoplay = autoplay;
+    GetUser()->SetAutoplay(autoplay);
+    for (int i = 0; i < NumSingers(); ++i) mSingers[i]->SetAutoplayToPart(autoplay ? i : -1);
+}
+
+void VocalPlayer::UpdateVocalStyle() {
+    GetTrackDisplay().SetVocalStyle(TheProfiles->GetVocalStyle(*GetUser()));
+}
+
+void VocalPlayer::ClearScoreHistories() {
+    for (const auto& singer : mSingers) singer->ClearScoreHistories();
+}
+
+// A saved singer returns with the first phrase that begins after the usual time.
+void VocalPlayer::LocalSetEnabledState(EnabledState state, int tick, RovuUser* by) {
+    Player::LocalSetEnabledState(state, tick, by);
+    if (state != kPlayerSaved) {
+        mBand->GetCapturer().Enabled(this, GetTrackNum(), tick, state == kPlayerEnabled);
+    } else if (!mParts.empty()) {
+        const auto& phrases = mParts[0]->Notes().Phrases();
+        const auto next = std::find_if(phrases.begin(), phrases.end(), [this](const VocalPhrase& phrase) {
+            return phrase.mMs >= GetEnableMs();
+        });
+        if (next != phrases.end()) SetEnableMs(next->mMs);
+        mScoringStartMs = GetEnableMs();
+        GetTrackDisplay().RebuildHUD();
+    }
+    if (Mixer()) Mixer()->SetVocalState(state == kPlayerEnabled || state == kPlayerDisconnected);
+}
+
+// ---- A frame
+
+void VocalPlayer::Poll(float ms, const SongPos& position) {
+    if (IsLost()) return;
+    if (!mTrack || mParts.empty() || TheGame->IsPaused()) return Player::Poll(ms, position);
+    const float now = GetCompensatedTime(ms);
+    const bool wasFreestyle = InFreestyleSection();
+    UpdateScoringActive(now);
+    UpdateTuning(ms);
+    PollParts(now);
+    if (wasFreestyle && !InFreestyleSection())
+        for (const auto& singer : mSingers) singer->ClearFreestyleDeployment();
+    PollSingers(now);
+    if (!mSingers.empty()) mTambourine.Poll(now, mSingers[0]->GetFrameMicEnergy());
+    AssignParts(now);
+    ShowSingers(now);
+    DeployBySinging(now);
+    for (const auto& part : mParts) part->AfterPoll(now);
+    SendVocalState(now);
+    if (mParts[0]->AtPhraseEnd(now)) HandlePhraseEnd(now);
+    PollChat();
+    Player::Poll(ms, position);
+}
+
+void VocalPlayer::UpdateScoringActive(float now) {
+    constexpr float kGraceMs = 100;
+    float start, end;
+    mScoringActive = !SongSectionOnly(start, end) || (now > start + kGraceMs && now < end + kGraceMs);
+}
+
+bool VocalPlayer::SongSectionOnly(float& startMs, float& endMs) const {
+    if (!TheGameMode->Has("has_song_sections")) return false;
+    int first, last;
+    float unused;
+    TheGameConfig->GetPracticeSections(first, last);
+    TheGameConfig->GetSectionBounds(first, startMs, unused);
+    TheGameConfig->GetSectionBounds(last, unused, endMs);
+    TheGame->AdjustForVocalPhrases(startMs, endMs);
+    return true;
+}
+
+void VocalPlayer::UpdateTuning(float ms) {
+    constexpr float kMaxCents = 50, kCentsASemitone = 100;
+    const float offset = TheSongDB->GetPitchOffsetForTick(WholeTick(MsToTick(ms)));
+    if (std::abs(offset) <= kMaxCents) mTuning = offset / kCentsASemitone;
+}
+
+void VocalPlayer::PollParts(float now) {
+    mNearParts.clear();
+    mSpokenPart = nullptr;
+    for (const auto& part : mParts) {
+        part->Poll(now);
+        part->ClearSingerCandidates();
+        const VocalNote* note = part->Notes().NoteAt(now);
+        if (note && note->mUnpitched && !mSpokenPart) mSpokenPart = part.get();
+        if (mScoringActive && part->ScoringEnabled() && !IgnorePhrase() && part->NearNote(now))
+            mNearParts.push_back(part.get());
+    }
+}
+
+void VocalPlayer::PollSingers(float now) {
+    for (const auto& singer : mSingers) {
+        singer->Poll(now, mTuning);
+        if (mScoringActive && !IgnorePhrase()) singer->ScoreParts(now, mParts);
+    }
+}
+
+// Every singer asks for the part that fits best, and every part takes the best who ask. Who got none may try
+// the parts that are left.
+void VocalPlayer::AssignParts(float now) {
+    mAssignedParts = 0;
+    while (!mNearParts.empty()) {
+        bool found = false;
+        for (const auto& singer : mSingers) {
+            float score;
+            VocalPart* part = singer->GetAssignedPart() == -1
+                                  ? singer->FindBestPart(now, mNearParts, mConfig.mPitchMargin, score)
+                                  : nullptr;
+            if (!part) continue;
+            part->AddSingerCandidate(singer.get(), score);
+            found = true;
+        }
+        if (!found) return;
+        std::erase_if(mNearParts, [this](VocalPart* part) {
+            if (!part->GetBestSingerCandidate()) return false;
+            part->GetBestSingerCandidate()->SetAssignedPart(part->Index(), mPartBias);
+            mAssignedParts |= 1u << part->Index();
+            return true;
+        });
+    }
+}
+
+void VocalPlayer::ShowSingers(float now) {
+    const float bottom = mTrack->GetBottomDisplayPitch() - mConfig.mWrappingMargin;
+    const float top = mTrack->GetTopDisplayPitch() + mConfig.mWrappingMargin;
+    for (const auto& singer : mSingers) {
+        singer->FinishScoring(mAssignedParts);
+        const int part = singer->GetAssignedPart();
+        if (part != -1) {
+            mParts[part]->AddScore(singer->GetScore(part));
+            singer->ShowMatch();
+        } else {
+            singer->ShowAlone(bottom, top);
+            if (mSpokenPart && singer->GetFrameMicEnergy() > 0) singer->ShowSpoken(mSpokenPart->Index());
+        }
+        singer->UpdateHistory(now);
+        singer->SetMuted(InTambourinePhrase());
+    }
+}
+
+// Whoever is loud long enough in a freestyle section deploys the band's energy. In the coda there is nothing
+// to deploy, and then singing must not count as a failed attempt.
+void VocalPlayer::DeployBySinging(float now) {
+    if (IsNet() || !InFreestyleSection()) return;
+    float longest = 0;
+    int loudest = -1;
+    for (int i = 0; i < NumSingers(); ++i) {
+        if (mAssignedParts && mSingers[i]->HasMatch()) continue;
+        const float loud = mSingers[i]->AddToFreestyleDeployment(now);
+        if (loud <= longest) continue;
+        longest = loud;
+        loudest = i;
+    }
+    if (longest <= mConfig.mDeploymentMs || !(CanDeployStarPower() || IsDeployingRovuEnergy())) return;
+    if (DeployRovuEnergyIfPossible()) mDeployingSinger = loudest;
+}
+
+void VocalPlayer::PollChat() {
+    const LocalUser* user = GetUser()->GetLocalUser();
+    const JoypadData* pad = user && UserHasController(user) ? JoypadGetPadData(user->GetPadNum()) : nullptr;
+    constexpr unsigned kTalkButtons = 3;
+    const bool talking = !TheSession->IsLocal() && pad && (pad->mButtons & kTalkButtons);
+    if (talking != mCanChat) Hud().CanChat(talking);
+    mCanChat = talking;
+}
+
+// ---- Phrases
+
+bool VocalPlayer::InEmptyPhrase() const {
+    return std::all_of(mParts.begin(), mParts.end(), [](const auto& part) { return part->InEmptyPhrase(); });
+}
+
+bool VocalPlayer::IgnorePhrase() const { return !mParts.empty() && !mParts[0]->InPlayablePhrase(); }
+
+float VocalPlayer::FramePhraseMeterFrac(int part) const {
+    return GetVocalPart(part) ? mParts[part]->FramePhraseMeterFrac() : 0;
+}
+
+int VocalPlayer::GetSpotlightPhraseID() const {
+    for (const auto& part : mParts)
+        if (part->GetSpotlightPhrase() != -1) return part->GetSpotlightPhrase();
+    return -1;
+}
+
+int VocalPlayer::CalculatePhraseRating(float fraction) const {
+    int rating = static_cast<int>(mConfig.mRatingThresholds.size());
+    while (rating > 0 && fraction <= mConfig.mRatingThresholds[rating - 1]) --rating;
+    return rating;
+}
+
+bool VocalPlayer::CanRatePhrase(const VocalPhrase& phrase) const {
+    return IsEnabled() && phrase.mMs >= mScoringStartMs;
+}
+
+void VocalPlayer::SwapAmbiguousPoints(float points, int from, int to) {
+    mParts[from]->ForcePhrasePointDelta(-points);
+    mParts[to]->ForcePhrasePointDelta(points);
+}
+
+void VocalPlayer::EnablePartScoring(int part, bool enable) {
+    if (GetVocalPart(part)) mParts[part]->EnableScoring(enable);
+}
+
+void VocalPlayer::ResetScoring() {
+    std::vector<bool> sings(3);
+    for (const auto& part : mParts) {
+        if (part->ScoringEnabled()) part->ResetScoring();
+        if (part->Index() < 3) sings[part->Index()] = part->ScoringEnabled() && !part->InEmptyPhrase();
+    }
+    Hud().UpdateVocalMeters(sings[0], sings[1], sings[2]);
+}
+
+void VocalPlayer::HandlePhraseEnd(float now) {
+    if (!TheGameMode->Has("has_track")) return;
+    RankParts();
+    const int energyPhrase = GetSpotlightPhraseID();
+    const PhraseSummary phrase = EndPhraseOfParts(now);
+    if (phrase.mBestMeter >= 0) {
+        mMeterSum += phrase.mBestMeter;
+        ++mMeterCount;
+    }
+    for (int i = 0; i < NumSingers(); ++i) {
+        mSingers[i]->HandlePhraseEnd(phrase.mMaxima);
+        for (int part = 0; part < NumVocalParts(); ++part)
+            mStats.SetSingerPartPercentage(i, part, mSingers[i]->GetPartPercentage(part));
+    }
+    CountHarmonies(phrase);
+    if (phrase.mRating != -1) UpdateCrowdMeter(std::min(phrase.mRating, kGoodRating));
+    mTambourine.SetSection(mParts[0]->InTambourinePhrase());
+
+    const bool caught = energyPhrase != -1 && phrase.mRating >= kGoodRating;
+    GetTrackDisplay().OnPhraseComplete(phrase.mNextEnd, phrase.mAfterNextEnd, phrase.mPoints);
+    if (!IsNet()) {
+        ShowPhraseResult(phrase.mRating, phrase.mNextParts, caught && mScoringActive);
+        HandleType(Message("send_score_phrase", phrase.mRating, PackBools(phrase.mNextParts), caught));
+    }
+    HandleType(Message("send_vocal_phrase_over"));
+    Handle(Message("phrase_end"), false);
+    if (mScoringActive && phrase.mRating != -1) Handle(Message("phrase_rating", phrase.mRating), false);
+    if (caught)
+        mBand->GetCapturer().HandleVocalPhrase(this, GetTrackNum(), energyPhrase, true);
+    else if (energyPhrase != -1)
+        mStats.mMissedUnisonPhrase = true;
+}
+
+// The part that was sung best pays most.
+void VocalPlayer::RankParts() {
+    std::vector<VocalPart*> ranked;
+    for (const auto& part : mParts) ranked.push_back(part.get());
+    std::stable_sort(ranked.begin(), ranked.end(), [](const VocalPart* a, const VocalPart* b) {
+        return a->FramePhraseMeterFrac() > b->FramePhraseMeterFrac();
+    });
+    for (size_t i = 0; i < ranked.size() && i < mConfig.mPartMultipliers.size(); ++i)
+        ranked[i]->SetPhraseScoreMultiplier(mConfig.mPartMultipliers[i]);
+}
+
+VocalPlayer::PhraseSummary VocalPlayer::EndPhraseOfParts(float now) {
+    PhraseSummary summary;
+    for (const auto& part : mParts) {
+        const bool scored = mScoringActive && part->ScoringEnabled();
+        const float meter = part->FramePhraseMeterFrac();
+        summary.mMaxima.push_back(part->PhraseMaximum());
+        if (scored && !part->InEmptyPhrase() && part->InPlayablePhrase())
+            summary.mBestMeter = std::max(summary.mBestMeter, meter);
+
+        const VocalPart::PhraseResult result = part->HandlePhraseEnd(now);
+        summary.mNextEnd = result.mNextEnd;
+        summary.mAfterNextEnd = result.mAfterNextEnd;
+        summary.mPoints += result.mPoints;
+        if (scored) summary.mRating = std::max(summary.mRating, result.mRating);
+        summary.mGoodParts += result.mRating >= kGoodRating;
+        if (part->Index() < 3)
+            summary.mNextParts[part->Index()] =
+                part->ScoringEnabled() && !part->InEmptyPhrase() && part->InPlayablePhrase();
+        mStats.SetVocalPartPercentage(part->Index(), part->GetOverallPartHitPercentage());
+        mStats.UpdateMaxVocalPhrasePercentage(part->Index(), meter);
+    }
+    if (summary.mGoodParts > 1) summary.mRating = summary.mGoodParts + kGoodRating - 1;
+    return summary;
+}
+
+void VocalPlayer::CountHarmonies(const PhraseSummary& phrase) {
+    const int parts = mNextPartCount; // that were to sing this phrase
+    mStats.mDoubleHarmonyTotal += parts >= 2;
+    mStats.mDoubleHarmonyHit += parts >= 2 && phrase.mGoodParts >= 2;
+    mStats.mTripleHarmonyTotal += parts == 3;
+    mStats.mTripleHarmonyHit += parts == 3 && phrase.mGoodParts == 3;
+    mNextPartCount = static_cast<int>(std::count(phrase.mNextParts.begin(), phrase.mNextParts.end(), true));
+}
+
+void VocalPlayer::UpdateCrowdMeter(int rating) {
+    if (!IsNet()) {
+        const float value = static_cast<float>(rating) / kGoodRating;
+        const float boost = value > GetCrowdRating() ? static_cast<float>(GetCrowdBoost()) : 1;
+        mCrowd.UpdatePhrase(value, boost);
+        CheckCrowdFailure();
+        HandleType(Message("send_update_crowd"));
+    }
+    if (rating >= kGoodRating) {
+        BuildStreak();
+        Hit();
+    } else {
+        EndStreak();
+        Hud().BreakStreak(false);
+    }
+}
+
+void VocalPlayer::ShowPhraseResult(int rating, const std::vector<bool>& nextParts, bool spotlight) {
+    Hud().ShowPhraseFeedback(rating, IsDeployingRovuEnergy());
+    Hud().UpdateVocalMeters(nextParts[0], nextParts[1], nextParts[2]);
+    if (spotlight) Hud().SpotlightPhraseSuccess();
+}
+
+// The song's voice makes room for a singer at another machine who does badly.
+void VocalPlayer::RemoteUpdateCrowd(float display) {
+    constexpr float kGoodEnough = 0.33f;
+    Player::RemoteUpdateCrowd(display);
+    if (Mixer() && !TheGameMode->InMode("h2h"))
+        Mixer()->SetVocalDuckFader(std::clamp(1 - display / kGoodEnough, 0.0f, 1.0f));
+}
+
+// ---- Places to improvise
+
+bool VocalPlayer::InFreestyleSection() const {
+    return std::any_of(mParts.begin(), mParts.end(),
+                       [](const auto& part) { return part->InFreestyleSection(); });
+}
+
+bool VocalPlayer::Freestyling() const {
+    return InCoda() || (IsDeployingRovuEnergy() && InFreestyleSection());
+}
+
+int VocalPlayer::LocalDeployRovuEnergy() {
+    const int saved = Player::LocalDeployRovuEnergy();
+    for (const auto& part : mParts) part->LocalDeployRovuEnergy();
+    return saved;
+}
+
+bool VocalPlayer::ShouldDrainEnergy() const {
+    if (TheGameMode->Has("separate_parts")) return Player::ShouldDrainEnergy() && !InEmptyPhrase();
+    return !TheGameMode->InMode("h2h") || !InEmptyPhrase();
+}
+
+void VocalPlayer::FinishCoda() {
+    mBand->FinishedCoda(this);
+    Deploy();
+}
+
+void VocalPlayer::OnButtonDown(Args args) {
+    const ButtonDownMsg message(args.Message());
+    const std::vector<int>& gems = mTambourine.Gems();
+    if (!mPlaying || gems.empty() || message.GetButton() != kPadSouth || !ThePlayScreen->HasFocus() ||
+        !message.GetUser() || message.GetUser() != GetUser()->GetLocalUser())
+        return;
+    mTambourine.Swing(WholeTick(MsToTick(GetCompensatedTime(1000 * TheTaskMgr.Seconds(TaskMgr::kHeard)))));
+}
+
+// ---- Results
+
+float VocalPlayer::GetNotesHitFraction() const {
+    return mMeterCount ? mMeterSum / static_cast<float>(mMeterCount) : 0;
+}
+
+// Of one part, or of the best one that is scored.
+template <class Value> float VocalPlayer::BestOfParts(int part, Value value) const {
+    if (part != kAnyPart) return GetVocalPart(part) ? value(*mParts[part]) : 0;
+    float best = 0;
+    for (const auto& each : mParts)
+        if (each->ScoringEnabled()) best = std::max(best, value(*each));
+    return best;
+}
+
+float VocalPlayer::GetBestPercentage(int part) const {
+    if (!mScoringActive) return 0;
+    return BestOfParts(part, [](const VocalPart& each) { return each.GetOverallPartHitPercentage(); });
+}
+
+float VocalPlayer::GetPracticeHitPercentage(int part, int startTick, int endTick) const {
+    if (mParts.empty()) return 0;
+    std::vector<VocalPhrase> phrases;
+    mParts[0]->Notes().GetPracticePhrases(phrases, startTick, endTick);
+    return BestOfParts(part,
+                       [&phrases](const VocalPart& each) { return each.GetPartHitPercentage(phrases); });
+}
+
+int VocalPlayer::GetNumPhrases(int startTick, int endTick, int part) const {
+    if (mParts.empty()) return 0;
+    std::vector<VocalPhrase> phrases;
+    mParts[0]->Notes().GetPracticePhrases(phrases, startTick, endTick);
+    return static_cast<int>(std::count_if(phrases.begin(), phrases.end(), [&](const VocalPhrase& phrase) {
+        return std::any_of(mParts.begin(), mParts.end(), [&](const auto& each) {
+            if (part != kAnyPart && part != each->Index()) return false;
+            return each->Index() == 0 ? phrase.mSinging
+                                      : each->Notes().HasNoteInRange(phrase.mTick, phrase.EndTick()) != -1;
+        });
+    }));
+}
+
+// ---- Autoplay, for testing
+
+void VocalPlayer::RotateAutoplayPart(int i) {
+    Singer* singer = GetSinger(i);
+    if (!singer) return;
+    const int next = singer->GetAutoplayToPart() + 1;
+    singer->SetAutoplayToPart(next < NumVocalParts() ? next : -1);
+}
+
+void VocalPlayer::RotateAutoplayVariation(int i) {
+    constexpr float kStep = 0.2f, kMost = 2.1f;
+    Singer* singer = GetSinger(i);
+    if (!singer) return;
+    const float next = singer->GetAutoplayVariationMagnitude() + kStep;
+    singer->SetAutoplayVariationMagnitude(next > kMost ? 0 : next);
+}
+
+float VocalPlayer::UpdateOverlay(RndOverlay* overlay, float y) {
+    overlay->Clear();
+    overlay->SetLines(NumSingers());
+    for (const auto& singer : mSingers)
+        overlay->Print(MakeString("pitch %.1f  target %.1f  energy %.2f  score %.2f  part %d\n",
+                                  singer->GetFrameMicPitch(), singer->GetFrameTargetPitch(),
+                                  singer->GetFrameMicEnergy(), singer->GetFrameScore(),
+                                  singer->GetAssignedPart()));
+    return y;
+}
+
+// ---- Other machines
+
+int PackFloats(const std::vector<float>& values, float low, float high) {
+    unsigned packed = 0;
+    for (size_t i = 0; i < values.size() && i < 4; ++i) {
+        const float value = values[i] > low ? std::min(values[i], high) : low; // no number counts as low
+        packed |= static_cast<unsigned>(255 * (value - low) / (high - low)) << 8 * i;
+    }
+    return static_cast<int>(packed);
+}
+
+std::vector<float> UnpackFloats(int packed, float low, float high) {
+    std::vector<float> values;
+    for (int i = 0; i < 4; ++i)
+        values.push_back(low + (high - low) * static_cast<float>(packed >> 8 * i & 0xFF) / 255);
+    return values;
+}
+
+int PackBools(const std::vector<bool>& flags) {
+    int packed = 0;
+    for (size_t i = 0; i < flags.size() && i < 4; ++i) packed |= flags[i] << 8 * i;
+    return packed;
+}
+
+std::vector<bool> UnpackBools(int packed) {
+    std::vector<bool> flags;
+    for (int i = 0; i < 4; ++i) flags.push_back(packed >> 8 * i & 0xFF);
+    return flags;
+}
+
+void VocalPlayer::SendVocalState(float now) {
+    if (IsNet() || now < mNextPacketMs) return;
+    std::vector<float> detunes, meters;
+    std::vector<bool> singing;
+    for (const auto& singer : mSingers) {
+        detunes.push_back((singer->GetFrameMicPitch() - singer->GetFrameTargetPitch()) / mConfig.mMaxDetune);
+        singing.push_back(singer->GetFrameMicPitch() != 0);
+    }
+    for (const auto& part : mParts) meters.push_back(part->FramePhraseMeterFrac());
+    HandleType(Message("send_vocal_state", PackFloats(detunes, -1, 1), PackBools(singing),
+                       PackFloats(meters, 0, 1)));
+    mNextPacketMs = now + mConfig.mPacketMs;
+}
+
+void VocalPlayer::RemoteVocalState(int detune, int singing, int meter) {
+    const std::vector<float> detunes = UnpackFloats(detune, -1, 1), meters = UnpackFloats(meter, 0, 1);
+    const std::vector<bool> sings = UnpackBools(singing);
+    for (int i = 0; i < NumSingers() && i < 4; ++i) mSingers[i]->SetRemote(sings[i], detunes[i]);
+    for (int i = 0; i < NumVocalParts() && i < 4; ++i) mParts[i]->SetRemotePhraseMeterFrac(meters[i]);
+}
+
+void VocalPlayer::LocalEndgameEnergy(int level) {
+    constexpr const char* kMessageNames[] = {"endgame_vocals_none", "endgame_vocals_low",
+                                             "endgame_vocals_medium", "endgame_vocals_high"};
+    if (Yrn::Object* world = TheVenue->GetWorld())
+        world->Handle(Message(kMessageNames[level >= 0 && level < 3 ? level : 3]), false);
+}
