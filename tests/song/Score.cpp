@@ -39,6 +39,7 @@ TEST(ScoreTest, TellsWhereAScoreIsWrong) {
         {"section a\n  chords | C |\n  fill 2\n", "x:3: no such bars in section a"},
         {"section a like b\n", "x:1: no section b"},
         {"section a\n  metre 0/4\n", "x:2: metre"},
+        {"section a\n  metre 7/8 2+2+2\n", "x:2: the beats do not fill the metre"},
     };
     for (const auto& [text, complaint] : kCases) {
         try {

@@ -21,7 +21,7 @@ struct Ease {
 enum Strength { kAnywhere, kHalfBeat = 2, kBeat = 3, kBarStart = 5 };
 
 constexpr std::array<Ease, kDifficulties> kEase = {{
-    {0.50, 0.48, 3, kBeat, false, false},
+    {0.50, 0.36, 3, kBeat, false, false},
     {0.27, 0.24, 4, kHalfBeat, true, false},
     {0.13, 0.11, 5, kAnywhere, true, true},
     {0, 0, 5, kAnywhere, true, true},

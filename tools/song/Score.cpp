@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <numeric>
 #include <sstream>
 
 namespace song {
@@ -217,6 +218,8 @@ private:
         } else {
             metre.groups.assign(size_t(metre.numerator), 1);
         }
+        if (std::accumulate(metre.groups.begin(), metre.groups.end(), 0) != metre.numerator)
+            throw std::invalid_argument("the beats do not fill the metre");
         section.metre = metre;
     }
 
@@ -270,7 +273,8 @@ private:
             if (dash != std::string::npos) remark.last = Integer(word.substr(dash + 1));
             if (dot != std::string::npos) remark.beat = Integer(word.substr(dot + 1));
         }
-        if (remark.first < 1 || remark.last < remark.first || remark.last > section.Bars())
+        if (remark.first < 1 || remark.last < remark.first || remark.last > section.Bars() ||
+            remark.beat < 1 || remark.beat > int(section.metre.groups.size()))
             throw std::invalid_argument("no such bars in section " + section.name);
         remarks.push_back(remark);
     }
