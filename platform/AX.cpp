@@ -175,9 +175,11 @@ int Available(const AXVoice& voice, int count) {
     return left <= 0 ? 0 : int(std::min<int64_t>(count, (left + voice.mRatio - 1) / voice.mRatio));
 }
 
+bool IsUnbent(const AXVoice& voice) { return voice.mRatio == kOne && (voice.mPosition & (kOne - 1)) == 0; }
+
 void ReadVoice(AXVoice& voice, float* out, int count) {
     const int64_t first = voice.mPosition >> 32;
-    if (voice.mRatio == kOne && (voice.mPosition & (kOne - 1)) == 0) {
+    if (IsUnbent(voice)) {
         Fetch(voice.mSamples, first, out, count);
     } else {
         static float sSource[int(kMaxRatio) * kAXBlock + kTaps + 1];
@@ -245,14 +247,27 @@ void MixSend(Send& send, const float* samples, int count, bool fresh) {
     send.mBus->mFed = true;
 }
 
+// The usual case of a song's channels: the samples are mixed from where they lie.
+const float* SamplesInPlace(AXVoice& voice, int count) {
+    const bool unchanged = voice.mStage == Stage::Sustain && voice.mLevel == 1 && IsUnbent(voice);
+    const Run run = FindRun(voice.mSamples, voice.mPosition >> 32);
+    if (!unchanged || !voice.mSamples.mFloat || run.mLength < count) return nullptr;
+    voice.mPosition += kOne * count;
+    return voice.mSamples.mFloat + run.mIndex;
+}
+
 void MixVoice(AXVoice& voice, int count) {
     static float sSamples[kAXBlock];
     const int available = Available(voice, count);
     if (available > 0) {
-        ReadVoice(voice, sSamples, available);
-        ApplyEnvelope(voice, sSamples, available);
+        const float* samples = SamplesInPlace(voice, available);
+        if (!samples) {
+            ReadVoice(voice, sSamples, available);
+            ApplyEnvelope(voice, sSamples, available);
+            samples = sSamples;
+        }
         for (Send& send : voice.mSends)
-            if (send.mBus) MixSend(send, sSamples, available, voice.mFresh);
+            if (send.mBus) MixSend(send, samples, available, voice.mFresh);
         voice.mFresh = false;
     }
     const bool ended = !Loops(voice.mSamples) && (voice.mPosition >> 32) >= voice.mSamples.mLength;
