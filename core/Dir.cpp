@@ -174,6 +174,13 @@ void ObjectDir::Reserve(int hashSize, int stringSize) {
     mNames.Reserve(stringSize);
 }
 
+// A hint is no promise: names take what they take, and a damaged one must not take all memory.
+void ObjectDir::ReserveHinted(int hashSize, int stringSize) {
+    constexpr int kMost = 1 << 20;
+    Reserve(std::clamp(hashSize, 0, kMost) + HashUsed() + 16,
+            std::clamp(stringSize, 0, kMost) + StringUsed() + 152);
+}
+
 Yrn::Object* ObjectDir::FindObject(const char* name, bool parentDirs) {
     if (const Entry* const entry = FindEntry(name, false); entry && entry->object) return entry->object;
     for (const auto& sub : mSubDirs) {
@@ -395,8 +402,7 @@ void ObjectDir::PreLoad(BinStream& stream) {
     if (revision <= 2) {
         int slots, bytes;
         stream >> slots >> bytes;
-        const int most = std::max(0, stream.Remaining());
-        Reserve(std::clamp(slots, 0, most), std::clamp(bytes, 0, most));
+        ReserveHinted(slots, bytes);
     }
     if (revision >= 2) SkipViewports(stream, revision);
     if (revision >= 13) ReadProxyFile(stream, revision);

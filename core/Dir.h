@@ -52,6 +52,7 @@ public:
 
     // Room for names before many are added.
     void Reserve(int hashSize, int stringSize);
+    void ReserveHinted(int hashSize, int stringSize); // more of it, as a file says: believed within reason
     int HashSize() const { return mEntries.Size(); }
     int HashUsed() const { return mEntries.NumEntries(); }
     int StringUsed() const { return mNames.UsedSize(); }

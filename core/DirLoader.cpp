@@ -237,10 +237,7 @@ void DirLoader::LoadHeader() {
         className = FixClassName(className);
         mClassKnown = Yrn::Object::RegisteredFactory(className);
         if (!SetupDir(mClassKnown ? className : general)) return;
-        // A hint is no promise: names take what they take, and a damaged one must not take all memory.
-        const int most = std::max(0, mStream->Remaining());
-        mDir->Reserve(std::clamp(slots, 0, most) + mDir->HashUsed() + 16,
-                      std::clamp(bytes, 0, most) + mDir->StringUsed() + 152);
+        mDir->ReserveHinted(slots, bytes);
     } else if (mRev == 13) {
         Symbol unused;
         *mStream >> unused;
@@ -308,6 +305,12 @@ Yrn::Object* DirLoader::CreateObject(Symbol className, const char* name) {
     // An object of a built-in command's name would take over that command in every script of this directory.
     if (FileIsDownloaded(File().c_str()) && DataFindFunc(name)) {
         TheDebug.Notify(MakeString("%s: an object can't be called %s", File(), name));
+        return nullptr;
+    }
+    // Without a name of its own in the file, an object would be lost to everybody and never die.
+    const ObjectDir::Entry* const taken = mDir->FindEntry(name, false);
+    if (!*name || (taken && taken->object && mObjects.find(taken->object) != mObjects.end())) {
+        TheDebug.Notify(MakeString("%s: an object without a name of its own: \"%s\"", File(), name));
         return nullptr;
     }
     Yrn::Object* object = Yrn::Object::NewObject(className);

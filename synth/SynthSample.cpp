@@ -66,8 +66,12 @@ void SynthSample::SyncData(Record& record) {
         stream.Write(bytes.data(), int(bytes.size()));
         return;
     }
-    bytes.resize(size_t(stream.ReadCount()));
-    stream.Read(bytes.data(), int(bytes.size()));
+    // Memory is taken as the samples come, whatever their stored number.
+    for (int left = stream.ReadCount(), step; left > 0 && !stream.Fail(); left -= step) {
+        step = std::min(left, 1 << 16);
+        bytes.resize(bytes.size() + size_t(step));
+        stream.Read(&bytes[bytes.size() - size_t(step)], step);
+    }
     Pcm samples(bytes.size() / 2);
     for (size_t i = 0; i < samples.size(); i++) samples[i] = int16_t(bytes[2 * i] | bytes[2 * i + 1] << 8);
     mPcm = std::make_shared<const Pcm>(std::move(samples));

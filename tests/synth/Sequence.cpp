@@ -106,6 +106,7 @@ TEST_F(SequenceTest, SoundsOutliveTheirSamplesAndDieWithTheirBank) {
 TEST_F(SequenceTest, ABankSurvivesItsRecord) {
     Sfx* beep = AddTone("beep", 1000, kRate / 2);
     Add<Fader>("level.fade")->SetVal(-6);
+    AddTone("long", 500, 30 * kRate);
     beep->Handle(DataArrayPtr(beep, Symbol("add_fader"), TheSynth->Find<Fader>("level.fade")), true);
     const TempFolder folder;
     ASSERT_TRUE(DirLoader::SaveObjects("bank.tolv", bank));
@@ -115,6 +116,7 @@ TEST_F(SequenceTest, ABankSurvivesItsRecord) {
     ASSERT_NE(bank, nullptr);
     ASSERT_NE(TheSynth->Find<SynthSample>("beep.smp"), nullptr);
     EXPECT_EQ(TheSynth->FindBank("bank", false), bank);
+    EXPECT_EQ(TheSynth->Find<SynthSample>("long.smp")->GetNumBytes(), 30 * kRate * 2);
     EXPECT_EQ(TheSynth->Find<SynthSample>("beep.smp")->GetNumBytes(), kRate);
     TheSynth->Play("beep");
     const Heard heard = Play(12);

@@ -19,6 +19,12 @@ std::string Song(double frequency, int samples, std::optional<MoggKey> key = {})
 
 class StreamClipTest : public SynthTest {
 protected:
+    ~StreamClipTest() override { SetSystemConfig(nullptr); }
+    static void Configure(const char* text) {
+        const DataArrayPtr parsed(DataReadString(text, ScriptTrust::kDisc));
+        SetSystemConfig(parsed);
+    }
+
     TempFolder folder;
 };
 
@@ -70,14 +76,12 @@ TEST_F(StreamClipTest, MissingAndDamagedFilesPlayNothing) {
 }
 
 TEST_F(StreamClipTest, NewStreamTakesWhatThereIs) {
-    SetSystemConfig(
-        DataReadString("(synth (song_key \"0102030405060708090a0b0c0d0e0f10\"))", ScriptTrust::kDisc));
+    Configure("(synth (song_key \"0102030405060708090a0b0c0d0e0f10\"))");
     folder.Write("songs/a/a.mogg", Song(1000, kRate, kKey));
     const std::unique_ptr<Stream> song(TheSynth->NewStream("songs/a/a", 0, 0, true, false));
     ASSERT_FALSE(song->Fail());
     EXPECT_EQ(song->GetNumChanParams(), 1);
     EXPECT_GT(song->GetFilePos(), -1);
-    SetSystemConfig(nullptr);
 
     EXPECT_EQ(TheSynth->NewStream("silence.fake", 0, 0, true, false), nullptr);
     const std::unique_ptr<Stream> silence(TheSynth->NewStream("songs/b/b", 500, 0, true, false));
@@ -90,7 +94,7 @@ TEST_F(StreamClipTest, NewStreamTakesWhatThereIs) {
 }
 
 TEST_F(StreamClipTest, MenuMusicLoopsAndFades) {
-    SetSystemConfig(DataReadString("(synth (metamusic (fade_ms 200.0) (mute_ms 50.0)))", ScriptTrust::kDisc));
+    Configure("(synth (metamusic (fade_ms 200.0) (mute_ms 50.0)))");
     folder.Write("sfx/streams/menu.mogg", Song(1000, kRate / 2));
     MetaMusic music;
     const auto play = [&](int frames) {
@@ -118,5 +122,4 @@ TEST_F(StreamClipTest, MenuMusicLoopsAndFades) {
     EXPECT_TRUE(music.IsPlaying() && music.IsFading());
     play(20);
     EXPECT_FALSE(music.IsPlaying());
-    SetSystemConfig(nullptr);
 }
