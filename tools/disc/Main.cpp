@@ -152,6 +152,8 @@ int main(int argc, char** argv) {
     fs::create_directories(stage);
     HostFolder output(stage.c_str(), true);
 
+    // Other tools have made of these what the game reads.
+    for (const char* text : {"txt", "md"}) AddDiscBuilder(text, [](const std::string&) { return true; });
     StartScripts();
     AddScriptBuilder();
     for (int i = 4; i < argc; ++i) BuildSources(argv[i], true, stage);

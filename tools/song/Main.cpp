@@ -18,8 +18,8 @@ using namespace song;
 
 constexpr const char* kUsage =
     "falwen_song [--threads N] [--chart] [--waves] OUT [SONG...] [--effects FILE...] [--music FILE...]\n"
-    "  SONG     a folder under data/songs: writes its chart, its sound and a preview under OUT/songs,\n"
-    "           and the catalogue OUT/songs.dta\n"
+    "  SONG     a folder under data/songs: writes its chart, its sound, a preview and its entry in the catalogue\n"
+    "           into a folder of its name under OUT/songs\n"
     "  effects  recipes: writes each sound as OUT/sfx/FILE/NAME.wav\n"
     "  music    scores without a singer: writes each as a loop, OUT/music/NAME.mogg\n"
     "  --chart leaves the sound of the songs out, --waves adds their mix and every channel as wave files\n";
@@ -77,14 +77,13 @@ void WriteWaves(const std::string& path, const Recording& recording) {
     WriteWave(path + ".mix.wav", {&mix.left, &mix.right});
 }
 
-// Answers the song's catalogue entry, empty when only the chart was asked for.
-std::string MakeSong(const std::string& folder, const Options& options) {
+void MakeSong(const std::string& folder, const Options& options) {
     const std::filesystem::path source = std::filesystem::path(folder) / "";
     const Score score = ReadScore((source / "song.txt").string());
     const Arrangement arrangement = Arrange(score);
     const std::string path = options.out + "/songs/" + score.shortName + "/" + score.shortName;
     WriteBytes(path + ".mid", MidiFile(WriteChart(arrangement, score.shortName)));
-    if (!options.sound) return {};
+    if (!options.sound) return;
 
     const Pronunciations words(ReadTextFile((source.parent_path().parent_path() / "words.txt").string()));
     const Recording recording = Record(score, arrangement, words, options.threads);
@@ -94,7 +93,7 @@ std::string MakeSong(const std::string& folder, const Options& options) {
     const Stereo preview = Preview(recording, PreviewStart(score, arrangement));
     WriteMogg(path + "_prev.mogg", {&preview.left, &preview.right});
     if (options.waves) WriteWaves(path, recording);
-    return CatalogueEntry(score, arrangement, recording.channels);
+    song::WriteFile(path + ".dta", CatalogueEntry(score, arrangement, recording.channels));
 }
 
 void MakeEffectFile(const std::string& fileName, const Options& options) {
@@ -114,7 +113,6 @@ void MakeMusic(const std::string& fileName, const Options& options) {
 }
 
 void MakeAll(const Options& options) {
-    std::vector<std::string> entries(options.songs.size());
     std::vector<std::function<void()>> tasks;
     const auto add = [&](const std::string& input, std::function<void()> task) {
         tasks.push_back([=] {
@@ -124,15 +122,10 @@ void MakeAll(const Options& options) {
             std::printf("%s: %.1f s\n", input.c_str(), seconds.count());
         });
     };
-    for (size_t i = 0; i < entries.size(); ++i)
-        add(options.songs[i], [&, i] { entries[i] = MakeSong(options.songs[i], options); });
+    for (const std::string& folder : options.songs) add(folder, [&] { MakeSong(folder, options); });
     for (const std::string& file : options.music) add(file, [&] { MakeMusic(file, options); });
     for (const std::string& file : options.effects) add(file, [&] { MakeEffectFile(file, options); });
     RunAll(tasks, options.threads);
-
-    std::string catalogue;
-    for (const std::string& entry : entries) catalogue += entry;
-    if (!catalogue.empty()) WriteFile(options.out + "/songs.dta", catalogue);
 }
 
 } // namespace
