@@ -325,16 +325,18 @@ void WriteFill(MidiTrack& track, const Span& span) {
 
 // The characters rest while their part does: a text where the playing starts, and one where a bar or more is
 // silent.
-void WriteMoods(MidiTrack& track, const std::vector<Gem>& gems, const std::vector<Arrangement::Mark>& stage) {
+void WriteMoods(MidiTrack& track, const std::vector<Gem>& gems, const Arrangement& song) {
     int end = -1 << 20;
     for (const Gem& gem : gems) {
-        if (gem.tick - end > 1920) {
+        const bool freely =
+            end <= song.ending.tick && gem.tick >= song.ending.end && end >= 0 && song.ending.end > 0;
+        if (gem.tick - end > 1920 && !freely) {
             if (end >= 0) track.Text(end + 240, "[idle]");
             track.Text(std::max(gem.tick - 480, 0), "[play]");
         }
         end = gem.tick + gem.ticks;
     }
-    for (const Arrangement::Mark& mark : stage)
+    for (const Arrangement::Mark& mark : song.stage)
         if (mark.text.starts_with("band_")) track.Text(mark.tick, "[" + mark.text.substr(5) + "]");
 }
 
@@ -346,7 +348,7 @@ MidiTrack InstrumentTrack(const Arrangement& song, const std::string& part, cons
     WriteSpans(track, song.energy, part, kEnergyNote);
     WriteSpans(track, song.solos, part, kSoloNote);
     if (song.ending.end > song.ending.tick) WriteFill(track, song.ending);
-    WriteMoods(track, gems[3], song.stage);
+    WriteMoods(track, gems[3], song);
     if (!drums) return track;
 
     for (int difficulty = 0; difficulty < kDifficulties; ++difficulty)
