@@ -65,7 +65,7 @@ public:
 private:
     static Syllable Read(const Arrangement& song, const SungNote& note, const Pronunciations& words) {
         Syllable syllable{
-            song.clock.Seconds(note.tick), song.clock.Seconds(note.End()), note.spoken ? 0.75 : 1, {}, {}};
+            song.clock.Seconds(note.tick), song.clock.Seconds(note.End()), note.spoken ? 1.2 : 1, {}, {}};
         for (const std::string& name : words.Syllable(note.word, note.part)) {
             const Phoneme& phoneme = FindPhoneme(name);
             if (phoneme.vowel) {

@@ -138,7 +138,7 @@ void BassAmplifier(Buffer& string, double drive, double growl, double top) {
     Filter(high, {Biquad::HighPass(200), Biquad::LowPass(top)});
     Filter(string, {Biquad::LowPass(420), Biquad::HighPass(34), Biquad::Peak(85, 0.9, 2.5)});
     AddInto(string, high, 0, growl);
-    Compressor{-22, 4, 0.008, 0.14, 5}.Run(string);
+    Compressor{-22, 4, 0.003, 0.14, 5}.Run(string);
     Filter(string, {Biquad::Peak(230, 0.9, -2)});
 }
 

@@ -20,7 +20,7 @@ constexpr double kMixLevel = -14; // loudness of the whole song
 
 // Where each part sits when the score says nothing else, in loudness.
 const std::map<std::string, double> kLevels = {{"drums", -17},  {"bass", -20.5}, {"guitar", -19.5},
-                                               {"solo", -18.5}, {"lead", -20.5}, {"harmony", -24}};
+                                               {"solo", -18.5}, {"lead", -20.5}, {"harmony", -21.5}};
 constexpr double kBackingLevel = -23.5;
 
 // "crunch -2 0.3" after "sound guitar": a preset, then decibels and a place between left and right.
@@ -40,11 +40,24 @@ SoundLine FindSound(const Score& score, const std::string& part, const std::stri
     return line;
 }
 
+// Rounds off what sticks out above the limit and leaves the rest alone: the first instant of a plucked
+// string.
+void RoundPeaks(Buffer& buffer, float limit) {
+    const float knee = limit / 2;
+    for (float& x : buffer) {
+        const float over = std::fabs(x) - knee;
+        if (over > 0) x = std::copysign(knee + knee * SoftClip(over / knee), x);
+    }
+}
+
 void SetLoudness(Stereo& sound, double level) {
+    constexpr double kHeadroom = 13; // decibels from a part's loudness to its highest peaks
     const double now = Loudness(sound);
     if (now < -90) return;
-    Scale(sound.left, DbToGain(level - now));
-    Scale(sound.right, DbToGain(level - now));
+    for (Buffer* side : {&sound.left, &sound.right}) {
+        Scale(*side, DbToGain(level - now));
+        RoundPeaks(*side, float(DbToGain(level + kHeadroom)));
+    }
 }
 
 double LevelOf(const std::string& part) {
