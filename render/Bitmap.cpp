@@ -194,6 +194,23 @@ void RndBitmap::SetPixel(int x, int y, GXColor color) {
     }
 }
 
+// Films fill tiles of 32 bits, many times a second.
+void RndBitmap::SetPixels(const GXColor* pixels) {
+    const bool films = Tiled() && !Compressed() && mBpp == 32;
+    for (int y = 0; y < mHeight; ++y) {
+        uint8_t* byte = nullptr;
+        for (int x = 0; x < mWidth; ++x, byte += 2) {
+            const GXColor color = *pixels++;
+            if (!films) {
+                SetPixel(x, y, color);
+                continue;
+            }
+            if (x % 4 == 0) byte = PlaceOf(x, y).mByte;
+            byte[0] = color.a, byte[1] = color.r, byte[32] = color.g, byte[33] = color.b;
+        }
+    }
+}
+
 void RndBitmap::PixelColor(int x, int y, uint8_t& r, uint8_t& g, uint8_t& b, uint8_t& a) const {
     const GXColor color = Pixel(x, y);
     r = color.r, g = color.g, b = color.b, a = color.a;

@@ -55,6 +55,7 @@ public:
     // The same as one value. Where there is a palette, a colour takes the nearest of its entries.
     GXColor Pixel(int x, int y) const;
     void SetPixel(int x, int y, GXColor color);
+    void SetPixels(const GXColor* pixels); // all of them, in rows
 
     // Records and files of pictures; false, and empty, for a damaged one.
     void Save(BinStream& stream) const;

@@ -10,6 +10,7 @@
 #include "platform/Pads.h"
 #include "platform/VI.h"
 #include "render/Cam.h"
+#include "render/CollideableSet.h"
 #include "render/Dir.h"
 #include "render/Env.h"
 #include "render/Flare.h"
@@ -21,6 +22,7 @@
 #include "render/Movie.h"
 #include "render/PostProc.h"
 #include "render/ScreenMask.h"
+#include "render/TexMovie.h"
 #include "render/TexRenderer.h"
 #include "render/TriggerGroup.h"
 
@@ -117,6 +119,8 @@ void Rnd::PreInit() {
     Yrn::Object::Register<RndFlare>();
     Yrn::Object::Register<RndScreenMask>();
     Yrn::Object::Register<RndMovie>();
+    Yrn::Object::Register<TexMovie>();
+    Yrn::Object::Register<CollideableSet>();
     Yrn::Object::Register<RndPostProc>();
     Yrn::Object::Register<DOFProc>();
     RndTex::RegisterLoaders();
@@ -161,7 +165,7 @@ void Rnd::Terminate() {
     delete mNullTexture.Ptr();
     mRateOverlay = mStatsOverlay = nullptr;
     RndOverlay::Terminate();
-    RemoveFromDir();
+    SetName(nullptr, nullptr);
 }
 
 // ---- The frame

@@ -1,0 +1,69 @@
+#pragma once
+// Plays a film from its file, over the whole screen or into a texture. Its sound is a file of its own beside
+// it, "name.mogg" for "name.ogv"; while that plays, the picture follows it.
+
+#include "core/Timer.h"
+#include "platform/GXTypes.h"
+
+#include <memory>
+#include <vector>
+
+class DataArray;
+class File;
+class FilmReader;
+class RndMat;
+class RndTex;
+class Stream;
+
+class Movie {
+public:
+    // The disc has failed: whatever plays ends at its next poll.
+    static bool mDiscError;
+
+    Movie();
+    ~Movie();
+    Movie(const Movie&) = delete;
+    Movie& operator=(const Movie&) = delete;
+
+    // An entry is (file aspect-ratio); a ratio of 0 takes the film's own. `preload` reads the whole file
+    // first, `fillWidth` shows the picture as wide as the screen even where its top and bottom are lost. A
+    // frame rate, as numerator and denominator, replaces the film's. False when there is no such film.
+    bool Begin(DataArray* entry, bool noSound, bool loop, bool preload, bool fillWidth, int rateNumerator = 0,
+               int rateDenominator = 0);
+    bool Begin(const char* file, bool noSound, bool loop, bool preload, bool fillWidth, int rateNumerator = 0,
+               int rateDenominator = 0);
+    void End();
+
+    bool Ready() const; // picture and sound can begin
+    bool Poll();        // false once it has stopped
+    void Draw(RndTex* tex);
+
+    void SetPaused(bool paused);
+    bool Paused() const { return mPaused; }
+    void SetSound(bool on);
+    int GetFrame() const { return mFrame; }
+    void SetFrame(int frame);
+    float GetFrameRate() const { return mFrameRate; }
+
+private:
+    bool Rewind();
+    void DrawOnScreen();
+    void Run(bool run);
+    float Seconds();
+
+    std::unique_ptr<File> mFile;
+    std::vector<char> mBytes; // of a preloaded film
+    int mBytesRead = 0;
+    std::unique_ptr<FilmReader> mReader;
+    std::unique_ptr<Stream> mSound;
+    Timer mTimer;
+    float mStart = 0; // seconds of the film at which the timer began
+    float mAspect = 0, mFrameRate = 30;
+    bool mLoop = false, mFillWidth = false, mPaused = false, mBegun = false;
+    int mFrame = 0;
+    std::vector<GXColor> mPixels;
+    bool mNewPicture = false;
+
+    RndTex* mTex = nullptr; // for the screen; both are owned
+    RndMat* mMat = nullptr;
+};
