@@ -6,6 +6,7 @@
 #include "core/Utl.h"
 
 #include <gtest/gtest.h>
+#include <utility>
 
 namespace {
 
@@ -15,7 +16,10 @@ protected:
         DataInit();
         ObjectDir::Init();
     }
-    static void TearDownTestSuite() { DataSetThis(nullptr); }
+    static void TearDownTestSuite() {
+        DataSetThis(nullptr);
+        delete std::exchange(ObjectDir::sMainDir, nullptr);
+    }
 
     static DataNode Run(const char* text) {
         DataArrayPtr script(DataReadString(text, ScriptTrust::kDisc));
