@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "core/BinStream.h"
+#include "core/Locale.h"
 #include "core/Str.h"
 #include "platform/OS.h"
 
@@ -14,11 +15,12 @@ int DateTime::ToCode() const {
 }
 
 void DateTime::Format(String& text) const {
+    // Tokens of the locale, which show as themselves where it has no text for them.
     static const char* const kMonths[] = {"January",   "February", "March",    "April",
                                           "May",       "June",     "July",     "August",
                                           "September", "October",  "November", "December"};
     const auto replace = [&text](const char* placeholder, const char* format, auto value) {
-        char part[32];
+        char part[64];
         std::snprintf(part, sizeof(part), format, value);
         for (int at = 0; (at = text.find(placeholder, at)) >= 0; at += std::strlen(part))
             text.replace(at, 2, part);
@@ -26,7 +28,7 @@ void DateTime::Format(String& text) const {
     replace("%Y", "%04d", Year());
     replace("%y", "%02d", mYear % 100);
     replace("%m", "%d", mMonth + 1);
-    replace("%B", "%s", kMonths[mMonth % 12]);
+    replace("%B", "%s", Localize(kMonths[mMonth % 12]));
     replace("%d", "%d", mDay);
     replace("%H", "%02d", mHour);
     replace("%M", "%02d", mMin);
