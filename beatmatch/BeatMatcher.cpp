@@ -144,14 +144,14 @@ void BeatMatcher::NonStrumSwing(int slot, bool down) {
 
 void BeatMatcher::FretButtonDown(int slot) {
     if (mAutoplay) return;
-    if (mSink) mSink->FretButtonDown(slot, mNow);
+    mSink->FretButtonDown(slot, mNow);
     RecordBeatMatch(RecordNumber(), mNow, "DOWN\t%d", slot);
     if (HasTrack()) CurrentWatcher().FretButtonDown(slot);
 }
 
 void BeatMatcher::FretButtonUp(int slot) {
     if (mAutoplay) return;
-    if (mSink) mSink->FretButtonUp(slot, mNow);
+    mSink->FretButtonUp(slot, mNow);
     RecordBeatMatch(RecordNumber(), mNow, "UP\t%d", slot);
     if (HasTrack()) CurrentWatcher().FretButtonUp(slot);
 }
@@ -165,7 +165,7 @@ void BeatMatcher::MercurySwitch(float tilt) {
 void BeatMatcher::ForceMercurySwitch(bool on) {
     if (mAutoplay) return;
     mForcedTilt = mTiltSwitch = on;
-    if (mSink) mSink->MercurySwitch(on, mNow);
+    mSink->MercurySwitch(on, mNow);
     RecordBeatMatch(RecordNumber(), mNow, "FFLIP\t%d", on);
 }
 

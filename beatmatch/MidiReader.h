@@ -106,6 +106,7 @@ private:
     void Fail(const char* message);
 
     void Queue(Midi message);
+    static bool DefaultMidiLess(const Midi& a, const Midi& b);
     void DeliverPending();
     int SystemTick() const;
 
