@@ -7,6 +7,7 @@
 #include "beatmatch/TimeConversion.h"
 #include "core/Config.h"
 #include "core/DataFile.h"
+#include "core/Dir.h"
 #include "core/MakeString.h"
 #include "core/MemMgr.h"
 
@@ -17,7 +18,7 @@ MidiParserMgr::MidiParserMgr(SongData* songData) : mSongData(songData) {
     mNoteOns.fill(-1);
     MidiParser::Init();
     if (DataArray* parsers = SystemConfig("beatmatcher", "midi_parsers"))
-        parsers->ExecuteScript(1, nullptr, nullptr, 0);
+        parsers->ExecuteScript(1, ObjectDir::sMainDir, nullptr, 0);
 }
 
 MidiParserMgr::~MidiParserMgr() {

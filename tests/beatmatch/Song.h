@@ -12,7 +12,7 @@
 #include "beatmatch/SongData.h"
 #include "core/Config.h"
 #include "core/DataFile.h"
-#include "core/DataFunc.h"
+#include "core/DataUtl.h"
 #include "core/Dir.h"
 
 class Song {
@@ -36,7 +36,7 @@ public:
         (scoring (vocals (freestyle_min_duration 1500) (freestyle_pad 250))))";
 
     Song() {
-        DataInitFuncs();
+        if (!ObjectDir::sMainDir) DataInit();
         SetSystemConfig(mConfig.LiteralArray());
         mChart.Track("tempo").Tempo(0, 500000).TimeSig(0, 4, 2);
         mMaster = std::make_unique<BeatMaster>(mData.get(), 1);
