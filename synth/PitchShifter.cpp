@@ -1,14 +1,15 @@
 #include "synth/PitchShifter.h"
 
+#include "platform/AX.h"
+
 #include <SoundTouch.h>
 
 #include <algorithm>
-#include <vector>
 
 // The library's object is a member here, so that it is made and freed by one and the same allocator.
 struct PitchShifter::State {
     soundtouch::SoundTouch touch;
-    std::vector<float> pairs;
+    float pairs[2 * kAXBlock];
 };
 
 PitchShifter::PitchShifter(int sampleRate) : mState(std::make_unique<State>()) {
@@ -33,18 +34,17 @@ void PitchShifter::SetRatio(float ratio) {
 // The shifted sound comes in bursts. Until there is enough for a whole block, silence stands in front of it.
 void PitchShifter::Process(float* left, float* right, int count) {
     if (mRatio == 1) return;
-    std::vector<float>& pairs = mState->pairs;
-    pairs.resize(size_t(count) * 2);
+    float* const pairs = mState->pairs;
     for (int i = 0; i < count; i++) {
-        pairs[size_t(2 * i)] = left[i];
-        pairs[size_t(2 * i + 1)] = right[i];
+        pairs[2 * i] = left[i];
+        pairs[2 * i + 1] = right[i];
     }
-    mState->touch.putSamples(pairs.data(), unsigned(count));
-    std::fill(pairs.begin(), pairs.end(), 0.0f);
+    mState->touch.putSamples(pairs, unsigned(count));
+    std::fill_n(pairs, 2 * count, 0.0f);
     const int ready = std::min(count, int(mState->touch.numSamples()));
-    mState->touch.receiveSamples(pairs.data() + 2 * (count - ready), unsigned(ready));
+    mState->touch.receiveSamples(pairs + 2 * (count - ready), unsigned(ready));
     for (int i = 0; i < count; i++) {
-        left[i] = pairs[size_t(2 * i)];
-        right[i] = pairs[size_t(2 * i + 1)];
+        left[i] = pairs[2 * i];
+        right[i] = pairs[2 * i + 1];
     }
 }

@@ -10,8 +10,8 @@ public:
     explicit PitchShifter(int sampleRate);
     ~PitchShifter();
 
-    void SetRatio(float ratio); // 0.25 to 4; 1 passes the sound on as it is, at once
-    void Process(float* left, float* right, int count);
+    void SetRatio(float ratio);                         // 0.25 to 4; 1 passes the sound on as it is, at once
+    void Process(float* left, float* right, int count); // at most kAXBlock samples
 
 private:
     struct State;
