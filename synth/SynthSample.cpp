@@ -14,11 +14,15 @@ const Properties<SynthSample> SynthSample::kProperties = {
     {"file", [](SynthSample& sample) { return sample.mFile.c_str(); },
      [](SynthSample& sample, const DataNode& value) { sample.SetFile(FilePath(value.Str())); }},
     {"sample_rate", &SynthSample::SampleRate},
+    {"loop", [](SynthSample& sample) { return sample.mLoopEnd > sample.mLoopStart; },
+     [](SynthSample& sample, const DataNode& value) {
+         sample.SetLoop(0, value.Int() ? sample.NumSamples() : 0);
+     }},
     {"loop_start", &SynthSample::mLoopStart, &SynthSample::CheckLoop},
     {"loop_end", &SynthSample::mLoopEnd, &SynthSample::CheckLoop},
 };
 
-int SynthSample::GetNumBytes() const { return mPcm ? int(mPcm->size() * sizeof(int16_t)) : 0; }
+int SynthSample::GetNumBytes() const { return NumSamples() * int(sizeof(int16_t)); }
 
 AXSamples SynthSample::Samples() const {
     if (!mPcm) return {};
@@ -38,8 +42,7 @@ void SynthSample::SetLoop(int start, int end) {
 }
 
 void SynthSample::CheckLoop() {
-    const int length = mPcm ? int(mPcm->size()) : 0;
-    mLoopEnd = std::clamp(mLoopEnd, 0, length);
+    mLoopEnd = std::clamp(mLoopEnd, 0, NumSamples());
     mLoopStart = std::clamp(mLoopStart, 0, mLoopEnd);
 }
 

@@ -20,6 +20,7 @@ public:
     const std::shared_ptr<const Pcm>& Data() const { return mPcm; }
     AXSamples Samples() const;
     int SampleRate() const { return mSampleRate; }
+    int NumSamples() const { return mPcm ? int(mPcm->size()) : 0; }
     int GetNumBytes() const; // of sample data
 
     void SetData(Pcm samples, int sampleRate);

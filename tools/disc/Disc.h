@@ -16,3 +16,4 @@ std::string BuiltPath(const std::string& source, const char* extension);
 
 void AddScriptBuilder(); // .dta: compiled scripts
 void AddSceneBuilder();  // .scene: object files
+void AddSoundBanks();    // what scenes need to be sound banks

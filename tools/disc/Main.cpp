@@ -22,8 +22,10 @@
 #include <filesystem>
 #include <fstream>
 #include <map>
+#include <memory>
 #include <set>
 #include <sstream>
+#include <vector>
 
 namespace fs = std::filesystem;
 
@@ -136,7 +138,6 @@ static void StartObjects() {
 
 // Builds the sources of one kind: scripts, or everything else.
 static void BuildSources(const fs::path& folder, bool scripts, const fs::path& stage) {
-    const HostFolder sources(folder.c_str(), false);
     for (const std::string& path : FilesBelow(folder)) {
         if (path.ends_with(".dta") == scripts && !Build(folder, path, stage)) ++sFailures;
     }
@@ -151,6 +152,8 @@ int main(int argc, char** argv) {
     fs::remove_all(stage);
     fs::create_directories(stage);
     HostFolder output(stage.c_str(), true);
+    std::vector<std::unique_ptr<HostFolder>> sources; // all at once: scenes use what other tools have made
+    for (int i = 4; i < argc; ++i) sources.push_back(std::make_unique<HostFolder>(argv[i], false));
 
     // Other tools have made of these what the game reads.
     for (const char* text : {"txt", "md"}) AddDiscBuilder(text, [](const std::string&) { return true; });
@@ -159,6 +162,7 @@ int main(int argc, char** argv) {
     for (int i = 4; i < argc; ++i) BuildSources(argv[i], true, stage);
     StartObjects();
     AddSceneBuilder();
+    AddSoundBanks();
     for (int i = 4; i < argc; ++i) BuildSources(argv[i], false, stage);
 
     if (sFailures == 0 && !Pack(stage, argv[2])) ++sFailures;

@@ -21,7 +21,7 @@ constexpr const char* kUsage =
     "  SONG     a folder under data/songs: writes its chart, its sound, a preview and its entry in the catalogue\n"
     "           into a folder of its name under OUT/songs\n"
     "  effects  recipes: writes each sound as OUT/sfx/FILE/NAME.wav\n"
-    "  music    scores without a singer: writes each as a loop, OUT/music/NAME.mogg\n"
+    "  music    scores without a singer: writes each as a loop, OUT/sfx/streams/NAME.mogg\n"
     "  --chart leaves the sound of the songs out, --waves adds their mix and every channel as wave files\n";
 
 struct Options {
@@ -107,7 +107,7 @@ void MakeMusic(const std::string& fileName, const Options& options) {
     const Arrangement arrangement = Arrange(score);
     const Recording recording = Record(score, arrangement, Pronunciations(""), options.threads);
     const Stereo loop = Loop(recording, arrangement.clock.Seconds(arrangement.end));
-    const std::string path = options.out + "/music/" + std::filesystem::path(fileName).stem().string();
+    const std::string path = options.out + "/sfx/streams/" + std::filesystem::path(fileName).stem().string();
     WriteMogg(path + ".mogg", {&loop.left, &loop.right});
     if (options.waves) WriteWave(path + ".wav", {&loop.left, &loop.right});
 }

@@ -9,7 +9,7 @@
 
 namespace song {
 
-constexpr double kRate = 44100;
+constexpr double kRate = 48000; // the game's mixer plays it without resampling
 constexpr double kPi = 3.14159265358979323846;
 
 using Buffer = std::vector<float>;

@@ -1,4 +1,4 @@
-// Writes sound as wave files: 32-bit float, interleaved.
+// Writes sound as wave files: 16 bits, interleaved.
 #pragma once
 
 #include "tools/song/Signal.h"

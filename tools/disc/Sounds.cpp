@@ -1,0 +1,69 @@
+// Sound banks are scenes whose directory is a SynthDir. Most of their cues are one wave file each, which
+//
+//     (SynthDir menu {add_cues "menu"})
+//
+// makes of the files in that folder. A file whose name an object of the scene already has is left to that
+// object.
+#include "tools/disc/Disc.h"
+
+#include "core/DataFunc.h"
+#include "core/DataUtl.h"
+#include "core/Dir.h"
+#include "core/File.h"
+#include "core/FileStream.h"
+#include "core/FileUtil.h"
+#include "core/MakeString.h"
+#include "synth/Sfx.h"
+#include "synth/Synth.h"
+#include "system/WaveFile.h"
+
+#include <cmath>
+
+static constexpr float kBothSpeakers = 3; // dB: a sound in the middle gives each speaker half its power
+
+static SynthSample::Pcm ReadSide(const char* path, int channel, int& sampleRate) {
+    FileStream stream(path, FileStream::kRead, kLittleEndian);
+    WaveFile wave(stream);
+    sampleRate = wave.SampleRate();
+    return WaveFileData(wave).ReadChannel(channel);
+}
+
+static SynthSample* AddSample(ObjectDir* bank, const char* name, SynthSample::Pcm pcm, int sampleRate) {
+    SynthSample* const sample = new SynthSample;
+    sample->SetName(name, bank);
+    sample->SetData(std::move(pcm), sampleRate);
+    return sample;
+}
+
+static void AddCue(ObjectDir* bank, const char* path) {
+    const std::string name = FileGetBase(path);
+    if (bank->FindObject(name.c_str(), false)) return;
+    Sfx* const cue = new Sfx;
+    cue->SetName(name.c_str(), bank);
+    int rate;
+    SynthSample::Pcm left = ReadSide(path, 0, rate), right = ReadSide(path, 1, rate);
+    if (left == right) {
+        cue->AddSample(AddSample(bank, MakeString("%s.smp", name.c_str()), std::move(left), rate),
+                       kBothSpeakers);
+        return;
+    }
+    cue->AddSample(AddSample(bank, MakeString("%s_l.smp", name.c_str()), std::move(left), rate), 0, -1);
+    cue->AddSample(AddSample(bank, MakeString("%s_r.smp", name.c_str()), std::move(right), rate), 0, 1);
+}
+
+static DataNode AddCues(DataArray* command) {
+    ObjectDir* const bank = dynamic_cast<ObjectDir*>(gDataThis);
+    const FilePath folder(command->Str(1));
+    if (bank) {
+        FileRecursePattern(
+            MakeString("%s/*.wav", folder.c_str()),
+            [&](const char* path, const char* name) { AddCue(bank, MakeString("%s/%s", path, name)); },
+            false);
+    }
+    return DataNode(0);
+}
+
+void AddSoundBanks() {
+    Synth::RegisterClasses();
+    DataRegisterFunc("add_cues", AddCues);
+}
