@@ -85,6 +85,8 @@ public:
     void SetSeconds(float seconds, bool reset); // the beat follows from the song's tempo
     void SetSecondsAndBeat(float seconds, float beat, bool reset);
     void SetUISeconds(float seconds, bool reset) { mTimelines[kTaskUISeconds].SetTime(seconds, reset); }
+    // The interface's clock starts again; what waits on it keeps what it still has to wait.
+    void ResetUITime() { mTimelines[kTaskUISeconds].Shift(0); }
     void SetTutorialSeconds(float seconds, bool reset) {
         mTimelines[kTaskTutorialSeconds].SetTime(seconds, reset);
     }

@@ -272,4 +272,5 @@ void RndDir::Copy(const Yrn::Object* from, CopyType type) {
 void RndDir::Replace(Yrn::Object* from, Yrn::Object* to) {
     ObjectDir::Replace(from, to);
     RndTransformable::Replace(from, to);
+    MsgSource::Replace(from, to);
 }

@@ -1,8 +1,10 @@
 #pragma once
 // A directory as a scene: it draws, animates and polls what lies in it and in its subdirectories. An object
-// that another one draws or polls by itself is left to that one.
+// that another one draws or polls by itself is left to that one. Its triggers listen to it: they hear every
+// message that it doesn't answer.
 
 #include "core/Dir.h"
+#include "core/Msg.h"
 #include "core/ObjPtrList.h"
 #include "render/Anim.h"
 #include "render/Draw.h"
@@ -14,8 +16,10 @@ class RndDir : public ObjectDir,
                public RndDrawable,
                public RndAnimatable,
                public RndTransformable,
-               public RndPollable {
-    OBJECT_CLASS(RndDir, "RndDir", RndAnimatable, RndDrawable, RndTransformable, RndPollable, ObjectDir);
+               public RndPollable,
+               public MsgSource {
+    OBJECT_CLASS(RndDir, "RndDir", RndAnimatable, RndDrawable, RndTransformable, RndPollable, ObjectDir,
+                 MsgSource);
 
 public:
     RndDir() = default;
