@@ -25,6 +25,10 @@ public:
     // The argument's value, and the argument as it was written.
     DataNode Value(int i) const { return Has(i) ? *Literal(i).Evaluate() : DataNode(0); }
     const DataNode& Literal(int i) const { return mMessage->Node(i + kFirst); }
+    // Where the sender passed a variable, it receives the value.
+    void Store(int i, const DataNode& value) const {
+        if (DataNode* variable = Has(i) ? mMessage->Var(i + kFirst) : nullptr) *variable = value;
+    }
 
 private:
     static constexpr int kFirst = 2; // after the target and the message's name

@@ -19,6 +19,7 @@
 #include "render/Group.h"
 #include "render/Lit.h"
 #include "render/Mat.h"
+#include "render/Mesh.h"
 #include "render/Movie.h"
 #include "render/PostProc.h"
 #include "render/ScreenMask.h"
@@ -111,6 +112,7 @@ void Rnd::PreInit() {
     Yrn::Object::Register<RndCam>();
     Yrn::Object::Register<RndEnviron>();
     Yrn::Object::Register<RndLight>();
+    Yrn::Object::Register<RndMesh>();
     Yrn::Object::Register<RndMat>();
     Yrn::Object::Register<RndFur>();
     Yrn::Object::Register<RndTex>();

@@ -3,11 +3,14 @@
 #include "core/File.h"
 #include "core/FileUtil.h"
 #include "core/MakeString.h"
+#include "core/Rand.h"
 #include "core/Str.h"
 #include "core/Trig.h"
 #include "render/Cam.h"
+#include "render/Mesh.h"
 #include "render/Rnd.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 
@@ -103,4 +106,36 @@ void UtilDrawString(const char* text, const Vector3& position, const Yrn::Color&
     Vector2 screen;
     if (!RndCam::sCurrent || RndCam::sCurrent->WorldToScreen(position, screen) <= 0) return;
     TheRnd->DrawString(text, {screen.x * TheRnd->Width(), screen.y * TheRnd->Height()}, color, true);
+}
+
+// ---- Meshes
+
+void CalcBox(RndMesh* mesh, Box& box) {
+    const Transform& xfm = mesh->WorldXfm();
+    box = Box();
+    bool first = true;
+    for (const RndMesh::Vert& vertex : mesh->AllVerts()) {
+        Vector3 place;
+        Multiply(vertex.pos, xfm, place);
+        box.GrowToContain(place, first);
+        first = false;
+    }
+}
+
+void RandomPointOnMesh(const RndMesh* mesh, Vector3& position, Vector3& normal) {
+    position.Zero();
+    normal.Zero();
+    const RndMesh::Face& face = mesh->Faces(RandomInt(0, mesh->NumFaces()));
+    float a = RandomFloat(), b = RandomFloat();
+    if (a + b > 1) {
+        a = 1 - a;
+        b = 1 - b;
+    }
+    if (std::max({face.v1, face.v2, face.v3}) >= mesh->NumVerts()) return;
+    const std::pair<int, float> corners[] = {{face.v1, a}, {face.v2, b}, {face.v3, 1 - a - b}};
+    for (const auto& [corner, weight] : corners) {
+        ScaleAddEq(position, mesh->Verts(corner).pos, weight);
+        ScaleAddEq(normal, mesh->Verts(corner).norm, weight);
+    }
+    Normalize(normal, normal);
 }
