@@ -71,7 +71,7 @@ void FxSend::Run(float* left, float* right, int count) {
     for (int side = 0; side < 2; side++)
         for (int i = 0; i < count; i++) {
             const float input = mBefore.mInput + (mNow.mInput - mBefore.mInput) * step * float(i);
-            wet[side][i] = sides[side][i] *= input;
+            wet[side][i] = input * sides[side][i];
         }
     mEffect(wet[0], wet[1], count);
     for (int side = 0; side < 2; side++) {

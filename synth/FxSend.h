@@ -34,13 +34,14 @@ public:
 
     AXBus* Bus() const { return mBus; }
 
-    // Its place in the chain: sounds enter at stage 1. 0: in no chain.
+    // Tells the send of a chain at which sounds enter; 0 for the others.
     int Stage() const { return mStage; }
     void SetStage(int stage) { mStage = stage < 0 ? 0 : stage; }
     FxSend* NextSend() const { return mNextSend; }
     void SetNextSend(FxSend* next);
     void SetChannels(SendChannels channels);
 
+    // How much of the sound the effect gets to hear; the dry sound passes all the same.
     void SetInputGain(float db);
 
     // Changed settings reach the effect at once, unless they are held; releasing them pushes them.

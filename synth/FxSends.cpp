@@ -132,7 +132,7 @@ struct FxSendWah::Wah {
                 const float low = mLow[side] + g * band;
                 mBand[side] = 2 * band - mBand[side];
                 mLow[side] = 2 * low - mLow[side];
-                sides[side][i] = band;
+                sides[side][i] = k * band; // as loud at the peak as it came in
             }
     }
 };

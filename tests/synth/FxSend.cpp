@@ -26,19 +26,23 @@ protected:
 
 TEST_F(FxSendTest, KeepsDryAndWetApart) {
     FxSendDelay* delay = Add<FxSendDelay>("delay");
-    delay->SetProperty("delay_time", DataNode(0.5f));
+    delay->SetProperty("delay_time", DataNode(0.001f)); // a whole wave of the tone
     delay->SetProperty("feedback", DataNode(0.0f));
     delay->SetProperty("wet_gain", DataNode(-96.0f));
     delay->SetProperty("dry_gain", DataNode(-6.0f));
     EXPECT_NEAR(Gain(delay, 1000), -6, 0.1);
+    delay->SetInputGain(-96);
+    EXPECT_NEAR(Gain(delay, 1000), -6, 0.1) << "the dry sound passes";
+    delay->SetProperty("dry_gain", DataNode(-96.0f));
+    delay->SetProperty("wet_gain", DataNode(-4.0f));
     delay->SetInputGain(-6);
-    EXPECT_NEAR(Gain(delay, 1000), -12, 0.1);
+    EXPECT_NEAR(Gain(delay, 1000), -10, 0.1);
 
     delay->EnableUpdates(false);
     delay->SetInputGain(0);
-    EXPECT_NEAR(Gain(delay, 1000), -12, 0.1) << "held";
+    EXPECT_NEAR(Gain(delay, 1000), -10, 0.1) << "held";
     delay->EnableUpdates(true);
-    EXPECT_NEAR(Gain(delay, 1000), -6, 0.1);
+    EXPECT_NEAR(Gain(delay, 1000), -4, 0.1);
 }
 
 TEST_F(FxSendTest, DelayKeepsToTheBeat) {
