@@ -53,6 +53,10 @@ constexpr void Interp(const Yrn::Color& a, const Yrn::Color& b, float t, Yrn::Co
     out.Set(Interp(a.r, b.r, t), Interp(a.g, b.g, t), Interp(a.b, b.b, t), Interp(a.a, b.a, t));
 }
 
+namespace Yrn {
+using ::Interp; // templates look for it here
+}
+
 // Hue, saturation and lightness, each 0 to 1. `MakeColor` leaves alpha as it is.
 void MakeHSL(const Yrn::Color& color, float& h, float& s, float& l);
 void MakeColor(float h, float s, float l, Yrn::Color& out);

@@ -1,0 +1,27 @@
+#pragma once
+// Drives a light's colour by keys.
+
+#include "core/Keys.h"
+#include "render/KeyedAnim.h"
+#include "render/Lit.h"
+
+class RndLightAnim : public KeyedAnim<RndLightAnim, RndLight> {
+    OBJECT_CLASS(RndLightAnim, "LightAnim", RndAnimatable);
+
+public:
+    Keys<Yrn::Color, Yrn::Color>& ColorKeys() { return KeysOwner()->mColorKeys; }
+    // Keys of its own, as bright as another animation's times the scale.
+    void CopyKeys(RndLightAnim* from, float scale);
+
+    void SetFrame(float frame, float blend) override;
+    void SetKey(float frame) override;
+    float EndFrame() override { return ColorKeys().LastFrame(); }
+
+    void SyncRecord(Record& record) override;
+    void Print() override;
+
+private:
+    void CopyKeys(const RndLightAnim& from) override { mColorKeys = from.mColorKeys; }
+
+    Keys<Yrn::Color, Yrn::Color> mColorKeys;
+};
