@@ -1,7 +1,6 @@
 #pragma once
 // Drives a camera's field of view by keys.
 
-#include "core/Keys.h"
 #include "render/Cam.h"
 #include "render/KeyedAnim.h"
 

@@ -1,7 +1,6 @@
 #pragma once
 // Drives an environment's ambient colour, fog colour and fog range by keys.
 
-#include "core/Keys.h"
 #include "render/Env.h"
 #include "render/KeyedAnim.h"
 

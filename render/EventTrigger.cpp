@@ -3,7 +3,6 @@
 #include "core/Config.h"
 #include "core/DataFunc.h"
 #include "core/DataUtl.h"
-#include "core/Dir.h"
 #include "core/Rand.h"
 
 #include <algorithm>
@@ -55,7 +54,7 @@ const Properties<Anim> kAnimProperties = {
     {"wait", &Anim::mWait},
     {"delay", &Anim::mDelay},
     {"enable", &Anim::mEnable},
-    {"rate", &Anim::mRate},
+    {"rate", &Anim::mRate, &Anim::CheckRate},
     {"start", &Anim::mStart},
     {"end", &Anim::mEnd},
     {"scale", &Anim::mScale},
@@ -201,8 +200,9 @@ bool EventTrigger::CallProxies() {
     };
     std::vector<Call> calls; // a call may delete whom the next ones are for
     for (const ProxyCall& entry : mProxyCalls)
-        if (entry.mProxy) calls.push_back({ObjPtr(nullptr, entry.mProxy.Ptr()), entry.mCall,
-                                           ObjPtr(nullptr, entry.mEvent.Ptr())});
+        if (entry.mProxy)
+            calls.push_back(
+                {ObjPtr(nullptr, entry.mProxy.Ptr()), entry.mCall, ObjPtr(nullptr, entry.mEvent.Ptr())});
 
     const ObjPtr<EventTrigger> self(nullptr, this);
     for (const Call& call : calls) {
@@ -223,10 +223,10 @@ void EventTrigger::StartAnims() {
     for (const Anim& entry : mAnims) {
         RndAnimatable* const anim = entry.mAnim;
         if (!anim) continue;
-        mTasks.push_back(entry.mEnable
-                             ? anim->Animate(entry.mBlend, entry.mWait, entry.mDelay, entry.mRate, entry.mStart,
-                                             entry.mEnd, entry.mPeriod, entry.mScale, entry.mType)
-                             : anim->Animate(entry.mBlend, entry.mWait, entry.mDelay));
+        mTasks.push_back(entry.mEnable ? anim->Animate(entry.mBlend, entry.mWait, entry.mDelay, entry.mRate,
+                                                       entry.mStart, entry.mEnd, entry.mPeriod, entry.mScale,
+                                                       entry.mType)
+                                       : anim->Animate(entry.mBlend, entry.mWait, entry.mDelay));
     }
 }
 
@@ -287,6 +287,10 @@ void EventTrigger::StartAnew() {
 
 // ---- For authors
 
+void EventTrigger::Anim::CheckRate() {
+    if (mRate < 0 || mRate >= RndAnimatable::kRates) mRate = RndAnimatable::kRateSong;
+}
+
 void EventTrigger::ResetAnim(Anim& entry) {
     RndAnimatable* const anim = entry.mAnim;
     if (!anim) return;
@@ -309,7 +313,7 @@ DataArray* EventTrigger::SupportedEvents() {
 // The handlers of the type of the directory that is called, for the entry that is being edited: the path to
 // its "call" stands in a variable.
 DataNode EventTrigger::OnProxyCalls(Args) {
-    const DataArrayPtr names(DataNode(Symbol()));
+    const DataArrayPtr names{DataNode(Symbol())};
     const DataArray* const edited = DataVariable("tolv_prop_path").Array();
     if (!edited || edited->Size() < 3) return DataNode(names);
     const DataArrayPtr path(edited->Clone(true, false));
@@ -330,7 +334,8 @@ namespace {
 
 // Entries that point at an object follow its replacement, or go with it.
 template <class Entries, class T>
-void ReplaceIn(Entries& entries, ObjOwnerPtr<T> Entries::value_type::*ref, Yrn::Object* from, Yrn::Object* to) {
+void ReplaceIn(Entries& entries, ObjOwnerPtr<T> Entries::value_type::*ref, Yrn::Object* from,
+               Yrn::Object* to) {
     for (auto entry = entries.begin(); entry != entries.end();) {
         const auto next = std::next(entry);
         if (((*entry).*ref).Object() == from) {

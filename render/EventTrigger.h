@@ -5,6 +5,7 @@
 //
 // Triggers can be linked into a chain: firing the first one then picks one of them.
 
+#include "core/Dir.h"
 #include "core/Msg.h"
 #include "core/ObjPtrList.h"
 #include "core/Task.h"
@@ -22,6 +23,7 @@ public:
     // An animation to start.
     struct Anim {
         explicit Anim(Yrn::Object* owner) : mAnim(owner) {}
+        void CheckRate(); // files and scripts may say anything
 
         ObjOwnerPtr<RndAnimatable> mAnim;
         float mBlend = 0, mDelay = 0;

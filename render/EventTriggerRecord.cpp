@@ -1,5 +1,4 @@
 // The records of event triggers, from the first, which held several events in one object.
-#include "core/Dir.h"
 #include "core/FilePath.h"
 #include "core/FileUtil.h"
 #include "core/MakeString.h"

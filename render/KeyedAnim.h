@@ -5,6 +5,7 @@
 // `Anim` is the class itself. Its accessors answer KeysOwner()'s lists; records and Print have its own.
 
 #include "core/Debug.h"
+#include "core/Keys.h"
 #include "core/Record.h"
 #include "render/Anim.h"
 

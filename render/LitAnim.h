@@ -1,7 +1,6 @@
 #pragma once
 // Drives a light's colour by keys.
 
-#include "core/Keys.h"
 #include "render/KeyedAnim.h"
 #include "render/Lit.h"
 

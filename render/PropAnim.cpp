@@ -40,7 +40,9 @@ public:
     Walk(const Walk&) = delete;
     Walk& operator=(const Walk&) = delete;
 
-    PropKeys* Next() { return mAnim && mNext < mAnim->mTracks.size() ? mAnim->mTracks[mNext++].get() : nullptr; }
+    PropKeys* Next() {
+        return mAnim && mNext < mAnim->mTracks.size() ? mAnim->mTracks[mNext++].get() : nullptr;
+    }
     bool AnimGone() const { return !mAnim; }
 
     // For the animation, on the innermost walk.
@@ -66,8 +68,7 @@ private:
 // ---- Script face
 
 const Messages<RndPropAnim> RndPropAnim::kMessages = {
-    {"remove_keys",
-     [](RndPropAnim& anim, Args args) { return anim.RemoveKeys(args.Obj(0), args.Array(1)); }},
+    {"remove_keys", [](RndPropAnim& anim, Args args) { return anim.RemoveKeys(args.Obj(0), args.Array(1)); }},
     {"has_keys", &RndPropAnim::HasKeys},
     {"add_keys",
      [](RndPropAnim& anim, Args args) {
@@ -127,7 +128,8 @@ DataNode RndPropAnim::OnForeachKeyframe(Args args) {
         DataNode replacement = DataNode::Unhandled();
         sReplacement = &replacement;
         RunCommands(args, 4);
-        if (replacement.Type() != kDataUnhandled && i < track->NumKeys()) track->ReplaceKeyVal(i, replacement);
+        if (replacement.Type() != kDataUnhandled && i < track->NumKeys())
+            track->ReplaceKeyVal(i, replacement);
     }
     sReplacement = outer;
     return 0;
@@ -148,8 +150,8 @@ DataNode RndPropAnim::OnForallKeyframes(Args args) {
             float frame = 0;
             track->FrameFromIndex(i, frame);
             const DataNode value = track->KeyVal(i);
-            entries.push_back({ObjPtr(nullptr, track->Target()), path, frame, value,
-                               ObjPtr(nullptr, value.LiteralObj())});
+            entries.push_back(
+                {ObjPtr(nullptr, track->Target()), path, frame, value, ObjPtr(nullptr, value.LiteralObj())});
         }
     }
     std::vector<const Entry*> order;
@@ -200,8 +202,9 @@ PropKeys* RndPropAnim::GetKeys(const Yrn::Object* target, const DataArray* path)
 
 PropKeys* RndPropAnim::FindKeys(const Yrn::Object* target, const DataArray* path) const {
     for (const auto& track : mTracks) {
-        const bool same = path ? track->Target() == target && track->Prop() && PathCompare(track->Prop(), path)
-                               : !track->Prop();
+        const bool same = path
+                              ? track->Target() == target && track->Prop() && PathCompare(track->Prop(), path)
+                              : !track->Prop();
         if (same) return track.get();
     }
     return nullptr;

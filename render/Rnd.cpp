@@ -9,22 +9,31 @@
 #include "platform/Events.h"
 #include "platform/Pads.h"
 #include "platform/VI.h"
+#include "render/AnimFilter.h"
 #include "render/Cam.h"
+#include "render/CamAnim.h"
 #include "render/CollideableSet.h"
 #include "render/Dir.h"
 #include "render/Env.h"
+#include "render/EnvAnim.h"
+#include "render/EventTrigger.h"
 #include "render/Flare.h"
 #include "render/Font.h"
 #include "render/Graph.h"
 #include "render/Group.h"
 #include "render/Lit.h"
+#include "render/LitAnim.h"
 #include "render/Mat.h"
+#include "render/MatAnim.h"
 #include "render/Mesh.h"
 #include "render/Movie.h"
 #include "render/PostProc.h"
+#include "render/PropAnim.h"
 #include "render/ScreenMask.h"
 #include "render/TexMovie.h"
 #include "render/TexRenderer.h"
+#include "render/TransAnim.h"
+#include "render/TransArray.h"
 #include "render/TriggerGroup.h"
 
 #include <algorithm>
@@ -125,6 +134,15 @@ void Rnd::PreInit() {
     Yrn::Object::Register<CollideableSet>();
     Yrn::Object::Register<RndPostProc>();
     Yrn::Object::Register<DOFProc>();
+    Yrn::Object::Register<RndPropAnim>();
+    Yrn::Object::Register<RndTransAnim>();
+    Yrn::Object::Register<RndTransArray>();
+    Yrn::Object::Register<RndMatAnim>();
+    Yrn::Object::Register<RndCamAnim>();
+    Yrn::Object::Register<RndLightAnim>();
+    Yrn::Object::Register<RndEnvAnim>();
+    Yrn::Object::Register<RndAnimFilter>();
+    EventTrigger::Init();
     RndTex::RegisterLoaders();
     RndOverlay::Init();
 }

@@ -1,6 +1,5 @@
 // Tidies the triggers of a directory for authors: event names in one spelling, filters that only one trigger
 // uses folded into it, and triggers for the same events merged into one.
-#include "core/Dir.h"
 #include "core/FileUtil.h"
 #include "render/AnimFilter.h"
 #include "render/EventTrigger.h"
@@ -22,9 +21,8 @@ void EventTrigger::FoldFilters() {
     for (Anim& entry : mAnims) {
         auto* const filter = dynamic_cast<RndAnimFilter*>(entry.mAnim.Ptr());
         if (!filter || filter->GetType() == RndAnimFilter::kShuttle) continue;
-        const bool shared = std::ranges::any_of(filter->Refs(), [this](ObjRef* ref) {
-            return ref->RefOwner() && ref->RefOwner() != this;
-        });
+        const bool shared = std::ranges::any_of(
+            filter->Refs(), [this](ObjRef* ref) { return ref->RefOwner() && ref->RefOwner() != this; });
         if (shared) continue;
         entry.mAnim = filter->GetAnim();
         entry.mEnable = true;
@@ -63,7 +61,8 @@ void EventTrigger::Merge(EventTrigger& other) {
 
 DataNode EventTrigger::Cleanup(DataArray* command) {
     std::vector<EventTrigger*> triggers;
-    for (ObjDirItr<EventTrigger> trigger(dynamic_cast<ObjectDir*>(command->GetObj(1)), true); trigger; ++trigger)
+    for (ObjDirItr<EventTrigger> trigger(dynamic_cast<ObjectDir*>(command->GetObj(1)), true); trigger;
+         ++trigger)
         triggers.push_back(trigger);
     for (EventTrigger* trigger : triggers) {
         trigger->NormalizeEvents();

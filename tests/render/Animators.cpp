@@ -1,0 +1,341 @@
+// Animators of one target: what their keys make of it, whose keys they play, and their records.
+#include "core/MakeString.h"
+#include "core/Trig.h"
+#include "render/AnimFilter.h"
+#include "render/CamAnim.h"
+#include "render/EnvAnim.h"
+#include "render/LitAnim.h"
+#include "render/MatAnim.h"
+#include "render/TransAnim.h"
+#include "render/TransArray.h"
+#include "tests/render/AnimScene.h"
+
+namespace {
+
+using Animators = AnimScene;
+using Yrn::Color;
+
+void ExpectColor(const Color& got, const Color& wanted) {
+    EXPECT_NEAR(got.r, wanted.r, 1e-5f);
+    EXPECT_NEAR(got.g, wanted.g, 1e-5f);
+    EXPECT_NEAR(got.b, wanted.b, 1e-5f);
+    EXPECT_NEAR(got.a, wanted.a, 1e-5f);
+}
+
+// ---- Whose keys
+
+TEST_F(Animators, OneSetOfKeysDrivesSeveralTargets) {
+    auto *owner = Add<RndLightAnim>("owner"), *anim = Add<RndLightAnim>("anim");
+    auto* light = Add<RndLight>("light");
+    owner->ColorKeys().Add({1, 0, 0}, 0, true);
+    owner->ColorKeys().Add({0, 0, 1}, 10, true);
+    anim->SetTarget(light);
+    anim->SetKeysOwner(owner);
+    anim->SetFrame(5, 1);
+    ExpectColor(light->GetColor(), {0.5f, 0, 0.5f});
+    EXPECT_EQ(anim->EndFrame(), 10);
+
+    owner->SetKeysOwner(anim);
+    EXPECT_EQ(owner->KeysOwner(), owner) << "nobody follows himself";
+    EXPECT_EQ(Reloaded(anim, "read")->KeysOwner(), owner);
+
+    RndLightAnim shared, full;
+    shared.Copy(anim, Yrn::Object::kCopyPartial);
+    full.Copy(anim, Yrn::Object::kCopyFull);
+    EXPECT_EQ(shared.KeysOwner(), owner);
+    EXPECT_EQ(full.KeysOwner(), &full);
+    EXPECT_EQ(full.ColorKeys().size(), 2u);
+    RndEnvAnim envAnim, envOwner, envCopy;
+    envAnim.SetKeysOwner(&envOwner);
+    envCopy.Copy(&envAnim, Yrn::Object::kCopyPartial);
+    EXPECT_EQ(envCopy.KeysOwner(), &envCopy) << "an environment's settings take the keys along";
+
+    auto* next = Add<RndLightAnim>("next");
+    next->SetKeysOwner(owner);
+    owner->ReplaceRefs(next);
+    EXPECT_EQ(anim->KeysOwner(), next);
+    EXPECT_EQ(next->KeysOwner(), next);
+    delete next;
+    EXPECT_EQ(anim->KeysOwner(), anim);
+    EXPECT_EQ(anim->EndFrame(), 0);
+    delete owner;
+}
+
+TEST_F(Animators, LightKeysAreCopiedAtAnotherStrength) {
+    auto *from = Add<RndLightAnim>("from"), *to = Add<RndLightAnim>("to");
+    from->ColorKeys().Add({1, 0.8f, 0.6f, 1}, 10, true);
+    Run("{to copy_keys from 0.5}");
+    ASSERT_EQ(to->ColorKeys().size(), 1u);
+    ExpectColor(to->ColorKeys()[0].value, {0.5f, 0.4f, 0.3f, 0.5f});
+    ExpectColor(from->ColorKeys()[0].value, {1, 0.8f, 0.6f, 1});
+}
+
+// ---- Targets
+
+TEST_F(Animators, CamerasAndEnvironmentsFollowTheirKeys) {
+    auto* cam = Add<RndCam>("cam");
+    auto* camAnim = Add<RndCamAnim>("cam.anim");
+    camAnim->SetTarget(cam);
+    camAnim->FovKeys().Add(1, 0, true);
+    cam->SetFrustum(1, 100, 0.5f);
+    camAnim->SetKey(10);
+    camAnim->SetFrame(5, 1);
+    EXPECT_FLOAT_EQ(cam->YFov(), 0.75f);
+    camAnim->SetFrame(0, 0.5f);
+    EXPECT_FLOAT_EQ(cam->YFov(), 0.875f);
+
+    auto* env = Add<RndEnviron>("env");
+    auto* envAnim = Add<RndEnvAnim>("env.anim");
+    envAnim->SetTarget(env);
+    env->AmbientColor() = {0, 0, 0, 1};
+    envAnim->AmbientColorKeys().Add({1, 1, 1, 0.2f}, 0, true);
+    envAnim->FogColorKeys().Add({1, 1, 1, 0.2f}, 0, true);
+    envAnim->FogRangeKeys().Add({10, 100}, 0, true);
+    envAnim->FogRangeKeys().Add({20, 200}, 10, true);
+    RndEnvAnim* const read = Reloaded(envAnim, "read.anim");
+    read->SetFrame(5, 1);
+    ExpectColor(env->AmbientColor(), {1, 1, 1, 1});
+    ExpectColor(env->FogColor(), {1, 1, 1, 0.2f});
+    EXPECT_FLOAT_EQ(env->FogStart(), 15);
+    EXPECT_FLOAT_EQ(env->FogEnd(), 150);
+    EXPECT_EQ(read->EndFrame(), 0) << "the colours' last key";
+}
+
+TEST_F(Animators, MaterialsFollowTheirKeys) {
+    auto* mat = Add<RndMat>("mat");
+    auto *a = Add<RndTex>("a"), *b = Add<RndTex>("b");
+    auto* anim = Add<RndMatAnim>("anim");
+    anim->SetTarget(mat);
+    mat->mColor = {0, 0, 0, 0.7f};
+    anim->ColorKeys().Add({1, 0.5f, 0, 0}, 0, true);
+    anim->GetTexKeys().Add(a, 0, true);
+    anim->GetTexKeys().Add(b, 10, true);
+    anim->ScaleKeys().Add({2, 2, 1}, 0, true);
+    anim = Reloaded(anim, "read");
+    const struct {
+        float mFrame;
+        RndTex* mTex;
+    } cases[] = {{-5, a}, {9.9f, a}, {10, b}, {20, b}};
+    for (const auto& c : cases) {
+        anim->SetFrame(c.mFrame, 1);
+        EXPECT_EQ(mat->DiffuseTex(), c.mTex) << c.mFrame;
+        ExpectNear(mat->mTexXfm.m.x, {2, 0, 0}); // the same, however often it is set
+    }
+    ExpectColor(mat->GetColor(), {1, 0.5f, 0, 0.7f});
+    delete b;
+    anim->SetFrame(20, 1);
+    EXPECT_EQ(mat->DiffuseTex(), nullptr);
+    anim->AlphaKeys().Add(0.25f, 30, true);
+    EXPECT_EQ(anim->EndFrame(), 30);
+    anim->SetFrame(0, 0.5f);
+    EXPECT_FLOAT_EQ(mat->Alpha(), 0.475f);
+}
+
+// ---- Places
+
+TEST_F(Animators, ObjectsTravelTurnAndGrow) {
+    auto* thing = Add<RndTransformable>("thing");
+    auto* anim = Add<RndTransAnim>("anim");
+    Run("{do {anim set_trans thing} {anim add_trans_key 0 0 0 0} {anim add_trans_key 10 0 0 10} "
+        "{anim add_rot_key 0 0 0 0} {anim add_rot_key 0 0 90 10} "
+        "{anim add_scale_key 1 1 1 0} {anim add_scale_key 3 1 1 10}}");
+    anim = Reloaded(anim, "read");
+    anim->SetFrame(5, 1);
+    const float diagonal = std::sqrt(0.5f);
+    ExpectNear(thing->LocalXfm().v, {5, 0, 0});
+    ExpectNear(thing->LocalXfm().m.x, {2 * diagonal, 2 * diagonal, 0});
+    ExpectNear(thing->LocalXfm().m.y, {-diagonal, diagonal, 0});
+    anim->SetFrame(0, 0.5f); // half way back
+    ExpectNear(thing->LocalXfm().v, {2.5f, 0, 0});
+    EXPECT_NEAR(Length(thing->LocalXfm().m.x), 1.5f, 1e-4f);
+
+    anim->GetStyle().mRepeatTrans = true;
+    anim->SetFrame(25, 1);
+    ExpectNear(thing->LocalXfm().v, {25, 0, 0});
+    EXPECT_NEAR(Length(thing->LocalXfm().m.x), 2, 1e-4f) << "turn and scale begin again";
+
+    EXPECT_EQ(Run("{read num_trans_keys}").Int(), 2);
+    Run("{read remove_trans_keys 0 10}");
+    EXPECT_EQ(anim->TransKeys().FirstFrame(), 10);
+
+    Transform xfm({}, {7, 7, 7});
+    RndTransAnim().MakeTransform(0, xfm, false, 1);
+    ExpectNear(xfm.v, {7, 7, 7});
+    RndTransAnim().MakeTransform(0, xfm, true, 1);
+    ExpectNear(xfm.v, {0, 0, 0});
+}
+
+TEST_F(Animators, ScaleKeysAloneNeitherAddUpNorLoseTheRotation) {
+    auto* thing = Add<RndTransformable>("thing");
+    auto* anim = Add<RndTransAnim>("anim");
+    anim->SetTarget(thing);
+    Yrn::Matrix3 turned;
+    MakeRotMatrix(Vector3(0, 0, 1), turned, false);
+    thing->SetLocalRot(turned);
+    anim->ScaleKeys().Add({0, 0, 0}, 0, true);
+    anim->ScaleKeys().Add({2, 2, 2}, 10, true);
+    for (float frame : {10, 10, 0, 10}) anim->SetFrame(frame, 1);
+    Scale(Vector3(2, 2, 2), turned, turned);
+    ExpectNear(thing->LocalXfm().m.x, turned.x);
+    ExpectNear(thing->LocalXfm().m.y, turned.y);
+}
+
+TEST_F(Animators, ObjectsPointAlongTheirWay) {
+    RndTransAnim anim;
+    anim.GetStyle().mFollowPath = true;
+    const Vector3 stops[] = {{0, 0, 0}, {10, 0, 0}, {10, 0, 0}, {10, 0, 10}};
+    for (int i = 0; i < 4; ++i) anim.TransKeys().Add(stops[i], i * 10, true);
+    const float standing = 15, upwards = 25;
+    Transform xfm;
+    anim.MakeTransform(5, xfm, false, 1);
+    ExpectNear(xfm.m.y, {1, 0, 0});
+    for (float frame : {standing, upwards}) {
+        anim.MakeTransform(frame, xfm, false, 1);
+        ExpectNear(xfm.m.y, {1, 0, 0});
+    }
+}
+
+TEST_F(Animators, OldTransformRecords) {
+    const auto write = [&](BinStream& stream, int revision) {
+        stream << revision;
+        WriteAnimRecord(stream);
+        stream << 1 << true << 0.0f << Sphere(); // a drawable record that nobody needs
+        stream << "thing";
+        if (revision < 2) stream << 0 << 0; // no keys of the form that came and went
+        stream << "";
+        stream << 2;
+        for (int i = 0; i < 2; ++i) {
+            stream << Vector3(i * 10.0f, 0, 0);
+            for (int spare = 0; spare < 9; ++spare) stream << 99.0f;
+            stream << i * 10.0f;
+        }
+        stream << 0 << 0 << 1 << true; // no rotation, a spare, a spline as a number, repeated
+        if (revision == 2) stream << 0 << 0 << false;
+    };
+    auto* thing = Add<RndTransformable>("thing");
+    for (int revision : {0, 2}) {
+        MemStream stream(kBigEndian);
+        write(stream, revision);
+        auto* anim = Loaded<RndTransAnim>(stream, "old");
+        EXPECT_EQ(anim->GetTarget(), thing);
+        EXPECT_EQ(anim->TransKeys().size(), 2u);
+        EXPECT_EQ(anim->EndFrame(), 10);
+        EXPECT_TRUE(anim->GetStyle().mTransSpline && anim->GetStyle().mRepeatTrans);
+        EXPECT_EQ(anim->GetStyle().mFollowPath, revision == 0)
+            << "the first ones did when nothing turned them";
+    }
+}
+
+TEST_F(Animators, OldCameraRecordsHeldHorizontalAngles) {
+    for (int revision : {1, 2}) {
+        MemStream stream(kBigEndian);
+        stream << revision;
+        WriteObjectRecord(stream);
+        WriteAnimRecord(stream);
+        stream << "" << 1 << kPi / 2 << 0.0f << "";
+        const float fov = Loaded<RndCamAnim>(stream, "old")->FovKeys()[0].value;
+        EXPECT_NEAR(fov, revision == 1 ? 1.2870022f : kPi / 2, 1e-5f);
+    }
+}
+
+TEST_F(Animators, OldMaterialStagesBecomeMaterialsOfTheirOwn) {
+    Yrn::Object::Register<RndMat>();
+    Yrn::Object::Register<RndMatAnim>();
+    MemStream stream(kBigEndian);
+    const auto writeStage = [&](float x) {
+        stream << 1 << Vector3(x, 0, 0) << 10.0f << 0 << 0; // where it is; neither scale nor turn
+        stream << 0;                                        // no textures
+    };
+    auto* mat = Add<RndMat>("glow.mat");
+    stream << 6;
+    WriteObjectRecord(stream);
+    WriteAnimRecord(stream);
+    stream << "glow.mat" << 3;
+    for (float x : {1, 2, 3}) writeStage(x);
+    stream << "glow.mnm" << 0 << 0; // itself; no colours, no alpha
+    auto* anim = Loaded<RndMatAnim>(stream, "glow.mnm");
+    anim->SetFrame(0, 1);
+    EXPECT_EQ(mat->mTexXfm.v.x, 1);
+    auto* last = dir.Find<RndMatAnim>("glow_2.mnm", false);
+    ASSERT_TRUE(last);
+    last->SetFrame(0, 1);
+    EXPECT_EQ(dir.Find<RndMat>("glow_2.mat")->mTexXfm.v.x, 3);
+}
+
+// ---- Filters
+
+TEST_F(Animators, FiltersPlayAnotherAnimationDifferently) {
+    struct Case {
+        const char* mName;
+        const char* mSettings;
+        float mStart, mEnd; // of the filter
+        float mFrame, mMapped;
+    } cases[] = {
+        {"twice as fast", "scale -2 start 0 end 100", 0, 50, 10, 20},
+        {"held at the end", "scale 2 start 0 end 100", 0, 50, 80, 100},
+        {"backwards", "start 100 end 0", 0, 100, 30, 70},
+        {"in two seconds", "start 0 end 100 period 2", 0, 60, 30, 50},
+        {"in a loop", "type 1 start 10 end 20", 10, 20, 25, 15},
+        {"in a loop, before it", "type 1 start 10 end 20", 10, 20, 5, 15},
+        {"in an empty loop", "type 1 start 10 end 10", 10, 10, 25, 10},
+        {"back and forth", "type 2 start 0 end 10", 0, 20, 12, 8},
+        {"there again", "type 2 start 0 end 10", 0, 20, 25, 5},
+        {"back before the start", "type 2 start 0 end 10", 0, 20, -3, 3},
+        {"back and forth later", "type 2 start 10 end 20", 10, 30, 25, 15},
+        {"in steps down", "snap 5 start 0 end 100", 0, 100, 12.4f, 10},
+        {"in steps up", "snap 5 start 0 end 100", 0, 100, 12.6f, 15},
+    };
+    auto* anim = Add<RndTransAnim>("anim");
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.mName);
+        auto* filter = Add<RndAnimFilter>("filter");
+        Run(MakeString("{filter set anim anim %s}", c.mSettings));
+        filter = Reloaded(filter, "read");
+        EXPECT_FLOAT_EQ(filter->StartFrame(), c.mStart);
+        EXPECT_FLOAT_EQ(filter->EndFrame(), c.mEnd);
+        filter->SetFrame(c.mFrame, 1);
+        EXPECT_FLOAT_EQ(anim->GetFrame(), c.mMapped);
+    }
+    RndAnimFilter a, b;
+    a.SetAnim(&b);
+    b.SetAnim(&a);
+    a.SetFrame(5, 1); // comes to an end
+}
+
+// ---- Arrays
+
+TEST_F(Animators, ArraysLayTheirTargetsOut) {
+    auto* array = Add<RndTransArray>("array");
+    auto* path = Add<RndTransAnim>("path");
+    path->TransKeys().Add({0, 0, 0}, 0, true);
+    path->TransKeys().Add({8, 0, 0}, 1, true);
+    std::vector<RndTransformable*> things;
+    for (int i = 0; i < 4; ++i) {
+        things.push_back(Add<RndTransformable>(MakeString("thing%d", i)));
+        Run(MakeString("{array insert (targets %d) thing%d}", i, i));
+    }
+    Run("{do {array insert (col_keys 0) 0} {array set (col_keys 0 value) 2.9 (col_keys 0 frame) 10} "
+        "{array insert (col_keys 0) 0} {array set rows 2 row_spacing 10 col_spacing 10 radius 50 trans_anim "
+        "path}}");
+    EXPECT_EQ(array->Property(DataArrayPtr(Symbol("col_keys"), 1, Symbol("frame")))->Float(), 10)
+        << "in order of time";
+    array = Reloaded(array, "read");
+
+    const DataArrayPtr types(DataReadString("(grid) (ring) (trans_anim)", ScriptTrust::kDisc));
+    const Vector3 places[3][4] = {{{-5, -5, 0}, {5, -5, 0}, {-5, 5, 0}, {5, 5, 0}},
+                                  {{0, 50, 0}, {50, 0, 0}, {0, -50, 0}, {-50, 0, 0}},
+                                  {{0, 0, 0}, {2, 0, 0}, {4, 0, 0}, {6, 0, 0}}};
+    array->SetLocalPos({0, 0, 1});
+    for (int type = 0; type < 3; ++type) {
+        array->SetTypeDef(types->Array(type));
+        array->SetFrame(10, 0.5f);
+        for (int i = 0; i < 4; ++i) {
+            SCOPED_TRACE(MakeString("type %d, target %d", type, i));
+            const Vector3& place = places[type][i];
+            ExpectNear(things[i]->LocalXfm().v, {place.x, place.y, 1});
+        }
+    }
+    array->SetTypeDef(nullptr);
+}
+
+} // namespace
