@@ -21,20 +21,26 @@
 #include "render/Font.h"
 #include "render/Graph.h"
 #include "render/Group.h"
+#include "render/Line.h"
 #include "render/Lit.h"
 #include "render/LitAnim.h"
 #include "render/Mat.h"
 #include "render/MatAnim.h"
 #include "render/Mesh.h"
+#include "render/MeshDeform.h"
 #include "render/Movie.h"
+#include "render/MultiMesh.h"
+#include "render/Part.h"
 #include "render/PostProc.h"
 #include "render/PropAnim.h"
 #include "render/ScreenMask.h"
 #include "render/TexMovie.h"
 #include "render/TexRenderer.h"
+#include "render/Text.h"
 #include "render/TransAnim.h"
 #include "render/TransArray.h"
 #include "render/TriggerGroup.h"
+#include "render/Wind.h"
 
 #include <algorithm>
 
@@ -122,6 +128,11 @@ void Rnd::PreInit() {
     Yrn::Object::Register<RndEnviron>();
     Yrn::Object::Register<RndLight>();
     Yrn::Object::Register<RndMesh>();
+    Yrn::Object::Register<RndMeshDeform>();
+    Yrn::Object::Register<RndMultiMesh>();
+    Yrn::Object::Register<RndMultiMeshProxy>();
+    Yrn::Object::Register<RndLine>();
+    Yrn::Object::Register<RndParticleSys>();
     Yrn::Object::Register<RndMat>();
     Yrn::Object::Register<RndFur>();
     Yrn::Object::Register<RndTex>();
@@ -144,6 +155,9 @@ void Rnd::PreInit() {
     Yrn::Object::Register<RndAnimFilter>();
     EventTrigger::Init();
     RndTex::RegisterLoaders();
+    RndText::Init();
+    RndWind::Init();
+    InitParticleSystem();
     RndOverlay::Init();
 }
 
