@@ -2,6 +2,7 @@
 
 #include "beatmatch/BeatMaster.h"
 #include "beatmatch/TimeConversion.h"
+#include "core/TempoMap.h"
 #include "game/GameConfig.h"
 #include "game/GameMode.h"
 #include "game/Player.h"
@@ -69,6 +70,9 @@ void Game::Start() {
 void Game::Poll(float ms) {
     mSongMs = ms;
     mMaster->Poll(ms);
+    if (TheSongDB->IsInCoda(WholeTick(mMaster->GetSongPos().mTotalTick)))
+        for (Player* player : mPlayers)
+            if (!player->InCoda()) player->EnterCoda();
     for (const auto& band : mBands) band->Poll(ms, mMaster->GetSongPos());
 }
 

@@ -5,6 +5,7 @@
 #include <sstream>
 
 #include "../beatmatch/Song.h"
+#include "beatmatch/DataEventList.h"
 #include "game/Game.h"
 #include "game/GameConfig.h"
 #include "game/GameMode.h"
@@ -43,16 +44,24 @@ constexpr float kBeatMs = 500;
 
 class Band {
 public:
-    // Instruments in the order of the slots, at expert difficulty.
+    // Instruments in the order of the slots, at expert difficulty. Those with a dash are played at another
+    // machine.
     explicit Band(std::initializer_list<const char*> instruments, const char* mode = "qp_coop") {
         mMode.SetMode(mode);
         for (const char* instrument : instruments) {
-            auto user = std::make_unique<LocalRovuUser>();
-            user->SetTrackType(SymToTrackType(instrument));
-            user->SetDifficulty(kDifficultyExpert);
+            const bool remote = *instrument == '-';
+            std::unique_ptr<RovuUser> user;
+            if (remote)
+                user = std::make_unique<RemoteRovuUser>();
+            else
+                user = std::make_unique<LocalRovuUser>();
+            const int slot = static_cast<int>(mUsers.size());
+            user->SetUserGuid(Song::User(slot + 1));
+            user->SetTrackType(SymToTrackType(instrument + remote));
             user->SetControllerSym(user->GetTrackType() == kTrackDrum ? "drum" : "guitar");
-            user->SetSlot(static_cast<int>(mUsers.size()));
-            user->SetTrack(&mTracks[mUsers.size()]);
+            user->SetDifficulty(kDifficultyExpert);
+            user->SetSlot(slot);
+            user->SetTrack(&mTracks[slot]);
             mUsers.push_back(user.get());
             mUserMgr.AddUser(std::move(user));
         }
@@ -69,6 +78,11 @@ public:
         return *this;
     }
 
+    Band& Marker(float beat, const char* name) {
+        mMarkers.InsertEvent(beat, beat, DataArrayPtr(DataNode(0), DataNode(Symbol(name))), mMarkers.Size());
+        return *this;
+    }
+
     void Load() {
         mConfig.ConfigureTracks();
         mGame = std::make_unique<Game>(mSong.mMaster.get());
@@ -78,7 +92,7 @@ public:
         std::vector<MidiReceiver*> receivers = {mSong.mMaster->GetMidiParserMgr()};
         mSong.mData->Load(mSong.mSong.LiteralArray(), 4, &mConfig.GetTrackConfig(), receivers, true,
                           kSongDataNoValidation, Symbol());
-        mDB.PostLoad(nullptr);
+        mDB.PostLoad(&mMarkers);
         mGame->PostLoad();
         mGame->Start();
     }
@@ -106,12 +120,13 @@ public:
     GameMode mMode;
     GameConfig mConfig;
     RovuUserMgr mUserMgr;
-    std::vector<LocalRovuUser*> mUsers;
+    std::vector<RovuUser*> mUsers;
     TrackDisplay mTracks[4];
     Song mSong;
     GameRules mRules; // after the song, which brings a smaller configuration
     Scoring mScoring;
     SongDB mDB{*mSong.mData};
     std::unique_ptr<Game> mGame;
+    DataEventList mMarkers;
     float mMs = 0;
 };

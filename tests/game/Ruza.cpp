@@ -124,6 +124,32 @@ TEST(Ruza, RestartsFromNothing) {
     EXPECT_EQ(duo.Rovu().MainPerformer()->GetScore(), score) << "the same play earns the same";
 }
 
+// A free section of four beats and two last gems. The bonus is paid when everybody hit theirs.
+TEST(Ruza, WinsOrBlowsTheCoda) {
+    for (bool bassHits : {true, false}) {
+        Band band({"guitar", "bass"});
+        for (const char* track : {"PART BASS", "PART GUITAR"}) {
+            band.Chart().Track(track);
+            for (int beat = 4; beat < 20; ++beat) band.Gem(static_cast<float>(beat));
+            for (int lane = 0; lane < 5; ++lane) band.Phrase(20, 4, 120 + lane);
+            band.Gem(25).Gem(26);
+        }
+        band.Marker(20, "coda").Load();
+        band.Autoplay({true, true});
+        band.PlayTo(24.5f);
+        const int bonus = band.Rovu().MainPerformer()->CodaScore();
+        const int before = band.Rovu().MainPerformer()->GetScore();
+        EXPECT_GT(bonus, 500) << "about two seconds of 200 points a second, twice";
+        EXPECT_TRUE(band.GetPlayer(0).InCoda());
+        band.Autoplay({true, bassHits});
+        band.PlayTo(28);
+        EXPECT_EQ(band.Rovu().MainPerformer()->GetScore(), before + (bassHits ? bonus : 0));
+        EXPECT_EQ(band.GetPlayer(0).IsCodaFinished(), true);
+        EXPECT_EQ(band.GetPlayer(1).IsCodaBlown(), !bassHits);
+        EXPECT_EQ(band.Rovu().MainPerformer()->CodaScore(), 0);
+    }
+}
+
 TEST(Player, RemembersWhenItWasOut) {
     Duo duo;
     Player& player = duo.Guitar();

@@ -1,0 +1,96 @@
+#include "Band.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// A local guitar and a bass at another machine.
+struct Session : Band, SessionHost {
+    Session() : Band({"guitar", "-bass"}) {
+        TheSession.Provide(this);
+        for (const char* track : {"PART BASS", "PART GUITAR"}) {
+            Chart().Track(track);
+            for (int beat = 4; beat < 60; ++beat) Gem(static_cast<float>(beat));
+            Phrase(8, 4);
+        }
+        Load();
+        PlayTo(2);
+    }
+    ~Session() override { TheSession.Provide(nullptr); }
+    RovuUser* GetLeaderUser() const override { return mUsers[0]; }
+    MsgSource* GetSource() const override { return &mSource; }
+    bool IsLocal() const override { return false; }
+
+    static void Send(Player& player, const Message& message) { player.Handle(message, true); }
+
+    mutable MsgSource mSource;
+};
+
+TEST(NetPlayer, FollowsItsOwnMachine) {
+    Session session;
+    Player& bass = session.GetPlayer(1);
+    ASSERT_TRUE(bass.IsNet());
+    Session::Send(bass, Message("remote_hit", 12, 3400, 0.75f));
+    EXPECT_EQ(bass.GetCurrentStreak(), 12);
+    EXPECT_EQ(bass.GetScore(), 3400);
+    EXPECT_FLOAT_EQ(bass.GetCrowd().GetDisplayValue(), 0.75f);
+    EXPECT_TRUE(bass.IsAutoplay());
+    Session::Send(bass, Message("remote_penalize", 0, 3400, 0.7f));
+    EXPECT_FALSE(bass.IsAutoplay());
+    bass.SetEnergy(1);
+    EXPECT_EQ(bass.GetEnergy(), 0) << "only its own machine fills the meter";
+    Session::Send(bass, Message("remote_update_energy", 0.6f, 0));
+    EXPECT_EQ(bass.GetEnergy(), 0.6f);
+    Session::Send(bass, Message("remote_deploy", 0));
+    EXPECT_EQ(session.Rovu().EnergyMultiplier(), 2);
+    Session::Send(bass, Message("remote_enabled_state", kPlayerFailed, Band::Tick(3), 0));
+    EXPECT_EQ(bass.GetEnabledState(), kPlayerFailed);
+    EXPECT_EQ(session.Rovu().EnergyMultiplier(), 1);
+    bass.Save(session.mUsers[0]);
+    EXPECT_EQ(bass.GetEnabledState(), kPlayerFailed) << "the other machine has not answered yet";
+    EXPECT_FALSE(bass.Saveable());
+}
+
+TEST(NetPlayer, NobodyElsePlaysForALocalOne) {
+    Session session;
+    Player& guitar = session.GetPlayer(0);
+    for (const Message& message :
+         {Message("remote_hit", 12, 3400, 0.75f), Message("remote_enabled_state", kPlayerFailed, 0, 0),
+          Message("remote_blow_coda"), Message("remote_deploy", 0), Message("remote_finished_song", 5)})
+        Session::Send(guitar, message);
+    guitar.SetStats(3400, Stats());
+    EXPECT_EQ(guitar.GetScore(), 0);
+    EXPECT_EQ(guitar.GetEnabledState(), kPlayerEnabled);
+    EXPECT_FALSE(guitar.IsAutoplay() || guitar.IsCodaBlown() || guitar.IsDeployingRovuEnergy() || guitar.IsFinished());
+}
+
+TEST(NetPlayer, WhatCannotBeIsDropped) {
+    Session session;
+    Player& bass = session.GetPlayer(1);
+    for (int wrong : {-1, 99, 0x7FFFFFFF}) {
+        Session::Send(bass, Message("remote_fail_unison_phrase", wrong, 0));
+        Session::Send(bass, Message("remote_fail_unison_phrase", 0, wrong));
+        Session::Send(bass, Message("remote_coda_hit", 500, wrong));
+        Session::Send(bass, Message("remote_fill_hit", wrong, 1, 0));
+        Session::Send(bass, Message("remote_guitar_fx", wrong));
+        Session::Send(bass, Message("remote_enabled_state", wrong, 0, wrong));
+    }
+    EXPECT_EQ(bass.GetEnabledState(), kPlayerEnabled);
+    EXPECT_EQ(bass.GetCodaPoints(), 0);
+    EXPECT_FALSE(session.Rovu().GetCapturer().DidTrackFail(0, 0));
+}
+
+// The leader's machine goes on with a player who has left; the band doesn't wait for anybody.
+TEST(NetPlayer, LeavesTheSession) {
+    Session session;
+    Player& bass = session.GetPlayer(1);
+    session.mSource.Export(Message("remote_user_left", static_cast<Yrn::Object*>(session.mUsers[1])), false);
+    EXPECT_FALSE(bass.IsNet());
+    EXPECT_EQ(bass.GetEnabledState(), kPlayerDisconnected);
+    EXPECT_TRUE(bass.IsCodaFinished());
+    session.Autoplay({true, false});
+    session.PlayTo(13);
+    EXPECT_EQ(session.GetPlayer(0).GetEnergy(), 0.25f) << "no unison is left";
+}
+
+} // namespace

@@ -1,0 +1,181 @@
+#include "../synth/Bank.h"
+#include "Band.h"
+#include "platform/Mic.h"
+#include "platform/SoundFile.h"
+
+#include <cmath>
+
+namespace {
+
+// Four-beat phrases from beat 4 on, each a note of three beats.
+void Sing(Band& band, const char* track, int phrases, int pitch, const char* lyric = "la") {
+    band.Chart().Track(track);
+    for (int i = 0; i < phrases; ++i) {
+        const int start = Band::Tick(static_cast<float>(4 + 4 * i));
+        band.Chart().Note(start, start + 4 * 480, 105).Note(start + 240, start + 4 * 480 - 240, pitch);
+        band.Chart().Lyric(start + 240, lyric);
+    }
+}
+
+TEST(VocalPlayer, PerfectSingingEarnsWhatThePartIsWorth) {
+    Band band({"vocals"});
+    Sing(band, "PART VOCALS", 8, 60);
+    band.Phrase(12, 4);
+    band.Load();
+    VocalPlayer& player = band.Vocals();
+    EXPECT_EQ(player.GetBaseMaxPoints(), 8 * 1000);
+    EXPECT_EQ(player.GetBaseMaxStreakPoints(), (1 + 2 + 3 + 5 * 4) * 1000);
+    band.Autoplay({true});
+    band.PlayTo(16.2f);
+    EXPECT_FLOAT_EQ(player.GetEnergy(), 0.25f) << "for the energy phrase";
+    band.PlayTo(40);
+    EXPECT_EQ(player.GetCurrentStreak(), 8);
+    EXPECT_EQ(player.GetScore(), player.GetBaseMaxStreakPoints());
+    EXPECT_FLOAT_EQ(player.GetNotesHitFraction(), 1);
+    EXPECT_EQ(player.GetStats().GetSingerRankedPart(0, 0), 0);
+}
+
+// How far off the note, in semitones, and how the phrases are rated for it.
+TEST(VocalPlayer, RatesPhrasesByTheirPitch) {
+    const struct {
+        float offset;
+        int rating;
+    } kCases[] = {{0, 4}, {12, 4}, {-24, 4}, {0.3f, 4}, {0.5f, 3}, {0.6f, 2}, {0.9f, 1}, {1.3f, 0}, {3, 0}, {14, 0}};
+    for (const auto& each : kCases) {
+        Band band({"vocals"});
+        Sing(band, "PART VOCALS", 3, 60);
+        band.Load();
+        band.Autoplay({true});
+        VocalPlayer& player = band.Vocals();
+        player.GetSinger(0)->SetAutoplayOffset(each.offset);
+        player.GetSinger(1)->SetAutoplayToPart(-1);
+        player.GetSinger(2)->SetAutoplayToPart(-1);
+        band.PlayTo(20);
+        EXPECT_EQ(player.CalculatePhraseRating(player.GetNotesHitFraction()), each.rating) << each.offset;
+        EXPECT_EQ(player.GetCurrentStreak() > 0, each.rating == 4);
+    }
+}
+
+TEST(VocalPlayer, HarmoniesCountTogether) {
+    Band band({"vocals"});
+    band.mConfig.GetTrackConfig().SetUseVocalHarmony(true);
+    Sing(band, "HARM1", 6, 60);
+    Sing(band, "HARM2", 6, 64);
+    Sing(band, "HARM3", 6, 67);
+    band.Load();
+    VocalPlayer& player = band.Vocals();
+    ASSERT_EQ(player.NumVocalParts(), 3);
+    band.Autoplay({true});
+    band.PlayTo(6);
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(player.GetSinger(i)->GetAssignedPart(), i);
+    band.PlayTo(16.2f);
+    player.GetSinger(2)->SetAutoplayToPart(-1); // the third falls silent
+    band.PlayTo(30);
+    const Stats& stats = player.GetStats();
+    EXPECT_EQ(stats.mTripleHarmonyTotal, 6);
+    EXPECT_EQ(stats.mTripleHarmonyHit, 3);
+    EXPECT_EQ(stats.mDoubleHarmonyHit, 6);
+    EXPECT_FLOAT_EQ(stats.GetVocalPartPercentage(2), 0.5f);
+    EXPECT_TRUE(player.GetHitAllDoubleHarmonies());
+}
+
+// The lead and a harmony begin on one note. A singer who then follows the harmony has sung it all along.
+TEST(VocalPlayer, FindsOutWhichPartWasMeant) {
+    Band band({"vocals"});
+    band.mConfig.GetTrackConfig().SetUseVocalHarmony(true);
+    for (const auto& [track, pitch] : {std::pair("HARM1", 64), std::pair("HARM2", 57)}) {
+        band.Chart().Track(track).Note(480, 480 * 9, 105);
+        band.Chart().Note(960, 480 * 4, 60).Lyric(960, "oh").Note(480 * 5, 480 * 8, pitch).Lyric(480 * 5, "no");
+    }
+    band.Load();
+    band.Autoplay({true});
+    VocalPlayer& player = band.Vocals();
+    player.GetSinger(0)->SetAutoplayToPart(1);
+    player.GetSinger(1)->SetAutoplayToPart(-1);
+    player.GetSinger(2)->SetAutoplayToPart(-1);
+    band.PlayTo(8.9f);
+    EXPECT_GT(player.FramePhraseMeterFrac(1), 0.95f);
+    EXPECT_LT(player.FramePhraseMeterFrac(0), 0.05f);
+}
+
+TEST(VocalPlayer, BeatsTheTambourine) {
+    Band band({"vocals"});
+    Sing(band, "PART VOCALS", 2, 60);
+    band.Chart().Note(Band::Tick(12), Band::Tick(20), 105);
+    for (int beat = 12; beat < 20; ++beat) band.Chart().Note(Band::Tick(beat), Band::Tick(beat) + 60, 96);
+    band.Load();
+    VocalPlayer& player = band.Vocals();
+    EXPECT_EQ(player.GetBaseBonusPoints(), 8 * 100);
+    band.Autoplay({true});
+    band.PlayTo(12.5f);
+    EXPECT_TRUE(player.InTambourinePhrase());
+    const int before = player.GetScore();
+    band.PlayTo(22);
+    EXPECT_FALSE(player.InTambourinePhrase());
+    // The gem at the section's very start was struck before the score was taken.
+    EXPECT_EQ(player.GetScore(), before + 7 * 50 + 8 * 100);
+    EXPECT_TRUE(player.GetStats().mTambourineSucceeded);
+    EXPECT_FALSE(player.GetStats().mTambourineFailed);
+}
+
+// A voice of that many hertz at the first microphone.
+class MicrophoneTest : public SynthTest {
+protected:
+    void Hear(double hertz, float seconds) {
+        const std::string path = mFolder.Path() / "voice.wav";
+        {
+            SoundFileWriter writer(path, 1, kMicSampleRate);
+            Samples voice;
+            for (int i = 0; i < static_cast<int>(seconds * kMicSampleRate); ++i) {
+                const double phase = 2 * M_PI * hertz * i / kMicSampleRate;
+                voice.push_back(static_cast<float>(0.5 * std::sin(phase) + 0.2 * std::sin(2 * phase)));
+            }
+            writer.Write(voice);
+        }
+        setenv("FALWEN_MIC", (std::to_string(ClockFrame()) + ":" + path).c_str(), 1);
+        MicInit();
+    }
+    void TearDown() override {
+        MicTerminate();
+        unsetenv("FALWEN_MIC");
+        SynthTest::TearDown();
+    }
+    void PlayTo(Band& band, float beat) {
+        for (; band.mMs < beat * kBeatMs; band.mMs += 1000.0f / 60) {
+            Play(1);
+            band.Frame(band.mMs);
+        }
+    }
+    TempFolder mFolder;
+};
+
+TEST_F(MicrophoneTest, AVoiceIsScored) {
+    Hear(220, 30); // the A below middle C, note 57
+    Band band({"vocals"});
+    Sing(band, "PART VOCALS", 3, 57);
+    band.Load();
+    PlayTo(band, 6);
+    const Singer& singer = *band.Vocals().GetSinger(0);
+    EXPECT_NEAR(singer.GetFrameMicPitch(), 57, 0.1);
+    EXPECT_EQ(singer.GetAssignedPart(), 0);
+    PlayTo(band, 18);
+    EXPECT_EQ(band.Vocals().GetCurrentStreak(), 3);
+}
+
+// Singers have no gems to hit at the end of the big ending: they scream.
+TEST_F(MicrophoneTest, AScreamEndsTheCoda) {
+    Hear(440, 30);
+    Band band({"guitar", "vocals"});
+    band.Chart().Track("PART GUITAR");
+    for (int beat = 4; beat < 30; ++beat) band.Gem(static_cast<float>(beat));
+    Sing(band, "PART VOCALS", 3, 60);
+    band.Marker(17.5f, "coda").Load();
+    PlayTo(band, 17);
+    Player& singer = band.GetPlayer(1);
+    EXPECT_FALSE(singer.IsCodaFinished()) << "the coda has not begun";
+    PlayTo(band, 19);
+    EXPECT_TRUE(singer.IsCodaFinished());
+    EXPECT_FALSE(singer.GetStats().mFailedDeploy) << "nobody tried to deploy energy";
+}
+
+} // namespace
