@@ -174,7 +174,6 @@ private:
     bool mAutoplay = false;
     bool mSpoofed = false; // as if from another machine: the track never falls silent
     bool mPlaying = false;
-    bool mTutorialArrow = false;
     bool mScoringActive = true; // not outside the sections that are practised
     float mScoringStartMs = 0;  // phrases that begin earlier are not rated
     float mPartBias = 1.25f;    // for the part that a singer is on
@@ -185,7 +184,6 @@ private:
     std::vector<VocalPart*> mNearParts; // with notes about now
     VocalPart* mSpokenPart = nullptr;
     unsigned mAssignedParts = 0;
-    int mDeployingSinger = -1;
 
     int mScorablePhrases = 0;
     int mNextPartCount = 0; // that sing in the phrase

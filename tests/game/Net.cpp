@@ -61,7 +61,8 @@ TEST(NetPlayer, NobodyElsePlaysForALocalOne) {
     guitar.SetStats(3400, Stats());
     EXPECT_EQ(guitar.GetScore(), 0);
     EXPECT_EQ(guitar.GetEnabledState(), kPlayerEnabled);
-    EXPECT_FALSE(guitar.IsAutoplay() || guitar.IsCodaBlown() || guitar.IsDeployingRovuEnergy() || guitar.IsFinished());
+    EXPECT_FALSE(guitar.IsAutoplay() || guitar.IsCodaBlown() || guitar.IsDeployingRovuEnergy() ||
+                 guitar.IsFinished());
 }
 
 TEST(NetPlayer, WhatCannotBeIsDropped) {

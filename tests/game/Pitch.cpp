@@ -35,7 +35,8 @@ TEST(PitchDetector, HearsNothingInSilenceAndNoise) {
     PitchDetector detector(16000);
     std::vector<int16_t> noise;
     unsigned random = 1;
-    for (int i = 0; i < 16000; ++i) noise.push_back(static_cast<int16_t>((random = random * 1103515245 + 12345) >> 16));
+    for (int i = 0; i < 16000; ++i)
+        noise.push_back(static_cast<int16_t>((random = random * 1103515245 + 12345) >> 16));
     float pitch = -1;
     detector.AnalyzeBlock(noise.data(), 16000, pitch, level);
     EXPECT_EQ(pitch, 0);
@@ -54,7 +55,8 @@ TEST(VibratoDetector, NeedsEvenSwings) {
         VibratoDetector detector;
         int length = 0;
         for (int i = 0; i < 200; ++i)
-            length = std::max(length, detector.Analyze(60 + each.depth * std::sin(2 * M_PIf * i / each.frames)));
+            length =
+                std::max(length, detector.Analyze(60 + each.depth * std::sin(2 * M_PIf * i / each.frames)));
         EXPECT_EQ(length > 0, each.vibrato) << each.frames << " frames, depth " << each.depth;
     }
 }

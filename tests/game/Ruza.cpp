@@ -164,6 +164,17 @@ TEST(Player, RemembersWhenItWasOut) {
         EXPECT_EQ(player.GetEnabledStateAt(static_cast<float>(beat) * kBeatMs), state) << beat;
 }
 
+TEST(Ruza, ContestsHaveABandForEachPlayer) {
+    Duo duo("h2h");
+    ASSERT_EQ(duo.mGame->NumBands(), 2);
+    duo.Autoplay({true, false});
+    duo.PlayTo(50);
+    EXPECT_GT(duo.mGame->GetRovu(0)->MainPerformer()->GetScore(), 0);
+    EXPECT_EQ(duo.mGame->GetRovu(1)->MainPerformer()->GetScore(), 0);
+    EXPECT_EQ(duo.Guitar().GetEnergy(), 1) << "a phrase is no unison here";
+    EXPECT_EQ(duo.Bass().GetEnabledState(), kPlayerEnabled) << "and nobody fails";
+}
+
 // The weakest player counts most.
 TEST(Ruza, BlendsItsCrowd) {
     Duo duo;

@@ -40,7 +40,8 @@ TEST(VocalPlayer, RatesPhrasesByTheirPitch) {
     const struct {
         float offset;
         int rating;
-    } kCases[] = {{0, 4}, {12, 4}, {-24, 4}, {0.3f, 4}, {0.5f, 3}, {0.6f, 2}, {0.9f, 1}, {1.3f, 0}, {3, 0}, {14, 0}};
+    } kCases[] = {{0, 4},    {12, 4},   {-24, 4},  {0.3f, 4}, {0.5f, 3},
+                  {0.6f, 2}, {0.9f, 1}, {1.3f, 0}, {3, 0},    {14, 0}};
     for (const auto& each : kCases) {
         Band band({"vocals"});
         Sing(band, "PART VOCALS", 3, 60);
@@ -85,7 +86,11 @@ TEST(VocalPlayer, FindsOutWhichPartWasMeant) {
     band.mConfig.GetTrackConfig().SetUseVocalHarmony(true);
     for (const auto& [track, pitch] : {std::pair("HARM1", 64), std::pair("HARM2", 57)}) {
         band.Chart().Track(track).Note(480, 480 * 9, 105);
-        band.Chart().Note(960, 480 * 4, 60).Lyric(960, "oh").Note(480 * 5, 480 * 8, pitch).Lyric(480 * 5, "no");
+        band.Chart()
+            .Note(960, 480 * 4, 60)
+            .Lyric(960, "oh")
+            .Note(480 * 5, 480 * 8, pitch)
+            .Lyric(480 * 5, "no");
     }
     band.Load();
     band.Autoplay({true});
@@ -153,13 +158,22 @@ TEST_F(MicrophoneTest, AVoiceIsScored) {
     Hear(220, 30); // the A below middle C, note 57
     Band band({"vocals"});
     Sing(band, "PART VOCALS", 3, 57);
-    band.Load();
+    band.Marker(60, "end").Load();
     PlayTo(band, 6);
     const Singer& singer = *band.Vocals().GetSinger(0);
     EXPECT_NEAR(singer.GetFrameMicPitch(), 57, 0.1);
     EXPECT_EQ(singer.GetAssignedPart(), 0);
     PlayTo(band, 18);
     EXPECT_EQ(band.Vocals().GetCurrentStreak(), 3);
+
+    // After the phrases, being loud for a while deploys band energy.
+    PlayTo(band, 20);
+    EXPECT_FALSE(band.Vocals().GetStats().mFailedDeploy) << "there was none";
+    band.Vocals().SetEnergy(0.6f);
+    PlayTo(band, 20.4f);
+    EXPECT_FALSE(band.Vocals().IsDeployingRovuEnergy());
+    PlayTo(band, 21.5f);
+    EXPECT_TRUE(band.Vocals().IsDeployingRovuEnergy());
 }
 
 // Singers have no gems to hit at the end of the big ending: they scream.
