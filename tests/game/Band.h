@@ -35,9 +35,10 @@ public:
 
 // Where the game's objects have their names.
 struct MainDir {
-    MainDir() { ObjectDir::sMainDir = &mDir; }
-    ~MainDir() { ObjectDir::sMainDir = nullptr; }
+    MainDir() : mPrevious(std::exchange(ObjectDir::sMainDir, &mDir)) {}
+    ~MainDir() { ObjectDir::sMainDir = mPrevious; }
     ObjectDir mDir;
+    ObjectDir* mPrevious;
 };
 
 constexpr float kBeatMs = 500;
