@@ -120,6 +120,7 @@ bool MasterAudio::Load(DataArray* song, PlayerTrackConfigList* config) {
 }
 
 std::unique_ptr<Stream> MasterAudio::OpenStream(const char* name) {
+    if (!TheSynth) return nullptr; // tools have no sound
     return std::unique_ptr<Stream>(TheSynth->NewStream(name, 0, 0, mLoadStreamSecure, mPracticeMode));
 }
 

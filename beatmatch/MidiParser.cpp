@@ -97,7 +97,7 @@ MidiParser::~MidiParser() { std::erase(sParsers, this); }
 void MidiParser::ClearManagedParsers() {
     const std::vector<MidiParser*> parsers = sParsers;
     for (MidiParser* parser : parsers) {
-        if (ObjectDir::sMainDir->FindObject(parser->Name(), false))
+        if (parser->Dir() == ObjectDir::sMainDir)
             delete parser;
         else
             parser->mEvents.Clear();
@@ -106,7 +106,8 @@ void MidiParser::ClearManagedParsers() {
 
 void MidiParser::SetTypeDef(DataArray* def) {
     Yrn::Object::SetTypeDef(def);
-    if (!def) return;
+    const DataArrayPtr nothing;
+    if (!def) def = nothing; // a parser without a type has no handlers
     def->FindData("track_name", mTrackName);
     def->FindData("message_type", mMessageType, false);
     def->FindData("inverted", mInverted, false);

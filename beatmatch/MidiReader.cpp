@@ -202,7 +202,9 @@ void MidiReader::Queue(Midi message) {
     mPending.insert(std::upper_bound(mPending.begin(), mPending.end(), message, before), message);
 }
 
-bool MidiReader::DefaultMidiLess(const Midi& a, const Midi& b) { return MidiRank(a.mStatus) < MidiRank(b.mStatus); }
+bool MidiReader::DefaultMidiLess(const Midi& a, const Midi& b) {
+    return MidiRank(a.mStatus) < MidiRank(b.mStatus);
+}
 
 // A receiver may skip the track at any message, which empties the list.
 void MidiReader::DeliverPending() {

@@ -12,9 +12,8 @@
 
 namespace {
 
-constexpr int kBeat = kTicksPerBeat;
-constexpr int kLongGap = 4 * kBeat; // after which a tambourine phrase does not reach back
-constexpr int kPhraseLead = 640;    // how long before its notes a phrase begins
+constexpr int kLongGap = 4 * kTicksPerBeat; // after which a tambourine phrase does not reach back
+constexpr int kPhraseLead = 640;            // how long before its notes a phrase begins
 constexpr float kSongEnd = VocalPhrase::kNoPitch;
 
 float gFreestyleMinDuration = 1500; // milliseconds, as is the distance kept from sung notes
@@ -59,7 +58,7 @@ void VocalNoteList::AddNote(const VocalNote& note) {
 void VocalNoteList::StartPlayerPhrase(int tick, int slot) {
     if (mPhrases.empty() || mPhrases.back().mDurationTicks != -1) {
         mPhrases.emplace_back().mTick = tick;
-    } else if (tick - mPhrases.back().mTick > kBeat) {
+    } else if (tick - mPhrases.back().mTick > kTicksPerBeat) {
         ReportChart("%s (%s): confused by vocal phrase overlap around tick %s", mSongName.c_str(),
                     mTrackName.Str(), Tick(tick).c_str());
     }
@@ -69,9 +68,9 @@ void VocalNoteList::StartPlayerPhrase(int tick, int slot) {
 void VocalNoteList::EndPlayerPhrase(int tick, int /*slot*/) {
     if (mPhrases.empty()) return;
     VocalPhrase& phrase = mPhrases.back();
-    const bool closedLongAgo = phrase.mDurationTicks != -1 && tick - phrase.EndTick() > kBeat;
+    const bool closedLongAgo = phrase.mDurationTicks != -1 && tick - phrase.EndTick() > kTicksPerBeat;
     phrase.mDurationTicks = tick - phrase.mTick;
-    if (closedLongAgo || phrase.mDurationTicks < kBeat)
+    if (closedLongAgo || phrase.mDurationTicks < kTicksPerBeat)
         ReportChart("%s (%s): confused by vocal phrase overlap around tick %s", mSongName.c_str(),
                     mTrackName.Str(), Tick(tick).c_str());
 }

@@ -9,6 +9,7 @@
 #include "beatmatch/BeatMatchControllerSink.h"
 #include "beatmatch/Playback.h"
 #include "core/DataUtl.h"
+#include "core/Loader.h"
 #include "core/Task.h"
 
 namespace {
@@ -48,6 +49,42 @@ TEST(BeatMaster, TellsItsListeners) {
     song.mMaster->Jump(500);
     song.mMaster->Poll(510);
     EXPECT_EQ(listener.Take(), "") << "a jump is no beat";
+}
+
+TEST(BeatMaster, LoadsThroughTheQueue) {
+    for (const bool wait : {true, false}) {
+        Song song;
+        song.mChart.Track("PART GUITAR").Note(960, 1000, 96);
+        song.AddPlayer(1, "guitar");
+        DataArray* entry = song.WriteFiles();
+        song.mMaster->Load(entry, 4, &song.mPlayers, wait, kSongDataNoValidation, nullptr);
+        EXPECT_EQ(song.mMaster->IsLoaded(), wait);
+        for (int frame = 0; frame < 1000 && !song.mMaster->IsLoaded(); ++frame) TheLoadMgr.Poll();
+        EXPECT_TRUE(song.mMaster->IsLoaded());
+        EXPECT_FALSE(song.mMaster->Failed());
+        song.mMaster->Poll(1000);
+    }
+    EXPECT_EQ(TheLoadMgr.CurrentLoader(), nullptr);
+}
+
+TEST(BeatMaster, MayGoWhileItsSongStillLoads) {
+    Song song;
+    song.mChart.Track("PART GUITAR").Note(960, 1000, 96);
+    DataArray* entry = song.WriteFiles();
+    song.mMaster->Load(entry, 4, &song.mPlayers, false, kSongDataNoValidation, nullptr);
+    song.mMaster.reset();
+    song.mData.reset();
+    EXPECT_EQ(TheLoadMgr.CurrentLoader(), nullptr);
+    TheLoadMgr.Poll();
+}
+
+TEST(BeatMaster, EndsTheLoadOfABadSong) {
+    Song song;
+    song.mEntry.insert(0, "(pans (0))");
+    song.mChart.Track("PART GUITAR").Note(960, 1000, 96);
+    song.mMaster->Load(song.WriteFiles(), 4, &song.mPlayers, true, kSongDataNoValidation, nullptr);
+    EXPECT_TRUE(song.mMaster->IsLoaded());
+    EXPECT_TRUE(song.mMaster->Failed());
 }
 
 // Hears the parsers' messages.

@@ -68,9 +68,14 @@ public:
         mPlayers.AddConfig(User(number), -1, instrument, difficulty, number - 1, false);
     }
 
-    SongData& Load() {
+    // Writes the chart and answers the song's entry of the catalogue.
+    DataArray* WriteFiles() {
         mFolder.Write("songs/test/test.mid", mChart.File());
         mSong = DataNode::Adopt(DataReadString(mEntry.c_str(), ScriptTrust::kOutside));
+        return mSong.LiteralArray();
+    }
+    SongData& Load() {
+        WriteFiles();
         std::vector<MidiReceiver*> receivers = {mMaster->GetMidiParserMgr()};
         mData->Load(mSong.LiteralArray(), 4, &mPlayers, receivers, true, kSongDataNoValidation, Symbol());
         return *mData;
