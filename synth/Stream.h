@@ -34,7 +34,7 @@ public:
     virtual float GetTime() const = 0; // what is being heard
     virtual void SetSpeed(float speed) = 0;
     virtual float GetSpeed() const = 0;
-    // When the sound reaches `from`, it goes on at `to`, every time.
+    // When the sound reaches `from`, it goes on at `to`, every time. `file` is null: it stays in its own.
     virtual void SetJump(float from, float to, const char* file) = 0;
 
     // Channels. A number that the file does not have is nobody's channel: settings go nowhere.
