@@ -1,0 +1,28 @@
+#include "ui/UIButton.h"
+
+#include "core/Record.h"
+#include "system/JoypadMsgs.h"
+#include "system/User.h"
+#include "ui/UI.h"
+
+static constexpr int kRevision = 0;
+
+const Messages<UIButton> UIButton::kMessages = {{"button_down", &UIButton::OnButtonDown}};
+const Properties<UIButton> UIButton::kProperties = {};
+
+void UIButton::Init() {
+    if (TheUI) TheUI->InitResources(StaticClassName());
+    Register<UIButton>();
+}
+
+DataNode UIButton::OnButtonDown(Args args) {
+    const ButtonDownMsg press(args.Message());
+    if (press.GetAction() != kActionConfirm || GetState() != kFocused) return DataNode::Unhandled();
+    SendSelect(press.GetUser());
+    return DataNode(1);
+}
+
+void UIButton::SyncRecord(Record& record) {
+    record.Revision(kRevision);
+    UILabel::SyncRecord(record);
+}

@@ -1,0 +1,15 @@
+#pragma once
+// A label that can be pressed: confirm picks it.
+
+#include "ui/UILabel.h"
+
+class UIButton : public UILabel {
+    OBJECT_CLASS(UIButton, "UIButton", UILabel);
+
+public:
+    static void Init();
+    void SyncRecord(Record& record) override;
+
+private:
+    DataNode OnButtonDown(Args args);
+};

@@ -1,0 +1,62 @@
+#include "ui/UIListLabel.h"
+
+#include "core/Record.h"
+#include "render/Text.h"
+#include "render/Utl.h"
+#include "ui/UILabel.h"
+
+static constexpr int kRevision = 0;
+
+const Messages<UIListLabel> UIListLabel::kMessages = {};
+const Properties<UIListLabel> UIListLabel::kProperties = {
+    {"label", &UIListLabel::mLabel},
+    {"default_text", &UIListLabel::mDefaultText},
+};
+
+UIListLabel::UIListLabel() = default;
+UIListLabel::~UIListLabel() = default;
+
+class UIListLabel::Element : public UIListSlotElement {
+public:
+    Element(UIListLabel* slot, UILabel* label) : mSlot(slot), mLabel(label) {}
+
+    void Fill(const UIListProvider& provider, int showing, int data) override {
+        provider.Text(showing, data, mSlot, mLabel.get());
+    }
+
+    void Draw(const Transform& xfm, float alpha, UIColor* color, Box* box) override {
+        mLabel->SetWorldXfm(xfm);
+        if (box) return mLabel->GrowBoundingBox(*box);
+        mLabel->SetColorOverride(color);
+        mLabel->SetAlpha(alpha);
+        mLabel->DrawShowing();
+    }
+
+private:
+    UIListLabel* mSlot;
+    std::unique_ptr<UILabel> mLabel;
+};
+
+RndTransformable* UIListLabel::RootTrans() { return mLabel; }
+
+std::unique_ptr<UIListSlotElement> UIListLabel::CreateElement(UIList*) {
+    auto* const label = dynamic_cast<UILabel*>(Yrn::Object::NewObject(mLabel->ClassName()));
+    if (!label) return nullptr;
+    label->ResourceCopy(mLabel);
+    label->SetTextToken(Symbol());
+    return std::make_unique<Element>(this, label);
+}
+
+void UIListLabel::SyncRecord(Record& record) {
+    record.Revision(kRevision);
+    UIListSlot::SyncRecord(record);
+    record(mLabel, mDefaultText);
+}
+
+void UIListLabel::Copy(const Yrn::Object* from, CopyType type) {
+    UIListSlot::Copy(from, type);
+    const auto* other = dynamic_cast<const UIListLabel*>(from);
+    if (!other) return;
+    mLabel = other->mLabel;
+    mDefaultText = other->mDefaultText;
+}

@@ -1,0 +1,27 @@
+#pragma once
+// A text for every row of a list.
+
+#include "ui/UILabel.h"
+#include "ui/UIListSlot.h"
+
+class UIListLabel : public UIListSlot {
+    OBJECT_CLASS(UIListLabel, "UIListLabel", UIListSlot);
+
+public:
+    UIListLabel();
+    ~UIListLabel() override;
+
+    const char* DefaultText() const { return mDefaultText.c_str(); } // for providers that want one
+
+    std::unique_ptr<UIListSlotElement> CreateElement(UIList* list) override;
+    RndTransformable* RootTrans() override;
+
+    void SyncRecord(Record& record) override;
+    void Copy(const Yrn::Object* from, CopyType type) override;
+
+private:
+    class Element;
+
+    ObjPtr<UILabel> mLabel{this};
+    String mDefaultText;
+};

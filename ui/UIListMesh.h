@@ -1,0 +1,29 @@
+#pragma once
+// A mesh for every row of a list, with a material of the row's own.
+
+#include "render/Mesh.h"
+#include "ui/UIListSlot.h"
+
+class UIListMesh : public UIListSlot {
+    OBJECT_CLASS(UIListMesh, "UIListMesh", UIListSlot);
+
+public:
+    UIListMesh();
+    ~UIListMesh() override;
+
+    RndMat* DefaultMat() const;
+
+    std::unique_ptr<UIListSlotElement> CreateElement(UIList* list) override;
+    RndTransformable* RootTrans() override;
+    void Draw(const UIListWidgetDrawState& draw, const UIListState& state, const Transform& xfm,
+              UIComponent::State componentState, Box* box) override;
+
+    void SyncRecord(Record& record) override;
+    void Copy(const Yrn::Object* from, CopyType type) override;
+
+private:
+    class Element;
+
+    ObjPtr<RndMesh> mMesh{this};
+    ObjPtr<RndMat> mDefaultMat{this};
+};

@@ -1,0 +1,67 @@
+#include "ui/UIListSubList.h"
+
+#include "core/Record.h"
+#include "ui/UIList.h"
+
+static constexpr int kRevision = 0;
+
+const Messages<UIListSubList> UIListSubList::kMessages = {};
+const Properties<UIListSubList> UIListSubList::kProperties = {{"list", &UIListSubList::mList}};
+
+UIListSubList::UIListSubList() = default;
+UIListSubList::~UIListSubList() = default;
+
+RndTransformable* UIListSubList::RootTrans() { return mList; }
+
+class UIListSubList::Element : public UIListSlotElement {
+public:
+    Element(UIListSubList* slot, UIList* list) : mSlot(slot), mList(list) {}
+
+    // The same rows as before keep the selected one. A row without a provider has no rows.
+    void Fill(const UIListProvider& provider, int showing, int data) override {
+        const UIListProvider* const before = mList->GetListState().Provider();
+        const Symbol selected = mList->SelectedSym();
+        UIListProvider* const rows = provider.Provider(showing, data, mSlot);
+        mList->SetProvider(rows ? rows : &mNoRows);
+        if (rows && rows == before && !selected.Null()) mList->SetSelected(selected, true, -1);
+    }
+
+    void Draw(const Transform& xfm, float, UIColor*, Box* box) override {
+        mList->SetWorldXfm(xfm);
+        if (!box) return mList->DrawShowing();
+        Box bounds;
+        mList->CalcBoundingBox(bounds);
+        box->GrowToContain(bounds.min, false);
+        box->GrowToContain(bounds.max, false);
+    }
+
+    void Poll() override { mList->Poll(); }
+
+private:
+    struct NoRows : UIListProvider {
+        int NumData() const override { return 0; }
+    };
+
+    UIListSubList* mSlot;
+    NoRows mNoRows;
+    std::unique_ptr<UIList> mList;
+};
+
+std::unique_ptr<UIListSlotElement> UIListSubList::CreateElement(UIList* list) {
+    auto* const copy = dynamic_cast<UIList*>(Yrn::Object::NewObject(mList->ClassName()));
+    if (!copy) return nullptr;
+    copy->SetParent(list);
+    copy->Copy(mList, kCopyFull);
+    return std::make_unique<Element>(this, copy);
+}
+
+void UIListSubList::SyncRecord(Record& record) {
+    record.Revision(kRevision);
+    UIListSlot::SyncRecord(record);
+    record(mList);
+}
+
+void UIListSubList::Copy(const Yrn::Object* from, CopyType type) {
+    UIListSlot::Copy(from, type);
+    if (const auto* other = dynamic_cast<const UIListSubList*>(from)) mList = other->mList;
+}

@@ -1,0 +1,24 @@
+#pragma once
+// A list for every row of a list.
+
+#include "ui/UIList.h"
+#include "ui/UIListSlot.h"
+
+class UIListSubList : public UIListSlot {
+    OBJECT_CLASS(UIListSubList, "UIListSubList", UIListSlot);
+
+public:
+    UIListSubList();
+    ~UIListSubList() override;
+
+    std::unique_ptr<UIListSlotElement> CreateElement(UIList* list) override;
+    RndTransformable* RootTrans() override;
+
+    void SyncRecord(Record& record) override;
+    void Copy(const Yrn::Object* from, CopyType type) override;
+
+private:
+    class Element;
+
+    ObjPtr<UIList> mList{this};
+};
