@@ -13,7 +13,7 @@ constexpr int kBeats = 400;
 
 struct FullBand : Band {
     FullBand() : Band({"guitar", "bass", "drum", "vocals"}) {
-        mConfig.GetTrackConfig().SetUseVocalHarmony(true);
+        mUsers[3]->SetPreferredScoreType(kScoreHarmony);
         for (const char* track : {"PART DRUMS", "PART BASS", "PART GUITAR"}) {
             Chart().Track(track);
             for (int eighth = 8; eighth < 2 * kBeats; ++eighth)
@@ -42,7 +42,7 @@ void FrameOfAFullBand(benchmark::State& state) {
         state.PauseTiming();
         for (int i = 0; i < 4; ++i)
             if (band.GetPlayer(i).GetNotesHitFraction() < 0.9f) state.SkipWithError("somebody doesn't play");
-        band.mGame->Restart();
+        band.mGame->Restart(0);
         band.mMs = 0;
         state.ResumeTiming();
     }

@@ -1,14 +1,24 @@
 #include "game/Game.h"
 
 #include "beatmatch/BeatMaster.h"
+#include "beatmatch/DrumTrackWatcherImpl.h"
+#include "beatmatch/MasterAudio.h"
+#include "beatmatch/MidiParserMgr.h"
 #include "beatmatch/TimeConversion.h"
+#include "core/Config.h"
+#include "core/Debug.h"
+#include "core/Dir.h"
+#include "core/MakeString.h"
 #include "core/TempoMap.h"
 #include "game/GameConfig.h"
+#include "game/GameHost.h"
 #include "game/GameMode.h"
-#include "game/Player.h"
+#include "game/PersistentGameData.h"
+#include "game/RovuPerformer.h"
 #include "game/RovuUserMgr.h"
 #include "game/Ruza.h"
 #include "game/SongDB.h"
+#include "game/SongMgr.h"
 
 #include <algorithm>
 #include <cmath>
@@ -16,74 +26,223 @@
 Game* TheGame = nullptr;
 
 const Messages<Game> Game::kMessages = {
-    {"num_bands", &Game::NumBands},
-    {"rovu",
-     [](Game& game, Args args) -> Yrn::Object* {
-         const int i = args.Int(0);
-         return i >= 0 && i < game.NumBands() ? game.GetRovu(i) : nullptr;
-     }},
+    {"is_ready", &Game::IsReady},
+    {"is_waiting", &Game::IsWaiting},
+    {"is_paused", &Game::IsPaused},
     {"set_paused", &Game::SetPaused},
+    {"jump", &Game::Jump},
+    {"song_ms", &Game::GetSongMs},
+    {"music_speed", &Game::GetMusicSpeed},
+    {"set_music_speed", &Game::SetMusicSpeed},
+    {"num_bands", &Game::NumBands},
+    {"rovu", &Game::GetRovu},
+    {"main_performer", &Game::GetMainPerformer},
+    {"num_active_players", &Game::NumActivePlayers},
+    {"active_player", &Game::GetActivePlayer},
+    {"get_result", &Game::GetResult},
+    {"set_kick_autoplay", [](Game&, Args args) { gKickAutoplay = args.Bool(0); }},
 };
 const Properties<Game> Game::kProperties;
 
-Game::Game(BeatMaster* master) : mMaster(master) { TheGame = this; }
+Game::Game() : mSong(TheSetlist->Song()), mSongData(std::make_unique<SongData>()) {
+    TheGame = this;
+    SetName("current_game", ObjectDir::sMainDir);
+    if (const DataArray* contest = SystemConfig("scoring", "head_to_head")) {
+        contest->FindData("max_delta", mMaxDelta, false);
+        contest->FindData("tie_window", mTieWindow, false);
+    }
+    mSongDB = std::make_unique<SongDB>(*mSongData);
+    mMaster = std::make_unique<BeatMaster>(mSongData.get(), TheRovuUserMgr->GetNumParticipants());
+    mMaster->RegisterSink(*this);
+    TheGameConfig->ConfigureTracks(mSong);
+    CreateBands();
+}
 
+// The players are listeners of the conductor's parsers, and it reads the song's data to the end.
 Game::~Game() {
     mBands.clear();
+    mMaster.reset();
     TheGame = nullptr;
 }
 
+// One band of everybody, or one a user when the mode has them play against each other.
 void Game::CreateBands() {
     std::vector<RovuUser*> users;
     TheRovuUserMgr->GetParticipatingRovuUsers(users);
     if (TheGameMode->Has("is_rovu_arrangement"))
-        mBands.push_back(std::make_unique<Ruza>(false, 0, nullptr, mMaster));
+        mBands.push_back(std::make_unique<Ruza>(false, 0, nullptr, mMaster.get()));
     else
         for (size_t i = 0; i < users.size(); ++i)
-            mBands.push_back(std::make_unique<Ruza>(true, static_cast<int>(i), users[i], mMaster));
+            mBands.push_back(std::make_unique<Ruza>(true, static_cast<int>(i), users[i], mMaster.get()));
     for (const auto& band : mBands)
         for (Player* player : band->GetActivePlayers()) mPlayers.push_back(player);
 }
 
-// Singers reckon what their part is worth themselves, and the instruments tell them when the coda ends.
+// ---- Loading
+
+void Game::Load(bool wait) {
+    DataArray* song = TheSongMgr->SongAudioData(mSong);
+    if (!song) return TheDebug.Notify(MakeString("There is no song \"%s\"", mSong));
+    const bool contest = TheGameMode->InMode("h2h");
+    mSongData->SetSeparateParts(TheGameMode->Has("separate_parts"));
+    GetAudio()->SetHeadToHead(contest);
+    GetAudio()->SetPracticeMode(TheGameMode->Has("is_practice"));
+    mMaster->Load(song, kNumDifficulties, &TheGameConfig->GetTrackConfig(), wait, kSongDataNoValidation,
+                  nullptr);
+    if (wait) PollLoading();
+}
+
+bool Game::Failed() const { return !TheSongMgr->HasSong(mSong) || mMaster->Failed(); }
+
+void Game::PollLoading() {
+    if (mState == kLoading && mMaster->IsLoaded() && !Failed()) PostLoad();
+}
+
+// Players exist before the chart does, so only now they learn which track is theirs.
 void Game::PostLoad() {
-    float codaEndMs = 0;
+    mState = kLoaded;
+    mSongDB->PostLoad(GetMidiParserMgr()->GetEventsList());
     for (Player* player : mPlayers) {
         player->SetTrack(TheGameConfig->GetTrackNum(player->GetUserGuid()));
         player->PostLoad();
-        Extent coda;
-        if (player->GetCodaFreestyleExtents(coda))
-            codaEndMs = std::max(codaEndMs, TickToMs(static_cast<float>(coda.end)));
         if (player->NeedsToCorrectBasePoints())
-            TheSongDB->SetBasePoints(
+            mSongDB->SetBasePoints(
                 player->GetUserGuid(),
                 {player->GetBaseMaxPoints(), player->GetBaseMaxStreakPoints(), player->GetBaseBonusPoints()});
     }
-    for (Player* player : mPlayers)
-        if (player->NeedsToSetCodaEnd()) player->SetCodaEndMs(codaEndMs);
+    SetCodaEnds();
+    if (!TheGameMode->Has("is_rovu_arrangement") && !mPlayers.empty())
+        mMaster->SetWatchedTrack(mPlayers[0]->GetTrackNum());
+    GetAudio()->SetStereo(true);
 }
 
-void Game::Start() {
+// The instruments know how long the free part of the coda is, and tell the singers.
+void Game::SetCodaEnds() {
+    float endMs = 0;
+    for (const Player* player : mPlayers) {
+        Extent coda;
+        if (player->GetCodaFreestyleExtents(coda))
+            endMs = std::max(endMs, TickToMs(static_cast<float>(coda.end)));
+    }
+    for (Player* player : mPlayers)
+        if (player->NeedsToSetCodaEnd()) player->SetCodaEndMs(endMs);
+}
+
+bool Game::IsReady() const {
+    return mState != kLoading && (GetAudio()->Fail() || GetAudio()->IsReady()) &&
+           std::all_of(mPlayers.begin(), mPlayers.end(),
+                       [](const Player* player) { return player->IsReady(); });
+}
+
+// ---- Playing
+
+void Game::Start(float ms) {
+    mState = kIntro;
+    mSongMs = ms;
+    mFrame.Restart();
+    for (Player* player : mPlayers) player->StartIntro();
+}
+
+// The sound needs a moment to begin, so it does just before 0.
+void Game::Poll() {
+    constexpr float kStartMs = -25;
+    if (IsWaiting() || mPaused) return;
+    if (mWaitingForAudio) FinishJump();
+    mSongMs = NextSongMs();
+    if (mState == kIntro && mSongMs < kStartMs) return GetMidiParserMgr()->Poll();
+    if (mState == kIntro) StartSong();
+    PollAt(std::max(mSongMs, 0.0f));
+}
+
+void Game::StartSong() {
+    mState = kPlaying;
+    GetAudio()->Play();
     for (Player* player : mPlayers) player->Start();
 }
 
-void Game::Poll(float ms) {
+void Game::PollAt(float ms) {
     mSongMs = ms;
     mMaster->Poll(ms);
-    if (TheSongDB->IsInCoda(WholeTick(mMaster->GetSongPos().mTotalTick)))
-        for (Player* player : mPlayers)
-            if (!player->InCoda()) player->EnterCoda();
+    CheckCoda();
     for (const auto& band : mBands) band->Poll(ms, mMaster->GetSongPos());
 }
 
-void Game::Restart() {
-    mSongMs = 0;
+void Game::UpdateSongPos(const SongPos& position) { TheTaskMgr.SetSongPos(position); }
+
+void Game::CheckCoda() {
+    if (mInCoda || !TheGameMode->Has("enable_coda_drums")) return;
+    if (!mSongDB->IsInCoda(WholeTick(mMaster->GetSongPos().mTotalTick))) return;
+    mInCoda = true;
+    for (Player* player : mPlayers) player->EnterCoda();
+}
+
+void Game::Restart(float ms) {
+    mWaitingForAudio = mInCoda = false;
+    mBonusPoints.clear();
     mMaster->Reset();
     for (const auto& band : mBands) band->Restart();
+    SetPaused(false);
+    Start(ms);
+}
+
+// The sound stops to fetch what comes now, and the clock waits for it.
+void Game::Jump(float ms, bool matcherToo) {
+    mSongMs = ms;
+    mInCoda = false;
+    mWaitingForAudio = mState == kPlaying;
+    mMaster->Jump(ms);
+    for (Player* player : mPlayers) {
+        player->Jump(ms, matcherToo);
+        player->Handle(Message("reset_scoring"), false);
+    }
+}
+
+void Game::FinishJump() {
+    if (!GetAudio()->IsReady() && !GetAudio()->Fail()) return;
+    mWaitingForAudio = false;
+    GetAudio()->Play();
+}
+
+void Game::SetPaused(bool paused) {
+    if (paused == mPaused) return;
+    mPaused = paused;
+    mFrame.Restart();
+    if (mState == kPlaying && !mWaitingForAudio) GetAudio()->SetPaused(paused);
+    for (Player* player : mPlayers) player->SetPaused(paused);
+}
+
+void Game::SetMusicSpeed(float speed) {
+    mMusicSpeed = speed;
+    for (Player* player : mPlayers) player->SetMusicSpeed(speed);
+}
+
+// ---- Time
+
+// While there is sound it leads, as the first player hears it. Before it, and after its end, the clock runs
+// by itself.
+float Game::NextSongMs() {
+    const float elapsed = mFrame.SplitMs();
+    mFrame.Restart();
+    if (mWaitingForAudio) return mSongMs;
+    if (mState == kIntro || GetAudio()->Fail() || GetAudio()->IsFinished())
+        return mSongMs + elapsed * mMusicSpeed;
+    return mPlayers.empty() ? GetAudio()->GetTime() : mPlayers[0]->GetSongMs();
+}
+
+// Practising slowly, the players have other delays.
+float Game::GetSongToTaskMgrMs() const {
+    static constexpr struct {
+        float mAbove;
+        int mContext;
+    } kContexts[] = {{0.95f, 0}, {0.85f, 3}, {0.75f, 4}, {0.65f, 5}, {0, 0}};
+    if (!TheGameMode->InMode("practice")) return TheProfiles->GetSongToTaskMgrMs(0);
+    const auto* context = kContexts;
+    while (context->mAbove > 0 && mMusicSpeed <= context->mAbove) ++context;
+    return TheProfiles->GetSongToTaskMgrMs(context->mContext);
 }
 
 void Game::AdjustForVocalPhrases(float& startMs, float& endMs) const {
-    const VocalNoteList* lead = TheSongDB->GetVocalNoteList(0);
+    const VocalNoteList* lead = mSongDB->GetVocalNoteList(0);
     if (!lead || lead->Phrases().empty()) return;
     const auto nearest = [&phrases = lead->Phrases()](float ms) {
         float best = phrases[0].mMs;
@@ -96,9 +255,10 @@ void Game::AdjustForVocalPhrases(float& startMs, float& endMs) const {
     endMs = nearest(endMs);
 }
 
-void Game::SetPaused(bool paused) {
-    mPaused = paused;
-    for (Player* player : mPlayers) player->SetPaused(paused);
+// ---- Bands and players
+
+RovuPerformer* Game::GetMainPerformer() const {
+    return mBands.empty() ? nullptr : mBands[0]->MainPerformer();
 }
 
 Player* Game::GetPlayerFromTrack(int track) const {
@@ -107,7 +267,82 @@ Player* Game::GetPlayerFromTrack(int track) const {
     return player == mPlayers.end() ? nullptr : *player;
 }
 
-void Game::AddBonusPoints(RovuUser* user, int points, int) {
-    if (Player* player = user->GetPlayer())
-        player->AddPoints(static_cast<float>(points), false, false, false);
+int Game::GetCrowdExcitement() const {
+    const RovuPerformer* performer = GetMainPerformer();
+    return performer ? performer->GetCrowd().GetExcitement() : kExcitementOkay;
+}
+
+// ---- Results
+
+void Game::FinishStats() {
+    for (Player* player : mPlayers) player->FinalizeStats();
+    for (const auto& band : mBands) band->MainPerformer()->FinalizeStats();
+}
+
+int Game::GetContestScore(int band) const {
+    int score = mBands[band]->MainPerformer()->GetScore();
+    for (const auto& [place, points] : mBonusPoints)
+        if (place.first == band) score += points;
+    return score;
+}
+
+GameResult Game::GetResult(bool won) const {
+    if (NumBands() > 1) {
+        const int lead = GetContestScore(0) - GetContestScore(1);
+        if (std::abs(lead) <= mTieWindow) return kGameTied;
+        return lead > 0 ? kGameFirstRovuWon : kGameSecondRovuWon;
+    }
+    if (!won) return kGameLost;
+    return TheSetlist->SongEndsWithEndgameSequence() ? kGameFinaleWon : kGameWon;
+}
+
+// Contests that show only the difference keep bonuses by their place in the song: each counts once, whichever
+// machine tells of it.
+void Game::AddBonusPoints(RovuUser* user, int points, int index) {
+    Player* player = user->GetPlayer();
+    if (!player) return;
+    if (!TheGameMode->Has("max_delta"))
+        return player->AddPoints(static_cast<float>(points), false, false, false);
+    const auto band = std::find_if(mBands.begin(), mBands.end(),
+                                   [player](const auto& own) { return own.get() == player->GetRovu(); });
+    mBonusPoints[{static_cast<int>(band - mBands.begin()), index}] = points;
+}
+
+void Game::SavePersistentGameData(PersistentGameData& data) const {
+    data = PersistentGameData();
+    data.mAccumulatedScore = GetMainPerformer()->GetAccumulatedScore();
+    data.mTotalStars = GetMainPerformer()->GetTotalStars();
+    data.mLongestStreak = mBands[0]->GetLongestStreak();
+    const size_t count = std::min(mPlayers.size(), data.mPlayers.size());
+    for (size_t i = 0; i < count; ++i) mPlayers[i]->SavePersistentData(data.mPlayers[i]);
+}
+
+void Game::LoadPersistentGameData(const PersistentGameData& data) {
+    mBands[0]->SetAccumulatedScore(data.mAccumulatedScore);
+    mBands[0]->SetTotalStars(data.mTotalStars);
+    mBands[0]->SetLongestStreak(data.mLongestStreak);
+    for (const PersistentPlayerData& state : data.mPlayers) {
+        Player* player = state.mUser ? state.mUser->GetPlayer() : nullptr;
+        if (!player) continue;
+        player->LoadPersistentData(state);
+        if (state.mCrowdRating > player->GetCrowd().GetLoseLevel()) continue;
+        player->SetFailedAtStart(true);
+        player->SetEnabledState(kPlayerFailed, nullptr);
+    }
+}
+
+void Game::ClearState() {
+    for (Player* player : mPlayers) player->SetFailedAtStart(false);
+}
+
+// ---- Sound
+
+MasterAudio* Game::GetAudio() const { return mMaster->GetAudio(); }
+MidiParserMgr* Game::GetMidiParserMgr() const { return mMaster->GetMidiParserMgr(); }
+
+void Game::SetBackgroundVolume(float db) { GetAudio()->SetBackgroundVolume(db); }
+void Game::SetForegroundVolume(float db) { GetAudio()->SetForegroundVolume(db); }
+void Game::SetVocalCueVolume(float db) { GetAudio()->SetVocalCueFader(db); }
+void Game::AddMusicFader(Fader* fader) {
+    if (Stream* stream = GetAudio()->GetStream()) stream->Faders().Add(fader);
 }

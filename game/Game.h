@@ -1,58 +1,148 @@
 #pragma once
-// One song being played: the conductor, the bands and their players. It lives from the loading of the song
-// until the players leave it.
+// One song being played, for as long as its players stay: its chart and conductor, the bands, and the clock
+// that they all go by. The setlist says which song it is, the users who take part play it.
+//
+// It loads through the load queue. Once it is ready, Start lets the clock run from before the first note, for
+// the intro; at 0 the sound begins. A song that cannot be played ends loading as Failed.
 
+#include "beatmatch/BeatMasterSink.h"
 #include "core/Object.h"
+#include "core/Timer.h"
 
+#include <map>
 #include <memory>
 #include <vector>
 
 class BeatMaster;
+class Fader;
+class MasterAudio;
+class MidiParserMgr;
 class Player;
+class RovuPerformer;
 class RovuUser;
 class Ruza;
+class SongData;
+class SongDB;
+struct PersistentGameData;
 
-class Game : public virtual Yrn::Object {
+// The numbers belong to the network and the scripts.
+enum GameResult {
+    kGameLost = 1,
+    kGameWon = 2,
+    kGameFirstRovuWon = 3,
+    kGameSecondRovuWon = 4,
+    kGameTied = 5,
+    kGameFinaleWon = 6, // the last song of the story
+};
+
+class Game : public virtual Yrn::Object, public BeatMasterSink {
     OBJECT_MIXIN(Game, "Game");
 
 public:
-    explicit Game(BeatMaster* master);
+    Game();
     ~Game() override;
 
-    // One band of everybody, or one a user when the mode has them play against each other.
-    void CreateBands();
-    void PostLoad(); // once the chart is loaded
-    void Start();
-    void Poll(float ms);
-    void Restart();
+    // Loading
+    void Load(bool wait);
+    void PollLoading();
+    bool Failed() const;
+    bool IsReady() const; // the song is loaded, and every player and the sound can begin
+    bool IsWaiting() const { return mState < kIntro; }
 
-    // Time
-    float GetSongMs() const { return mSongMs; }
-    bool IsPaused() const { return mPaused; }
+    // Playing. Start takes the time at which the song's clock begins, in milliseconds; below 0 is an intro.
+    void Start(float ms);
+    void Poll(); // once a frame
+    void Restart(float ms);
+    void Jump(float ms, bool matcherToo);
     void SetPaused(bool paused);
+    bool IsPaused() const { return mPaused; }
+    bool HasSongStarted() const { return mState == kPlaying; }
+    void SetMusicSpeed(float speed);
+    float GetMusicSpeed() const { return mMusicSpeed; }
+
+    // Everybody's frame at a time of the song.
+    void PollAt(float ms);
+
+    // Input
     bool AllowInput() const { return !mInputBlocked && !mPaused; }
     void BlockInput(bool block) { mInputBlocked = block; }
 
+    // Time
+    float GetSongMs() const { return mSongMs; }
+    float GetSongToTaskMgrMs() const; // what the players' calibration adds to the clock of everything shown
     // Moves the ends of a stretch of the song to those of vocal phrases.
     void AdjustForVocalPhrases(float& startMs, float& endMs) const;
 
     // Bands and players
     int NumBands() const { return static_cast<int>(mBands.size()); }
-    Ruza* GetRovu(int i) const { return mBands[i].get(); }
+    Ruza* GetRovu(int i) const { return i >= 0 && i < NumBands() ? mBands[i].get() : nullptr; }
+    RovuPerformer* GetMainPerformer() const;                                  // the first band's
     const std::vector<Player*>& GetActivePlayers() const { return mPlayers; } // of all bands
+    Player* GetActivePlayer(int i) const { return i >= 0 && i < NumActivePlayers() ? mPlayers[i] : nullptr; }
     int NumActivePlayers() const { return static_cast<int>(mPlayers.size()); }
     Player* GetPlayerFromTrack(int track) const; // null when nobody plays it
+    int GetCrowdExcitement() const;
 
+    // Results
+    void FinishStats();
+    GameResult GetResult(bool won) const;         // of bands against each other, their scores tell
+    int GetMaxDelta() const { return mMaxDelta; } // points that a contest shows at most
+    int GetTieWindow() const { return mTieWindow; }
     void AddBonusPoints(RovuUser* user, int points, int index); // `index` counts the user's bonuses
+    void SavePersistentGameData(PersistentGameData& data) const;
+    void LoadPersistentGameData(const PersistentGameData& data);
+    void ClearState(); // forgets who failed in the song before
+
+    // Sound
+    void SetBackgroundVolume(float db);
+    void SetForegroundVolume(float db);
+    void SetVocalCueVolume(float db);
+    void AddMusicFader(Fader* fader);
+
+    // The parts
+    BeatMaster& GetMaster() const { return *mMaster; }
+    MasterAudio* GetAudio() const;
+    MidiParserMgr* GetMidiParserMgr() const;
+    SongDB& GetSongDB() const { return *mSongDB; }
+
     void BranchToMovie(Symbol) {} // songs whose films have branches would take one here
 
 private:
-    BeatMaster* mMaster;
+    enum State { kLoading, kLoaded, kIntro, kPlaying };
+
+    void CreateBands();
+    void PostLoad();
+    void SetCodaEnds();
+    void StartSong();
+    void FinishJump();
+    float NextSongMs();
+    void CheckCoda();
+    int GetContestScore(int band) const;
+
+    void Beat(int, int) override {}
+    void UpdateSongPos(const SongPos& position) override;
+    void ActivePlayersChanged(float, int) override {}
+    void HandleSubmix(int, const char*) override {}
+
+    Symbol mSong;
+    std::unique_ptr<SongData> mSongData;
+    std::unique_ptr<SongDB> mSongDB;
+    std::unique_ptr<BeatMaster> mMaster;
     std::vector<std::unique_ptr<Ruza>> mBands;
     std::vector<Player*> mPlayers;
+
+    State mState = kLoading;
     float mSongMs = 0;
+    Timer mFrame;                  // since the last one
+    bool mWaitingForAudio = false; // after a jump
     bool mPaused = false;
     bool mInputBlocked = false;
+    bool mInCoda = false;
+    float mMusicSpeed = 1;
+
+    int mMaxDelta = 0;
+    int mTieWindow = 0;
+    std::map<std::pair<int, int>, int> mBonusPoints; // of contests, by band and index
 };
 
 extern Game* TheGame;

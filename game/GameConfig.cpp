@@ -1,45 +1,102 @@
 #include "game/GameConfig.h"
 
 #include "beatmatch/TimeConversion.h"
+#include "core/Dir.h"
 #include "game/GameHost.h"
 #include "game/GameMode.h"
 #include "game/RovuUserMgr.h"
 #include "game/SongDB.h"
+#include "game/SongMgr.h"
+#include "synth/Mic.h"
+#include "synth/Synth.h"
 #include "system/Joypad.h"
+
+#include <algorithm>
 
 GameConfig* TheGameConfig = nullptr;
 
+static std::vector<RovuUser*> Participants() {
+    std::vector<RovuUser*> users;
+    TheRovuUserMgr->GetParticipatingRovuUsers(users);
+    return users;
+}
+
 const Messages<GameConfig> GameConfig::kMessages = {
+    {"reset", &GameConfig::Reset},
     {"set_practice_sections", &GameConfig::SetPracticeSections},
     {"get_average_difficulty", &GameConfig::GetAverageDifficulty},
+    {"is_multiplayer_vs", &GameConfig::IsMultiplayerVs},
+    {"is_instrument_used", &GameConfig::IsInstrumentUsed},
+    {"set_joining_allowed", &GameConfig::SetJoiningAllowed},
+    {"set_remote_user_track_type",
+     [](GameConfig&, Args args) { TheSession->SetUserTrackType(args.Obj<RovuUser>(0), args.Sym(1)); }},
 };
 const Properties<GameConfig> GameConfig::kProperties;
 
-GameConfig::GameConfig() { TheGameConfig = this; }
+GameConfig::GameConfig() {
+    TheGameConfig = this;
+    SetName("gamecfg", ObjectDir::sMainDir);
+}
 GameConfig::~GameConfig() { TheGameConfig = nullptr; }
 
-void GameConfig::ConfigureTracks() {
+void GameConfig::Reset() {
     mTrackConfig.Reset();
-    std::vector<RovuUser*> users;
-    TheRovuUserMgr->GetParticipatingRovuUsers(users);
-    for (RovuUser* user : users)
-        mTrackConfig.AddConfig(user->GetUserGuid(), -1, user->GetTrackSym(), user->GetDifficulty(),
-                               user->GetSlot(), !user->IsLocal());
+    mFirstSection = mLastSection = 0;
+    mJoiningAllowed = true;
 }
 
-// A controller that is not there now counts as the one the user had.
+// ---- Users and their tracks
+
+void GameConfig::ConfigureTracks(Symbol song) {
+    mTrackConfig.Reset();
+    bool harmony = false;
+    for (RovuUser* user : Participants()) {
+        if (!TheSongMgr->PartPlaysInSong(song, user->GetTrackSym())) continue;
+        mTrackConfig.AddConfig(user->GetUserGuid(), -1, user->GetTrackSym(), user->GetDifficulty(),
+                               user->GetSlot(), !user->IsLocal());
+        harmony |= user->GetTrackType() == kTrackVocals && user->GetPreferredScoreType() == kScoreHarmony;
+    }
+    mTrackConfig.SetUseVocalHarmony(harmony && TheSongMgr->HasVocalHarmony(song));
+}
+
+int GameConfig::GetTrackNum(const UserGuid& user) const {
+    const PlayerTrackConfig* config = mTrackConfig.GetConfig(user);
+    return config ? config->GetTrackNum() : -1;
+}
+
+// A controller that is not there now counts as the one the user chose.
 Symbol GameConfig::GetController(RovuUser* user) const {
     const int pad = user->GetPad();
     return JoypadIsConnectedPadNum(pad) ? JoypadControllerTypePadNum(pad) : user->GetControllerSym();
 }
 
 int GameConfig::GetAverageDifficulty() const {
-    std::vector<RovuUser*> users;
-    TheRovuUserMgr->GetParticipatingRovuUsers(users);
+    const std::vector<RovuUser*> users = Participants();
     int sum = 0;
     for (const RovuUser* user : users) sum += user->GetDifficulty();
     return users.empty() ? 0 : sum / static_cast<int>(users.size());
 }
+
+bool GameConfig::IsInstrumentUsed(Symbol track) const {
+    const std::vector<RovuUser*> users = Participants();
+    return std::any_of(users.begin(), users.end(),
+                       [track](const RovuUser* user) { return user->GetTrackSym() == track; });
+}
+
+void GameConfig::GetInstrumentTrackOrder(std::vector<TrackInstrument>* order, bool vocalsToo) const {
+    for (const RovuUser* user : Participants())
+        if (vocalsToo || user->GetTrackType() != kTrackVocals)
+            order->push_back(GetTrackInstrument(user->GetTrackSym()));
+}
+
+bool GameConfig::IsMissingMic(const LocalRovuUser* user, bool two) const {
+    if (user->ConnectedControllerType() != kControllerMic) return false;
+    int mics = 0;
+    for (int i = 0; TheSynth && i < TheSynth->GetNumMics(); ++i) mics += TheSynth->GetMic(i)->MicConnected();
+    return mics < (two ? 2 : 1);
+}
+
+// ---- The game
 
 bool GameConfig::IsMultiplayerVs() const {
     return TheRovuUserMgr->IsMultiplayerGame() && TheGameMode->InMode("h2h");
@@ -50,6 +107,14 @@ bool GameConfig::CanEndGame() const {
     RovuUser* leader = TheSession->GetLeaderUser();
     return !leader || (TheSession->HasUser(leader) && leader->IsLocal());
 }
+
+void GameConfig::SetJoiningAllowed(bool allowed) {
+    mJoiningAllowed = allowed;
+    RovuUser* leader = TheSession->GetLeaderUser();
+    if (leader && leader->IsLocal() && TheSession->HasUser(leader)) TheSession->SetInvitesAllowed(allowed);
+}
+
+// ---- Practice
 
 void GameConfig::SetPracticeSections(int first, int last) {
     mFirstSection = first;

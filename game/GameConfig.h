@@ -1,9 +1,12 @@
 #pragma once
-// The settings of the game about to be played, or being played: who plays which track of the song, and the
-// sections that are practised.
+// The settings of the game about to be played, or being played: who plays which track of the song, the
+// sections that are practised, and whether more players may join. It is the object "gamecfg".
 
 #include "beatmatch/PlayerTrackConfig.h"
 #include "core/Object.h"
+#include "game/TrackType.h"
+
+#include <vector>
 
 class LocalRovuUser;
 class RovuUser;
@@ -14,18 +17,26 @@ class GameConfig : public virtual Yrn::Object {
 public:
     GameConfig();
     ~GameConfig() override;
+    void Reset();
 
     // Users and their tracks
     PlayerTrackConfigList& GetTrackConfig() { return mTrackConfig; }
-    void ConfigureTracks(); // from the users who take part; the track numbers come with the chart
-    int GetTrackNum(const UserGuid& user) const { return mTrackConfig.PlayerTrack(user); }
-    Symbol GetController(RovuUser* user) const; // what the user plays with
+    // Lists the users who take part and whose part the song has; the track numbers come with the chart.
+    void ConfigureTracks(Symbol song);
+    int GetTrackNum(const UserGuid& user) const; // -1 for somebody who isn't in the list
+    Symbol GetController(RovuUser* user) const;  // what the user plays with, as the configuration calls it
     int GetAverageDifficulty() const;
+    bool IsInstrumentUsed(Symbol track) const;
+    void GetInstrumentTrackOrder(std::vector<TrackInstrument>* order, bool vocalsToo) const; // from the left
     // The guitar's effect switch. No controller of this machine has one, which reads as -1.
     int GetFxSwitchPosition(LocalRovuUser*) const { return -1; }
+    // A singer needs a microphone, or two of them against another one.
+    bool IsMissingMic(const LocalRovuUser* user, bool two) const;
 
     bool IsMultiplayerVs() const; // several users, against each other
     bool CanEndGame() const;      // one machine of a session does
+    void SetJoiningAllowed(bool allowed);
+    bool IsJoiningAllowed() const { return mJoiningAllowed; }
 
     // The sections being practised, the first to the last.
     void SetPracticeSections(int first, int last);
@@ -37,6 +48,7 @@ private:
     PlayerTrackConfigList mTrackConfig{4};
     int mFirstSection = 0;
     int mLastSection = 0;
+    bool mJoiningAllowed = true;
 };
 
 extern GameConfig* TheGameConfig;

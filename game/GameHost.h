@@ -5,7 +5,10 @@
 
 #include "core/Symbol.h"
 
+#include <vector>
+
 class MsgSource;
+struct PersistentGameData;
 class RovuUser;
 class Stats;
 class User;
@@ -24,6 +27,7 @@ public:
     virtual bool GetNoCrowdMeter() const { return false; }    // the crowd doesn't judge
     virtual bool GetNoBackFromBrink() const { return false; } // who fails cannot be saved
     virtual bool IsNoFailActive() const { return false; }
+    virtual PersistentGameData* GetPersistentGameData() { return nullptr; } // null for a single song
     virtual void SetPlayerFailed() {}     // remembered for the whole setlist
     virtual void SetAttemptedChapter() {} // the story's chapter was tried and lost
 };
@@ -36,6 +40,10 @@ public:
     virtual float GetSongToTaskMgrMs(int /*context*/) const { return 0; }
     virtual bool IsLefty(const RovuUser&) const { return false; }
     virtual int GetVocalStyle(const RovuUser&) const { return 1; }
+    virtual int GetHardcoreIconLevel(const RovuUser&) const { return 0; }
+    virtual int GetCareerScore(const RovuUser&) const { return 0; } // on the user's instrument
+    virtual bool AreAllSongsUnlocked() const { return true; } // while there is nothing to unlock them by
+    virtual bool IsSongUnlocked(Symbol) const { return true; }
 };
 
 class SessionHost {
@@ -45,11 +53,17 @@ public:
     virtual bool IsInGame() const { return true; }
     virtual bool HasUser(const User*) const { return true; }
     virtual RovuUser* GetLeaderUser() const { return nullptr; }
+    virtual void SetInvitesAllowed(bool) {}
+    virtual bool EndGame(int /*result*/) { return false; } // whether it tells every machine, this one too
+    virtual void SetUserTrackType(RovuUser* /*remote*/, Symbol /*track*/) {} // asks the user's machine to
     virtual MsgSource* GetSource() const { return nullptr; } // tells when a "remote_user_left"
 
     // To every other machine, or to that of one user. The reliable way also keeps the order.
     virtual void SendGameplay(User* /*to*/, const RovuUser& /*player*/, bool /*reliable*/, int /*opcode*/,
                               int /*a*/, int /*b*/, int /*c*/) {}
+    virtual void SendSongsToLeader(const std::vector<Symbol>& /*own*/) {}
+    virtual void SendSharedSongs(const std::vector<Symbol>& /*shared*/) {}
+    virtual void UpdateUserData(User* /*user*/, unsigned /*groups*/) {}
     virtual void SendStats(const RovuUser& /*player*/, int /*score*/, const Stats&) {}
 };
 

@@ -1,6 +1,7 @@
 #pragma once
-// A user as a member of the band: what is played, how hard, and in which of the band's four slots. A user
-// without a slot doesn't take part. While a song is played, the user also knows the player and the track.
+// A user as a member of the band: what is played, with what, how hard, and in which of the band's four slots.
+// A user without a slot doesn't take part. While a song is played, the user also knows the player and the
+// track.
 
 #include "game/TrackType.h"
 #include "system/User.h"
@@ -13,16 +14,26 @@ class RovuUser : public virtual User {
     OBJECT_MIXIN(RovuUser, "RovuUser", User);
 
 public:
+    // What is played. The other machines of a session are told what changes.
     TrackType GetTrackType() const { return mTrackType; }
+    Symbol GetTrackSym() const { return TrackTypeToSym(mTrackType); }
+    const char* GetTrackIcon() const; // a letter of the icon font
     void SetTrackType(TrackType type);
-    Symbol GetTrackSym() const { return mTrackSym; }
+    void SetTrackType(Symbol track) { SetTrackType(SymToTrackType(track)); }
     Difficulty GetDifficulty() const { return mDifficulty; }
-    void SetDifficulty(Difficulty difficulty) { mDifficulty = difficulty; }
-    Symbol GetControllerSym() const { return mControllerSym; } // the kind of controller played with
-    void SetControllerSym(Symbol controller) { mControllerSym = controller; }
+    void SetDifficulty(Difficulty difficulty);
+    void SetDifficulty(Symbol difficulty) { SetDifficulty(SymToDifficulty(difficulty)); }
+    ControllerType GetControllerType() const { return mControllerType; } // chosen, connected or not
+    Symbol GetControllerSym() const { return ControllerTypeToSym(mControllerType); }
+    void SetControllerType(ControllerType type);
+    ScoreType GetPreferredScoreType() const { return mPreferredScoreType; } // tells solo singing from harmony
+    void SetPreferredScoreType(ScoreType type);
+
+    // The place in the band
     int GetSlot() const { return mSlot; } // 0 to 3, or -1
-    void SetSlot(int slot) { mSlot = slot; }
+    void SetSlot(int slot);
     bool IsParticipating() const { return mSlot != -1; }
+    bool IsSittingOutFromMissingPart() const; // there is room in the band, but no part in the song
 
     bool IsAutoplay() const { return mAutoplay; }
     void SetAutoplay(bool autoplay) { mAutoplay = autoplay; }
@@ -33,18 +44,41 @@ public:
     TrackDisplay* GetTrack() const { return mTrack; }
     void SetTrack(TrackDisplay* track) { mTrack = track; }
 
+    // Menus and the lobby
+    const char* IntroName() const { return UserName(); }
+    int GetNetUIState() const { return mNetUIState; }
+    void SetNetUIState(int state);
+    virtual int GetCurrentHardcoreIconLevel() const { return mHardcoreIconLevel; }
+    virtual int GetCurrentInstrumentCareerScore() const { return mCareerScore; }
+    bool IsControllerLocked() const { return mControllerLocked; } // its pad is never given to somebody else
+    void SetControllerLocked(bool locked) { mControllerLocked = locked; }
+    bool IsPadLost() const { return mPadLost; }
+    void SetPadLost(bool lost) { mPadLost = lost; }
+
     virtual LocalRovuUser* GetLocalRovuUser() { return nullptr; }
     int GetPad(); // -1 for a user of another machine
 
+    void SyncSave(BinStream& stream, unsigned mask) const override;
     void Reset() override;
 
-private:
+protected:
+    // Groups of what SyncSave writes.
+    enum SyncMask : unsigned { kSyncSlot = 0x00F, kSyncPart = 0x0F0, kSyncNetUIState = 0xF00 };
+    void Changed(SyncMask group);
+
     TrackType mTrackType = kTrackNone;
-    Symbol mTrackSym;
+    ControllerType mControllerType = kControllerNone;
     Difficulty mDifficulty = kDifficultyEasy;
-    Symbol mControllerSym;
+    ScoreType mPreferredScoreType = kScoreVocals;
     int mSlot = -1;
+    int mNetUIState = 0;
+    int mCareerScore = 0; // as the other machine told them
+    int mHardcoreIconLevel = 0;
+
+private:
     bool mAutoplay = false;
+    bool mControllerLocked = false;
+    bool mPadLost = false;
     Player* mPlayer = nullptr;
     TrackDisplay* mTrack = nullptr;
 };
@@ -54,6 +88,12 @@ class LocalRovuUser : public RovuUser, public LocalUser {
 
 public:
     LocalRovuUser* GetLocalRovuUser() override { return this; }
+
+    ControllerType ConnectedControllerType() const; // what the pad is now
+    bool CanSaveData(bool asGuestToo) const;
+
+    int GetCurrentHardcoreIconLevel() const override;
+    int GetCurrentInstrumentCareerScore() const override;
     void Reset() override { RovuUser::Reset(); }
 };
 
@@ -61,5 +101,7 @@ class RemoteRovuUser : public RovuUser, public RemoteUser {
     OBJECT_MIXIN(RemoteRovuUser, "RemoteRovuUser", RovuUser, RemoteUser);
 
 public:
+    // Fails the stream, and keeps what was, when the other machine names a part that does not exist.
+    void SyncLoad(BinStream& stream, unsigned mask) override;
     void Reset() override;
 };

@@ -1,8 +1,30 @@
 #include "game/RovuUserMgr.h"
 
+#include "game/GameHost.h"
+#include "system/PlatformMgr.h"
+
 #include <algorithm>
 
 RovuUserMgr* TheRovuUserMgr = nullptr;
+
+namespace {
+
+bool Passes(RovuUser& user, int filter) {
+    LocalRovuUser* const local = user.GetLocalRovuUser();
+    // Asks only those whom it may leave out: nobody knows the controllers of other machines.
+    const auto isOut = [filter](int whenSo, int whenNot, auto test) {
+        return (filter & (whenSo | whenNot)) && (filter & (test() ? whenSo : whenNot));
+    };
+    return !isOut(RovuUserMgr::kNotLocal, RovuUserMgr::kNotRemote, [&] { return local != nullptr; }) &&
+           !isOut(RovuUserMgr::kNotParticipating, RovuUserMgr::kOnlyParticipating,
+                  [&] { return user.IsParticipating(); }) &&
+           !isOut(RovuUserMgr::kNotWithController, RovuUserMgr::kOnlyWithController,
+                  [&] { return local && local->ConnectedControllerType() != kControllerNone; }) &&
+           !isOut(RovuUserMgr::kNotSignedIn, RovuUserMgr::kOnlySignedIn,
+                  [&] { return !local || ThePlatformMgr.IsUserSignedIn(local); });
+}
+
+} // namespace
 
 RovuUserMgr::RovuUserMgr() { TheUserMgr = TheRovuUserMgr = this; }
 
@@ -11,12 +33,29 @@ RovuUserMgr::~RovuUserMgr() {
     TheRovuUserMgr = nullptr;
 }
 
+void RovuUserMgr::RemoveUser(const RovuUser* user) {
+    std::erase_if(mUsers, [user](const auto& own) { return own.get() == user; });
+}
+
 void RovuUserMgr::GetUsers(std::vector<User*>& users) const {
     for (const auto& user : mUsers) users.push_back(user.get());
 }
 
+// ---- One user
+
 RovuUser* RovuUserMgr::GetRovuUser(const UserGuid& guid, bool fail) const {
     return dynamic_cast<RovuUser*>(GetUser(guid, fail));
+}
+
+RovuUser* RovuUserMgr::GetRovuUser(const User* user) const {
+    for (const auto& own : mUsers)
+        if (own.get() == user) return own.get();
+    return nullptr;
+}
+
+LocalRovuUser* RovuUserMgr::GetLocalRovuUser(const LocalUser* user) const {
+    RovuUser* const own = GetRovuUser(user);
+    return own ? own->GetLocalRovuUser() : nullptr;
 }
 
 RovuUser* RovuUserMgr::GetUserFromSlot(int slot) const {
@@ -25,15 +64,94 @@ RovuUser* RovuUserMgr::GetUserFromSlot(int slot) const {
     return nullptr;
 }
 
-void RovuUserMgr::GetParticipatingRovuUsers(std::vector<RovuUser*>& users) const {
-    const size_t first = users.size();
-    for (const auto& user : mUsers)
-        if (user->IsParticipating()) users.push_back(user.get());
-    std::sort(users.begin() + first, users.end(),
-              [](const RovuUser* a, const RovuUser* b) { return a->GetSlot() < b->GetSlot(); });
+RovuUser* RovuUserMgr::GetParticipantByIndex(int i) const {
+    std::vector<RovuUser*> users;
+    GetParticipatingRovuUsers(users);
+    return i >= 0 && i < static_cast<int>(users.size()) ? users[i] : nullptr;
 }
 
-int RovuUserMgr::GetNumParticipants() const {
-    return static_cast<int>(std::count_if(mUsers.begin(), mUsers.end(),
-                                          [](const auto& user) { return user->IsParticipating(); }));
+// ---- Slots
+
+int RovuUserMgr::GetSlot(const UserGuid& guid) const {
+    const RovuUser* user = GetRovuUser(guid, false);
+    return user ? user->GetSlot() : -1;
+}
+
+void RovuUserMgr::SetSlot(const UserGuid& guid, int slot) {
+    if (RovuUser* user = GetRovuUser(guid, true)) user->SetSlot(slot);
+}
+
+void RovuUserMgr::ResetSlots() {
+    for (const auto& user : mUsers) user->SetSlot(-1);
+}
+
+// ---- Those who take part
+
+void RovuUserMgr::GetParticipatingRovuUsers(std::vector<RovuUser*>& users) const {
+    for (int slot = 0; slot < kNumSlots; ++slot)
+        if (RovuUser* user = GetUserFromSlot(slot)) users.push_back(user);
+}
+
+void RovuUserMgr::GetLocalParticipants(std::vector<LocalRovuUser*>& users) const {
+    for (int slot = 0; slot < kNumSlots; ++slot)
+        if (RovuUser* user = GetUserFromSlot(slot); user && user->GetLocalRovuUser())
+            users.push_back(user->GetLocalRovuUser());
+}
+
+void RovuUserMgr::ListParticipantConfigs(std::list<RovuUser*>& users) const {
+    for (int slot = 0; slot < kNumSlots; ++slot)
+        if (RovuUser* user = GetUserFromSlot(slot)) users.push_back(user);
+}
+
+// ---- All that pass a filter
+
+void RovuUserMgr::GetRovuUsers(std::vector<RovuUser*>& users, int filter) const {
+    for (const auto& user : mUsers)
+        if (Passes(*user, filter)) users.push_back(user.get());
+}
+
+std::vector<RovuUser*> RovuUserMgr::GetRovuUsers(int filter) const {
+    std::vector<RovuUser*> users;
+    GetRovuUsers(users, filter);
+    return users;
+}
+
+int RovuUserMgr::GetLocalRovuUsers(std::vector<LocalRovuUser*>* users, int filter) const {
+    const std::vector<RovuUser*> found = GetRovuUsers(filter | kNotRemote);
+    if (users)
+        for (RovuUser* user : found) users->push_back(user->GetLocalRovuUser());
+    return static_cast<int>(found.size());
+}
+
+int RovuUserMgr::GetRemoteRovuUsers(std::vector<RemoteRovuUser*>* users, int filter) const {
+    const std::vector<RovuUser*> found = GetRovuUsers(filter | kNotLocal);
+    if (users)
+        for (RovuUser* user : found) users->push_back(dynamic_cast<RemoteRovuUser*>(user));
+    return static_cast<int>(found.size());
+}
+
+void RovuUserMgr::GetLocalNonParticipantsWithAnyController(std::vector<LocalRovuUser*>& users) const {
+    GetLocalRovuUsers(&users, kNotParticipating | kOnlyWithController);
+}
+
+void RovuUserMgr::GetLocalNonParticipantsWithControllerType(std::vector<LocalRovuUser*>& users,
+                                                            ControllerType type) const {
+    std::vector<LocalRovuUser*> all;
+    GetLocalNonParticipantsWithAnyController(all);
+    for (LocalRovuUser* user : all)
+        if (user->ConnectedControllerType() == type) users.push_back(user);
+}
+
+// ---- Those in the network session
+
+void RovuUserMgr::GetRovuUsersInSession(std::vector<RovuUser*>& users) const {
+    for (const auto& user : mUsers)
+        if (TheSession->HasUser(user.get())) users.push_back(user.get());
+}
+
+void RovuUserMgr::GetLocalRovuUsersInSession(std::vector<LocalRovuUser*>& users) const {
+    std::vector<RovuUser*> all;
+    GetRovuUsersInSession(all);
+    for (RovuUser* user : all)
+        if (user->GetLocalRovuUser()) users.push_back(user->GetLocalRovuUser());
 }

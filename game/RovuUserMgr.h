@@ -1,28 +1,75 @@
 #pragma once
-// Owns the band's users and finds them by id and slot.
+// Owns the band's users, one for each pad of this machine and one for everybody at another machine, and gives
+// them their slots. Whoever asks for several gets them in the order in which they came, or in that of their
+// slots where it says so.
 
 #include "game/RovuUser.h"
 #include "system/UserMgr.h"
 
+#include <list>
 #include <memory>
 #include <vector>
 
 class RovuUserMgr : public UserMgr {
 public:
+    static constexpr int kNumSlots = 4;
+
+    // Each bit leaves a kind of users out.
+    enum Filter : int {
+        kAllUsers = 0,
+        kNotLocal = 0x1,
+        kNotRemote = 0x2,
+        kNotParticipating = 0x4,
+        kOnlyParticipating = 0x8,
+        kNotWithController = 0x40,
+        kOnlyWithController = 0x80,
+        kNotSignedIn = 0x400,
+        kOnlySignedIn = 0x800,
+    };
+
     RovuUserMgr();
     ~RovuUserMgr() override;
 
     void AddUser(std::unique_ptr<RovuUser> user) { mUsers.push_back(std::move(user)); }
+    void RemoveUser(const RovuUser* user);
 
-    // Null when there is none. With fail set a notice says so.
-    void GetUsers(std::vector<User*>& users) const override;
+    // One user, or null. With fail set a notice says that there is none.
     RovuUser* GetRovuUser(const UserGuid& guid, bool fail) const;
+    RovuUser* GetRovuUser(const User* user) const;
+    LocalRovuUser* GetLocalRovuUser(const LocalUser* user) const;
     RovuUser* GetUserFromSlot(int slot) const;
+    RovuUser* GetParticipantByIndex(int i) const;
 
-    // Those who take part, in the order of their slots.
+    // Slots
+    int GetSlot(const UserGuid& guid) const; // -1 for none
+    void SetSlot(const UserGuid& guid, int slot);
+    void ClearSlot(const UserGuid& guid) { SetSlot(guid, -1); }
+    void ResetSlots();
+
+    // Those who take part, in the order of their slots
     void GetParticipatingRovuUsers(std::vector<RovuUser*>& users) const;
-    int GetNumParticipants() const;
+    void GetLocalParticipants(std::vector<LocalRovuUser*>& users) const;
+    void ListParticipantConfigs(std::list<RovuUser*>& users) const;
+    int GetNumParticipants() const { return CountRovuUsers(kOnlyParticipating); }
     bool IsMultiplayerGame() const { return GetNumParticipants() > 1; }
+
+    // All that pass the filter. The vectors are added to, and may be null for those who only count.
+    std::vector<RovuUser*> GetRovuUsers(int filter = kAllUsers) const;
+    void GetRovuUsers(std::vector<RovuUser*>& users, int filter) const;
+    int GetLocalRovuUsers(std::vector<LocalRovuUser*>* users, int filter) const;
+    int GetRemoteRovuUsers(std::vector<RemoteRovuUser*>* users, int filter) const;
+    void GetLocalRovuUsers(std::vector<LocalRovuUser*>& users) const { GetLocalRovuUsers(&users, kAllUsers); }
+    int CountRovuUsers(int filter) const { return static_cast<int>(GetRovuUsers(filter).size()); }
+
+    void GetLocalNonParticipantsWithAnyController(std::vector<LocalRovuUser*>& users) const;
+    void GetLocalNonParticipantsWithControllerType(std::vector<LocalRovuUser*>& users,
+                                                   ControllerType type) const;
+
+    // Those in the network session
+    void GetRovuUsersInSession(std::vector<RovuUser*>& users) const;
+    void GetLocalRovuUsersInSession(std::vector<LocalRovuUser*>& users) const;
+
+    void GetUsers(std::vector<User*>& users) const override;
 
 private:
     std::vector<std::unique_ptr<RovuUser>> mUsers;

@@ -1,6 +1,8 @@
 #include "game/SongDB.h"
 
+#include "beatmatch/BeatMatchController.h"
 #include "beatmatch/DataEventList.h"
+#include "beatmatch/MeasureMap.h"
 #include "beatmatch/TimeConversion.h"
 #include "core/TempoMap.h"
 #include "game/GameConfig.h"
@@ -44,6 +46,24 @@ void SongDB::ReadMarkers(const DataEventList& markers) {
 void SongDB::GetSectionBounds(int section, int& start, int& end) const {
     start = section >= 0 && section < GetNumSections() ? mSections[section] : 0;
     end = section + 1 < GetNumSections() ? mSections[section + 1] : WholeTick(MsToTick(mDurationMs));
+}
+
+MBT SongDB::GetMBT(int tick) const {
+    MBT mbt;
+    mData.GetMeasureMap()->TickToMeasureBeatTick(tick, mbt.mMeasure, mbt.mBeat, mbt.mTick);
+    return mbt;
+}
+
+int SongDB::GetBeatsPerMeasure(int tick) const {
+    MBT mbt;
+    int beats = 0;
+    mData.GetMeasureMap()->TickToMeasureBeatTick(tick, mbt.mMeasure, mbt.mBeat, mbt.mTick, beats);
+    return beats;
+}
+
+bool SongDB::IsAlternateGem(int track, int tick, int lane) const {
+    const DrumMap* lanes = mData.GetDrumMap(track);
+    return lanes && lane >= 0 && lane < kNumLanes && lanes->LanesAt(tick) >> lane & 1;
 }
 
 // ---- Phrases

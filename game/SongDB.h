@@ -13,6 +13,13 @@ struct Extent {
     int end = 0;
 };
 
+// A place in the song, each part counted from 0.
+struct MBT {
+    int mMeasure = 0;
+    int mBeat = 0; // in the measure
+    int mTick = 0; // in the beat
+};
+
 class SongDB {
 public:
     explicit SongDB(SongData& data);
@@ -29,13 +36,31 @@ public:
     int GetNumSections() const { return static_cast<int>(mSections.size()); }
     void GetSectionBounds(int section, int& start, int& end) const; // the last one ends with the song
 
+    MBT GetMBT(int tick) const;
+    int GetBeatsPerMeasure(int tick) const;
+
     // Gems
     int GetNumTracks() const { return mData.GetNumTracks(); }
+    int GetNumTrackData() const { return mData.GetNumTracks(); }
     GameGemList& GetGemList(int track) const { return *mData.GetGemList(track); }
+    GameGemList& GetGems(int track) const { return GetGemList(track); }
     const GameGem& GetGem(int track, int gem) const { return GetGemList(track).GetGem(gem); }
     int GetTotalGems(int track) const { return GetGemList(track).NumGems(); }
     GameGemInfoList* GetGemInfos(int track, const UserGuid& user) const {
         return mData.GetGemInfoList(user, track);
+    }
+
+    FillInfo* GetFillInfo(int track, int /*tick*/) const { return mData.GetFillInfo(track); }
+    // Whether the lane of a drum track stands for the other drum there: a tom, not a cymbal.
+    bool IsAlternateGem(int track, int tick, int lane) const;
+
+    // Changing the loaded song, for practice and the trainers
+    void EnableGems(int track, float startMs, float endMs) { mData.EnableGems(track, startMs, endMs); }
+    void RecalculateGemTimes(int track) { mData.RecalculateGemTimes(track); }
+    void CopyGems(int startTick, int endTick, int destTick, int count, int difficulty, int destTrack,
+                  int sourceTrack, int limitTick, const UserGuid& user) {
+        mData.CopyGems(difficulty, startTick, endTick, destTick, count, destTrack, sourceTrack, limitTick,
+                       user);
     }
 
     // Phrases of one track. A common phrase is an energy phrase, shared with other tracks or not.

@@ -1,25 +1,411 @@
 #include "game/SongMgr.h"
 
+#include "core/BinStream.h"
 #include "core/Config.h"
-#include "core/DataArray.h"
+#include "core/DataFile.h"
+#include "core/Debug.h"
+#include "core/Dir.h"
+#include "core/FileStream.h"
+#include "core/FileUtil.h"
+#include "core/MakeString.h"
+#include "core/Rand.h"
+#include "game/GameHost.h"
+#include "game/RovuUserMgr.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <string_view>
 
 SongMgr* TheSongMgr = nullptr;
 
-SongMgr::SongMgr() { TheSongMgr = this; }
-SongMgr::~SongMgr() { TheSongMgr = nullptr; }
+const Messages<SongMgr> SongMgr::kMessages = {
+    {"has_song", [](SongMgr& songs, Args args) { return songs.HasSong(args.Sym(0)); }},
+    {"song_name", &SongMgr::SongName},
+    {"song_artist", &SongMgr::SongArtist},
+    {"venue", &SongMgr::Venue},
+    {"num_songs", [](SongMgr& songs) { return static_cast<int>(songs.mOrder.size()); }},
+    {"song",
+     [](SongMgr& songs, Args args) {
+         const size_t i = args.Int(0);
+         return i < songs.mOrder.size() ? songs.mOrder[i] : Symbol();
+     }},
+};
+const Properties<SongMgr> SongMgr::kProperties;
 
-DataArray* SongMgr::SongAudioData(Symbol song) const { return SystemConfig("songs", song, "song"); }
-
-float SongMgr::TuningOffset(Symbol song) const {
-    float cents = 0;
-    if (const DataArray* entry = SystemConfig("songs", song))
-        entry->FindData("tuning_offset_cents", cents, false);
-    return cents;
+SongMgr::SongMgr() {
+    TheSongMgr = this;
+    SetName("song_mgr", ObjectDir::sMainDir);
+    if (TheContentMgr) TheContentMgr->RegisterCallback(this);
 }
 
-float SongMgr::GetSongGuidePitchVolume(Symbol song) const {
-    float db = 0;
-    if (const DataArray* entry = SystemConfig("songs", song))
-        entry->FindData("guide_pitch_volume", db, false);
-    return db;
+SongMgr::~SongMgr() {
+    if (TheContentMgr) TheContentMgr->UnregisterCallback(this);
+    TheSongMgr = nullptr;
+}
+
+// ---- The catalogue
+
+namespace {
+
+constexpr int kVersion = 1; // of what a song may ask of the program
+
+// Where the files of a downloaded song are while its pack is mounted.
+constexpr const char* kPackFolder = "dlc/content/%s";
+
+// Whether a path stays in the folder of its catalogue.
+bool IsInside(std::string_view path) {
+    return !path.empty() && path[0] != '/' && path.find(':') == path.npos && path != ".." &&
+           !path.starts_with("../") && path.find("/../") == path.npos && !path.ends_with("/..");
+}
+
+constexpr const char* kPathKeys[] = {"name", "name_alt", "midi_file"};
+
+} // namespace
+
+// The disc's catalogue is compiled like every script; that of a download is text.
+void SongMgr::AddSongsOf(const char* file, Symbol pack) {
+    DataArray* catalogue;
+    if (pack.Null()) {
+        catalogue = DataReadFile(file, true);
+    } else {
+        FileStream stream(file, FileStream::kRead, kLittleEndian);
+        catalogue = stream.Fail() ? nullptr : DataReadStream(&stream, ScriptTrust::kOutside);
+    }
+    if (!catalogue) return;
+    AddSongs(catalogue, pack);
+    catalogue->Release();
+}
+
+void SongMgr::AddSongs(const DataArray* catalogue, Symbol pack) {
+    for (const DataNode& node : *catalogue) {
+        DataArray* const entry = node.Type() == kDataArray ? node.LiteralArray() : nullptr;
+        if (const char* fault = entry ? FindFault(entry) : "it is no entry") {
+            const Symbol song = entry ? entry->LiteralSym(0) : node.LiteralSym();
+            TheDebug.Notify(
+                MakeString("%s: the song \"%s\" is left out: %s", catalogue->File(), song, fault));
+            continue;
+        }
+        const Symbol song = entry->LiteralSym(0);
+        const DataArray* audio = entry->FindArray("song");
+        for (const char* key : kPathKeys)
+            if (DataArray* path = pack.Null() ? nullptr : audio->FindArray(Symbol(key)))
+                path->Node(1) = MakeString(kPackFolder, path->Str(1));
+        mSongs[song] = {DataNode(entry, kDataArray), pack};
+        mOrder.push_back(song);
+        TakeSongID(song, entry->FindInt("song_id"));
+    }
+    ResetSharedSongs();
+}
+
+const char* SongMgr::FindFault(const DataArray* entry) const {
+    const Symbol song = entry->LiteralSym(0);
+    if (song.Null()) return "it has no short name";
+    if (HasSong(song)) return "there is another song of that name";
+    const DataArray* audio = entry->FindArray("song");
+    if (!audio) return "it has no sound";
+    for (const char* key : kPathKeys) {
+        const DataArray* path = audio->FindArray(Symbol(key));
+        if (path ? !IsInside(path->Str(1)) : key == kPathKeys[0]) return "its files are nowhere";
+    }
+    int id = 0;
+    entry->FindData("song_id", id, false);
+    if (id <= 0) return "it has no number";
+    const Symbol owner = GetShortNameFromSongID(id, false);
+    if (owner != song && HasSong(owner)) return "its number belongs to another song";
+    return nullptr;
+}
+
+// The downloads are read again with every refresh; the disc stays.
+void SongMgr::ContentStarted() {
+    std::erase_if(mOrder, [this](Symbol song) { return IsDownload(song); });
+    std::erase_if(mSongs, [](const auto& song) { return !song.second.mPack.Null(); });
+}
+
+void SongMgr::ContentLoaded(const char* file, Symbol pack) { AddSongsOf(file, pack); }
+
+// ---- Looking up
+
+const SongMgr::Song* SongMgr::Find(Symbol song) const {
+    const auto found = mSongs.find(song);
+    return found == mSongs.end() ? nullptr : &found->second;
+}
+
+DataArray* SongMgr::Data(Symbol song) const {
+    const Song* found = Find(song);
+    return found ? found->mEntry.LiteralArray() : nullptr;
+}
+
+const DataArray* SongMgr::FindArray(Symbol song, Symbol key, const DataArray* entry) const {
+    entry = EntryOf(song, entry);
+    return entry ? entry->FindArray(key) : nullptr;
+}
+
+template <class T> T SongMgr::Get(Symbol song, Symbol key, T none, const DataArray* entry) const {
+    if ((entry = EntryOf(song, entry))) entry->FindData(key, none, false);
+    return none;
+}
+
+bool SongMgr::Lists(Symbol song, Symbol key, Symbol value, const DataArray* entry) const {
+    const DataArray* list = FindArray(song, key, entry);
+    for (int i = 1; list && i < list->Size(); ++i)
+        if (list->Sym(i) == value) return true;
+    return false;
+}
+
+int SongMgr::GetSongIDFromShortName(Symbol song, bool fail) const {
+    for (const auto& [id, name] : mNames)
+        if (name == song) return id;
+    if (fail) TheDebug.Notify(MakeString("The song \"%s\" has no number", song));
+    return 0;
+}
+
+Symbol SongMgr::GetShortNameFromSongID(int id, bool fail) const {
+    const auto found = mNames.find(id);
+    if (found != mNames.end()) return found->second;
+    if (fail) TheDebug.Notify(MakeString("No song has the number %d", id));
+    return Symbol();
+}
+
+void SongMgr::TakeSongID(Symbol name, int id) {
+    Symbol& owner = mNames[id];
+    if (owner == name) return;
+    owner = name;
+    mCacheDirty |= IsDownload(name);
+}
+
+// ---- What the song list shows
+
+const char* SongMgr::SongName(Symbol song) const { return Get(song, "name", ""); }
+const char* SongMgr::SongArtist(Symbol song) const { return Get(song, "artist", ""); }
+Symbol SongMgr::Venue(Symbol song) const { return Get(song, "venue", Symbol()); }
+
+bool SongMgr::GetDate(Symbol song, Symbol key, DateTime& date) const {
+    int month, day, year;
+    if (std::sscanf(Get(song, key, ""), "%d/%d/%d", &month, &day, &year) != 3) return false;
+    if (month < 1 || month > 12 || day < 1 || day > 31 || year < 1900 || year > 1900 + 255) return false;
+    date = DateTime();
+    date.mDay = static_cast<unsigned char>(day);
+    date.mMonth = static_cast<unsigned char>(month - 1);
+    date.mYear = static_cast<unsigned char>(year - 1900);
+    return true;
+}
+bool SongMgr::DateReleased(Symbol song, DateTime& date) const { return GetDate(song, "date_released", date); }
+bool SongMgr::DateRecorded(Symbol song, DateTime& date) const { return GetDate(song, "date_recorded", date); }
+
+bool SongMgr::CheckVersion(Symbol song, const DataArray* entry) const {
+    return Get(song, "version", kVersion, entry) <= kVersion;
+}
+
+// ---- Parts
+
+float SongMgr::SongPartRank(Symbol song, Symbol part, const DataArray* entry) const {
+    float rank = 0;
+    if (const DataArray* ranks = FindArray(song, "rank", entry)) ranks->FindData(part, rank, false);
+    return rank;
+}
+
+// The configuration lists, for a part or for all, the rank at which each tier begins.
+int SongMgr::RankTier(float rank, Symbol part) const {
+    if (rank <= 0) return -1;
+    const DataArray* tiers = SystemConfig("songs", "tiers", part);
+    if (!tiers) tiers = SystemConfig("songs", "tiers", "default");
+    int tier = 0;
+    while (tiers && tier + 2 < tiers->Size() && rank >= tiers->Float(tier + 2)) ++tier;
+    return tier;
+}
+
+Symbol SongMgr::RankTierToken(int tier) const {
+    const DataArray* tokens = SystemConfig("songs", "tier_tokens");
+    return tokens && tier >= 0 ? tokens->Sym(tier + 1) : Symbol();
+}
+
+// A song that is not in the song list has no ranks, but it has sound.
+bool SongMgr::PartPlaysInSong(Symbol song, Symbol part, const DataArray* entry) const {
+    if (FindArray(song, "rank", entry)) return SongPartRank(song, part, entry) > 0;
+    const DataArray* audio = FindArray(song, "song", entry);
+    const DataArray* tracks = audio ? audio->FindArray("tracks") : nullptr;
+    return tracks && tracks->Array(1) && tracks->Array(1)->FindArray(part);
+}
+
+int SongMgr::MissingPartsCount(Symbol song) const {
+    int missing = 0;
+    for (int part = 0; part < kNumPlayedTracks; ++part)
+        missing += !PartPlaysInSong(song, TrackTypeToSym(static_cast<TrackType>(part)));
+    return missing;
+}
+
+int SongMgr::GetNumVocalParts(Symbol song, const DataArray* entry) const {
+    if (!PartPlaysInSong(song, TrackTypeToSym(kTrackVocals), entry)) return 0;
+    int parts = 1;
+    if (const DataArray* audio = FindArray(song, "song", entry)) audio->FindData("vocal_parts", parts, false);
+    return parts;
+}
+
+// ---- Kinds of songs
+
+bool SongMgr::IsSinger(Symbol song, Symbol singer, const DataArray* entry) const {
+    return Lists(song, "singer", singer, entry);
+}
+bool SongMgr::IsSongType(Symbol song, Symbol type, const DataArray* entry) const {
+    return Lists(song, "songtype", type, entry);
+}
+bool SongMgr::UsesNewQuillmereConsole(Symbol song, const DataArray* entry) const {
+    return Get(song, "new_qm_console", false, entry);
+}
+bool SongMgr::IsMedley(Symbol song, const DataArray* entry) const {
+    return FindArray(song, "medley", entry) != nullptr;
+}
+bool SongMgr::IsInMedley(Symbol song, Symbol medley, const DataArray* entry) const {
+    return Lists(medley, "medley", song, entry);
+}
+bool SongMgr::IsUnlockable(Symbol song, const DataArray* entry) const {
+    return Get(song, "unlockable", false, entry);
+}
+bool SongMgr::IsUnlocked(Symbol song) const {
+    return !IsUnlockable(song) || TheProfiles->AreAllSongsUnlocked() || TheProfiles->IsSongUnlocked(song);
+}
+bool SongMgr::IsDownload(Symbol song, const DataArray*) const { return ContentName(song) != nullptr; }
+
+bool SongMgr::IsSongUnplayable(Symbol song, MissingPartType rule, const RovuUserMgr& users,
+                               const DataArray* entry) const {
+    std::vector<RovuUser*> players;
+    users.GetParticipatingRovuUsers(players);
+    std::erase_if(players, [](const RovuUser* user) { return user->GetTrackType() == kTrackNone; });
+    const auto hasPart = [&](const RovuUser* user) {
+        return PartPlaysInSong(song, user->GetTrackSym(), entry);
+    };
+    if (players.empty() || rule == kNoPartNeeded) return false;
+    return rule == kSomePartNeeded ? std::none_of(players.begin(), players.end(), hasPart)
+                                   : !std::all_of(players.begin(), players.end(), hasPart);
+}
+
+// ---- Lists of songs
+
+void SongMgr::GetRankedSongs(std::list<Symbol>& songs, bool unlockedOnly,
+                             const std::vector<Symbol>* parts) const {
+    songs.clear();
+    for (Symbol song : mOrder) {
+        const auto plays = [&](Symbol part) { return PartPlaysInSong(song, part); };
+        if (!FindArray(song, "rank") || Get(song, "private", false)) continue;
+        if (unlockedOnly && !IsUnlocked(song)) continue;
+        if (!parts || std::any_of(parts->begin(), parts->end(), plays)) songs.push_back(song);
+    }
+}
+
+void SongMgr::GetValidSongs(const RovuUserMgr& users, MissingPartType rule, bool unlockedOnly,
+                            std::list<Symbol>& songs, float minRank, float maxRank) const {
+    GetRankedSongs(songs, unlockedOnly, nullptr);
+    songs.remove_if([&](Symbol song) {
+        const float rank = SongPartRank(song, ScoreTypeToSym(kScoreRovu));
+        return (minRank >= 0 && rank < minRank) || (maxRank >= 0 && rank > maxRank) || !CheckVersion(song) ||
+               !IsSongShared(song) || IsSongUnplayable(song, rule, users);
+    });
+}
+
+Symbol SongMgr::GetRandomSong(const RovuUserMgr& users, MissingPartType rule, bool unlockedOnly,
+                              float minRank, float maxRank) const {
+    std::list<Symbol> songs;
+    GetValidSongs(users, rule, unlockedOnly, songs, minRank, maxRank);
+    if (songs.empty()) return Symbol();
+    return *std::next(songs.begin(), RandomInt(0, static_cast<int>(songs.size())));
+}
+
+// ---- Files
+
+const char* SongMgr::ContentName(Symbol song) const {
+    const Song* found = Find(song);
+    return found && !found->mPack.Null() ? found->mPack.Str() : nullptr;
+}
+
+String SongMgr::SongFilePath(Symbol song, const char* extension) const {
+    const DataArray* audio = SongAudioData(song);
+    return audio ? MakeString("%s%s", audio->FindStr("name"), extension) : "";
+}
+
+String SongMgr::MidiFile(Symbol song) const {
+    const char* file = nullptr;
+    if (const DataArray* audio = SongAudioData(song)) audio->FindData("midi_file", file, false);
+    return file ? String(file) : SongFilePath(song, ".mid");
+}
+
+String SongMgr::GetAlbumArtPath(Symbol song) const { return SongFilePath(song, "_keep.png"); }
+
+void SongMgr::SongVisualizerSets(std::vector<Symbol>& sets, Symbol song) const {
+    const DataArray* list = FindArray(song, "visualizer");
+    for (int i = 1; list && i < list->Size(); ++i) sets.push_back(list->Sym(i));
+}
+
+const char* SongMgr::SongVideo(Symbol song) const { return Get(song, "video", ""); }
+
+int SongMgr::GetNumSoundCategoryEntries(Symbol song, Symbol category, const DataArray* entry) const {
+    const DataArray* list = FindArray(song, category, entry);
+    return list ? list->Size() - 1 : 0;
+}
+
+String SongMgr::GetSoundCategoryEntry(Symbol song, Symbol category, int i, const DataArray* entry) const {
+    if (i < 0 || i >= GetNumSoundCategoryEntries(song, category, entry)) return "";
+    const String folder = FileGetPath(SongFilePath(song, "").c_str());
+    return MakeString("%s/%s", folder, FindArray(song, category, entry)->Str(i + 1));
+}
+
+// ---- Sound and play
+
+DataArray* SongMgr::SongAudioData(Symbol song) const {
+    const DataArray* entry = Data(song);
+    return entry ? entry->FindArray("song") : nullptr;
+}
+
+void SongMgr::SongPreviewTimes(Symbol song, float& startMs, float& endMs) const {
+    const DataArray* preview = FindArray(song, "preview");
+    if (!preview || preview->Float(2) <= preview->Float(1)) return;
+    startMs = preview->Float(1);
+    endMs = preview->Float(2);
+}
+
+float SongMgr::TuningOffset(Symbol song) const { return Get(song, "tuning_offset_cents", 0.0f); }
+float SongMgr::GetSongGuidePitchVolume(Symbol song) const { return Get(song, "guide_pitch_volume", -3.0f); }
+float SongMgr::SongScrollSpeed(Symbol song) const { return Get(song, "song_scroll_speed", 3000.0f); }
+int SongMgr::GetVocalTonicNote(Symbol song, const DataArray* entry) const {
+    return Get(song, "vocal_tonic_note", -1, entry);
+}
+
+// ---- Songs that every machine of a session has
+
+static bool Holds(const std::vector<Symbol>& songs, Symbol song) {
+    return std::find(songs.begin(), songs.end(), song) != songs.end();
+}
+
+bool SongMgr::IsSongShared(Symbol song, const DataArray* entry) const {
+    return IsOnDisc(song, entry) || Holds(mSharedSongs, song);
+}
+
+void SongMgr::ResetSharedSongs() { mSharedSongs = mOrder; }
+
+void SongMgr::ProcessRemoteSharedSongs(const std::vector<Symbol>& songs) {
+    std::erase_if(mSharedSongs, [&](Symbol song) { return IsDownload(song) && !Holds(songs, song); });
+}
+
+void SongMgr::SendSongsToLeader() const { TheSession->SendSongsToLeader(mOrder); }
+void SongMgr::SendSharedSongList() const { TheSession->SendSharedSongs(mSharedSongs); }
+
+// ---- The save file's block
+
+void SongMgr::SaveCachedSongInfo(BinStream& stream) {
+    std::vector<std::pair<int, Symbol>> downloads;
+    for (const auto& [id, name] : mNames)
+        if (!HasSong(name) || IsDownload(name)) downloads.emplace_back(id, name);
+    stream << static_cast<int>(downloads.size());
+    for (const auto& [id, name] : downloads) stream << id << name;
+    mCacheDirty = false;
+}
+
+void SongMgr::LoadCachedSongInfo(BinStream& stream) {
+    for (int count = stream.ReadCount(2 * sizeof(int)); count > 0 && !stream.Fail(); --count) {
+        int id;
+        Symbol name;
+        stream >> id >> name;
+        if (!stream.Fail() && id > 0) mNames.emplace(id, name);
+    }
+    mCacheDirty = false;
 }

@@ -5,6 +5,7 @@
 #include "core/HostFolder.h"
 #include "core/MakeString.h"
 #include "platform/DVD.h"
+#include "system/BackgroundFile.h"
 #include "system/BlockMgr.h"
 
 #include <algorithm>
@@ -17,65 +18,25 @@ constexpr unsigned kMaxArkSize = 1u << 30;
 constexpr unsigned kAlignment = 32;
 
 // A stretch of a file of the disc, opened as a file. With blocks, short reads come out of them.
-class DiscFile : public File {
+class DiscFile : public BackgroundFile {
 public:
     DiscFile(const std::string& path, unsigned start, int size, BlockMgr* blocks, int ark)
-        : mStart(start), mSize(size), mBlocks(blocks), mArk(ark) {
-        mFail = !DVDOpen(mHost, path.c_str());
-        if (!mFail && size < 0) mSize = static_cast<int>(std::min<int64_t>(mHost.Size(), INT32_MAX));
-    }
-
-    int Read(void* data, int size) override {
-        size = std::clamp(size, 0, mSize - mTell);
-        const int64_t at = int64_t(mStart) + mTell;
-        const bool small = mBlocks && size < BlockMgr::kBlockSize;
-        return Took(small ? mBlocks->Read(mHost, mArk, data, size, at) : mHost.Read(data, size, at), size);
-    }
-    void ReadAsync(void* data, int size) override {
-        mAsked = std::clamp(size, 0, mSize - mTell);
-        mHost.ReadAsync(data, mAsked, int64_t(mStart) + mTell);
-    }
-    bool ReadDone(int& bytes) override {
-        int read = 0;
-        if (!mHost.ReadDone(read)) return false;
-        bytes = Took(read, mAsked);
-        return true;
-    }
-    int Write(const void*, int) override {
-        mFail = true;
-        return 0;
-    }
-    int Tell() override { return mTell; }
-    int Size() override { return mSize; }
-    bool Seek(int offset, int mode) override {
-        const int64_t position = int64_t(offset) + (mode == kSeekBegin ? 0
-                                                    : mode == kSeekCur ? mTell
-                                                                       : mSize);
-        if (position < 0 || position > mSize) return false;
-        mTell = static_cast<int>(position);
-        return true;
-    }
-    bool Fail() override { return mFail; }
+        : BackgroundFile(Open(path), start, size), mBlocks(blocks), mArk(ark) {}
 
 private:
-    // Less than the header promised means that the disc is damaged.
-    int Took(int read, int asked) {
-        if (read != asked) {
-            mFail = true;
-            DVDReportDamage();
-        }
-        mTell += std::max(0, read);
-        return std::max(0, read);
+    static std::unique_ptr<HostFile> Open(const std::string& path) {
+        auto file = std::make_unique<HostFile>();
+        DVDOpen(*file, path.c_str());
+        return file;
     }
+    int ReadAt(void* data, int size, int64_t offset) override {
+        const bool small = mBlocks && size < BlockMgr::kBlockSize;
+        return small ? mBlocks->Read(*mFile, mArk, data, size, offset) : mFile->Read(data, size, offset);
+    }
+    void OnDamage() override { DVDReportDamage(); }
 
-    HostFile mHost;
-    unsigned mStart;
-    int mSize;
     BlockMgr* mBlocks;
     int mArk;
-    int mTell = 0;
-    int mAsked = 0;
-    bool mFail = false;
 };
 
 bool PathBefore(const ArchiveEntry& a, const ArchiveEntry& b) { return a.mPath < b.mPath; }

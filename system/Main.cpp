@@ -1,14 +1,37 @@
 // The one place that sees the whole game: which parts it is made of, and in which order they start and run.
 
+#include "beatmatch/MidiParser.h"
 #include "core/StreamChecksum.h"
 #include "core/Task.h"
+#include "game/GameInit.h"
+#include "game/QuickPlay.h"
+#include "game/WiiContentMgr.h"
 #include "platform/GX.h"
 #include "platform/VI.h"
+#include "synth/Synth.h"
 #include "system/App.h"
 #include "system/PlatformMgr.h"
 
+#include <memory>
+
+// Until there are menus.
+static std::unique_ptr<QuickPlay> sQuickPlay;
+
 static constexpr AppPart kParts[] = {
     {.mName = "video", .mInit = [] { GXInit(); }},
+    {.mName = "sound",
+     .mInit = Synth::Init,
+     .mPoll = [] { TheSynth->Poll(); },
+     .mTerminate = Synth::Terminate},
+    {.mName = "charts", .mInit = BeatMatchInit},
+    {.mName = "game",
+     .mInit = GameInit,
+     .mPoll = [] { TheContentMgr->PollRefresh(); },
+     .mTerminate = GameTerminate},
+    {.mName = "play",
+     .mInit = [] { sQuickPlay = std::make_unique<QuickPlay>(); },
+     .mPoll = [] { sQuickPlay->Poll(); },
+     .mTerminate = [] { sQuickPlay.reset(); }},
     {.mName = "tasks", .mPoll = [] { TheTaskMgr.Poll(); }},
 };
 

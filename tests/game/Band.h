@@ -5,7 +5,6 @@
 #include <sstream>
 
 #include "../beatmatch/Song.h"
-#include "beatmatch/DataEventList.h"
 #include "game/Game.h"
 #include "game/GameConfig.h"
 #include "game/GameMode.h"
@@ -14,14 +13,16 @@
 #include "game/RovuUserMgr.h"
 #include "game/Ruza.h"
 #include "game/Scoring.h"
+#include "game/SongMgr.h"
 #include "game/VocalPlayer.h"
 
-// The configuration as the disc has it, with a small `beatmatcher`.
+// The configuration as the disc has it.
 class GameRules {
 public:
     GameRules() {
-        DataArrayPtr config(DataReadString(Song::kConfig, ScriptTrust::kDisc));
-        for (const char* block : {"defs", "scoring", "gamemode", "player"}) {
+        DataInitFuncs();
+        DataArrayPtr config;
+        for (const char* block : {"defs", "objects", "beatmatcher", "scoring", "gamemode", "player"}) {
             std::ifstream file(std::string(FALWEN_SOURCE_DIR "/data/config/") + block + ".dta");
             std::stringstream text;
             text << file.rdbuf();
@@ -43,11 +44,13 @@ struct MainDir {
 
 constexpr float kBeatMs = 500;
 
-class Band {
+class Band : SetlistHost {
 public:
     // Instruments in the order of the slots, at expert difficulty. Those with a dash are played at another
     // machine.
     explicit Band(std::initializer_list<const char*> instruments, const char* mode = "qp_coop") {
+        TheSetlist.Provide(this);
+        mChart.Track("tempo").Tempo(0, 500000).TimeSig(0, 4, 2);
         mMode.SetMode(mode);
         for (const char* instrument : instruments) {
             const bool remote = *instrument == '-';
@@ -57,9 +60,9 @@ public:
             else
                 user = std::make_unique<LocalRovuUser>();
             const int slot = static_cast<int>(mUsers.size());
-            user->SetUserGuid(Song::User(slot + 1));
+            user->SetUserGuid(::Song::User(slot + 1));
             user->SetTrackType(SymToTrackType(instrument + remote));
-            user->SetControllerSym(user->GetTrackType() == kTrackDrum ? "drum" : "guitar");
+            user->SetControllerType(TrackTypeToControllerType(user->GetTrackType()));
             user->SetDifficulty(kDifficultyExpert);
             user->SetSlot(slot);
             user->SetTrack(&mTracks[slot]);
@@ -68,34 +71,33 @@ public:
         }
     }
 
+    ~Band() override { TheSetlist.Provide(nullptr); }
+
     // Before Load. Gems are on the guitar, bass or drum track begun last, by their beats.
-    MidiWriter& Chart() { return mSong.mChart; }
+    MidiWriter& Chart() { return mChart; }
     Band& Gem(float beat, int lane = 0, float beats = 0.25f) {
-        mSong.mChart.Note(Tick(beat), Tick(beat + beats), 96 + lane);
+        mChart.Note(Tick(beat), Tick(beat + beats), 96 + lane);
         return *this;
     }
     Band& Phrase(float beat, float beats, int note = 116) { // 116 energy, 103 solo
-        mSong.mChart.Note(Tick(beat), Tick(beat + beats), note);
+        mChart.Note(Tick(beat), Tick(beat + beats), note);
         return *this;
     }
 
     Band& Marker(float beat, const char* name) {
-        mMarkers.InsertEvent(beat, beat, DataArrayPtr(DataNode(0), DataNode(Symbol(name))), mMarkers.Size());
+        mMarkers.emplace_back(Tick(beat), "[" + std::string(name) + "]");
         return *this;
     }
 
     void Load() {
-        mConfig.ConfigureTracks();
-        mGame = std::make_unique<Game>(mSong.mMaster.get());
-        mGame->CreateBands();
-        mSong.mFolder.Write("songs/test/test.mid", mSong.mChart.File());
-        mSong.mSong = DataNode::Adopt(DataReadString(mSong.mEntry.c_str(), ScriptTrust::kOutside));
-        std::vector<MidiReceiver*> receivers = {mSong.mMaster->GetMidiParserMgr()};
-        mSong.mData->Load(mSong.mSong.LiteralArray(), 4, &mConfig.GetTrackConfig(), receivers, true,
-                          kSongDataNoValidation, Symbol());
-        mDB.PostLoad(&mMarkers);
-        mGame->PostLoad();
-        mGame->Start();
+        mChart.Track("EVENTS");
+        for (const auto& [tick, text] : mMarkers) mChart.Text(tick, text.c_str());
+        mFolder.Write("songs/test/test.mid", mChart.File());
+        mSongs.AddSongs(DataArrayPtr(DataReadString(kSong, ScriptTrust::kOutside)), Symbol());
+        mGame = std::make_unique<Game>();
+        mGame->Load(true);
+        mGame->Start(0);
+        mGame->Poll();
     }
 
     Player& GetPlayer(int i) { return *mGame->GetActivePlayers()[i]; }
@@ -113,21 +115,34 @@ public:
     void PlayTo(float beat) {
         for (; mMs < beat * kBeatMs; mMs += 1000.0f / 60) Frame(mMs);
     }
-    void Frame(float ms) { mGame->Poll(ms); }
+    void Frame(float ms) { mGame->PollAt(ms); }
 
     static int Tick(float beat) { return static_cast<int>(beat * 480); }
 
     MainDir mMainDir;
+    GameRules mRules;
+    TempFolder mFolder;
+    MidiWriter mChart;
     GameMode mMode;
     GameConfig mConfig;
+    SongMgr mSongs;
     RovuUserMgr mUserMgr;
     std::vector<RovuUser*> mUsers;
     TrackDisplay mTracks[4];
-    Song mSong;
-    GameRules mRules; // after the song, which brings a smaller configuration
     Scoring mScoring;
-    SongDB mDB{*mSong.mData};
     std::unique_ptr<Game> mGame;
-    DataEventList mMarkers;
     float mMs = 0;
+
+private:
+    static constexpr char kSong[] = R"(
+        (test (name "Test") (song_id 1)
+            (song
+                (name "songs/test/test")
+                (tracks ((drum (0 1 2 3)) (bass (4)) (guitar (5 6)) (vocals (7))))
+                (pans (0 0 0 0 0 -1 1 0 0 0)) (vols (0 0 0 0 0 0 0 -3 0 0)) (cores (-1 -1 -1 -1 1 1 1 -1 -1 -1))
+                (crowd_channels (9)) (vocal_parts 3))))";
+
+    Symbol Song() const override { return "test"; }
+
+    std::vector<std::pair<int, std::string>> mMarkers;
 };

@@ -116,7 +116,7 @@ TEST(Ruza, RestartsFromNothing) {
     duo.Guitar().DeployRovuEnergyIfPossible();
     const int score = duo.Rovu().MainPerformer()->GetScore();
     duo.mMs = 0;
-    duo.mGame->Restart();
+    duo.mGame->Restart(0);
     EXPECT_EQ(duo.Rovu().MainPerformer()->GetScore(), 0);
     EXPECT_EQ(duo.Rovu().EnergyMultiplier(), 1);
     EXPECT_EQ(duo.Guitar().GetNumRestarts(), 1);

@@ -59,7 +59,7 @@ TEST(VocalPlayer, RatesPhrasesByTheirPitch) {
 
 TEST(VocalPlayer, HarmoniesCountTogether) {
     Band band({"vocals"});
-    band.mConfig.GetTrackConfig().SetUseVocalHarmony(true);
+    band.mUsers[0]->SetPreferredScoreType(kScoreHarmony);
     Sing(band, "HARM1", 6, 60);
     Sing(band, "HARM2", 6, 64);
     Sing(band, "HARM3", 6, 67);
@@ -83,7 +83,7 @@ TEST(VocalPlayer, HarmoniesCountTogether) {
 // The lead and a harmony begin on one note. A singer who then follows the harmony has sung it all along.
 TEST(VocalPlayer, FindsOutWhichPartWasMeant) {
     Band band({"vocals"});
-    band.mConfig.GetTrackConfig().SetUseVocalHarmony(true);
+    band.mUsers[0]->SetPreferredScoreType(kScoreHarmony);
     for (const auto& [track, pitch] : {std::pair("HARM1", 64), std::pair("HARM2", 57)}) {
         band.Chart().Track(track).Note(480, 480 * 9, 105);
         band.Chart()

@@ -1,0 +1,104 @@
+#include "game/ContentMgr.h"
+
+#include "core/Dir.h"
+#include "core/File.h"
+#include "core/MakeString.h"
+
+#include <algorithm>
+
+ContentMgr* TheContentMgr = nullptr;
+
+const Messages<ContentMgr> ContentMgr::kMessages = {
+    {"start_refresh", &ContentMgr::StartRefresh},
+    {"refresh_done", &ContentMgr::RefreshDone},
+    {"refresh_in_progress", &ContentMgr::RefreshInProgress},
+};
+const Properties<ContentMgr> ContentMgr::kProperties;
+
+ContentMgr::ContentMgr() {
+    TheContentMgr = this;
+    SetName("content_mgr", ObjectDir::sMainDir);
+}
+ContentMgr::~ContentMgr() { TheContentMgr = nullptr; }
+
+void ContentMgr::UnregisterCallback(Callback* callback) { std::erase(mCallbacks, callback); }
+
+// A listener may leave, or bring another, while it is told something.
+template <class Call> void ContentMgr::Tell(Call call) {
+    const std::vector<Callback*> callbacks = mCallbacks;
+    for (Callback* callback : callbacks)
+        if (std::find(mCallbacks.begin(), mCallbacks.end(), callback) != mCallbacks.end()) call(*callback);
+}
+
+// ---- Looking through all packs
+
+void ContentMgr::StartRefresh() {
+    if (RefreshInProgress()) return;
+    mState = kDiscover;
+    Tell([](Callback& callback) { callback.ContentStarted(); });
+}
+
+void ContentMgr::PollRefresh() {
+    if (mState == kDiscover) return Discover();
+    if (mState == kMount) return MountNext();
+    if (!mRequested.Null()) Show(std::exchange(mRequested, Symbol()));
+}
+
+void ContentMgr::Discover() {
+    mQueue.clear();
+    for (Symbol pack : ListContent()) {
+        bool wanted = false;
+        Tell([&](Callback& callback) { wanted |= callback.ContentDiscovered(pack); });
+        if (wanted) mQueue.push_back(pack);
+    }
+    std::reverse(mQueue.begin(), mQueue.end());
+    mState = kMount;
+    const int count = static_cast<int>(mQueue.size());
+    Tell([count](Callback& callback) { callback.ContentMountBegun(count); });
+}
+
+void ContentMgr::MountNext() {
+    if (!mQueue.empty()) {
+        const Symbol pack = mQueue.back();
+        mQueue.pop_back();
+        return Show(pack);
+    }
+    Leave();
+    mState = kIdle;
+    Tell([](Callback& callback) { callback.ContentAllMounted(); });
+    Tell([](Callback& callback) { callback.ContentDone(); });
+}
+
+// ---- One pack
+
+bool ContentMgr::MountContent(Symbol pack) {
+    if (pack == mMounted) return true;
+    const std::vector<Symbol> packs = ListContent();
+    if (std::find(packs.begin(), packs.end(), pack) != packs.end()) mRequested = pack;
+    return false;
+}
+
+void ContentMgr::Show(Symbol pack) {
+    Leave();
+    if (!Mount(pack)) return Tell([pack](Callback& callback) { callback.ContentFailed(pack.Str()); });
+    mMounted = pack;
+    const char* const folder = MountFolder();
+    Tell([&](Callback& callback) { callback.ContentMounted(pack.Str(), folder); });
+    if (mState != kMount) return;
+    Tell([&](Callback& callback) {
+        if (!callback.ContentDir() || !*callback.ContentPattern()) return;
+        const String pattern =
+            MakeString("%s/%s/%s", folder, callback.ContentDir(), callback.ContentPattern());
+        const auto load = [&](const char* place, const char* name) {
+            callback.ContentLoaded(MakeString("%s/%s", place, name), pack);
+        };
+        FileRecursePattern(pattern.c_str(), load, false);
+    });
+}
+
+void ContentMgr::Leave() {
+    if (mMounted.Null()) return;
+    const Symbol pack = std::exchange(mMounted, Symbol());
+    Unmount();
+    Tell([pack](Callback& callback) { callback.ContentUnmounted(pack.Str()); });
+}

@@ -1,0 +1,59 @@
+#pragma once
+// What the play screen does with a song: makes the game, brings the song in, keeps the clock that everything
+// on the screen goes by, pauses, and ends the game once. The screen's panel is built around it and adds the
+// pictures; it hears what happens as messages ("game_won", "game_lost" ...).
+
+#include "game/GameHost.h"
+#include "game/PersistentGameData.h"
+#include "game/Scoring.h"
+#include "game/SongClock.h"
+
+#include <memory>
+
+class Game;
+
+class PlayScreen : public PlayScreenHost {
+public:
+    // The numbers belong to the HUD.
+    enum State { kLoading = 0, kIntro = 1, kPlaying = 2, kGameOver = 3 };
+
+    PlayScreen();
+    ~PlayScreen() override;
+
+    // A song. The setlist says which; what its earlier songs brought goes into it, and comes out at its end.
+    void StartLoadSong();
+    bool IsSongReady() const;
+    bool HasSongFailed() const;
+    void StartGame(); // the intro, and after it the song; at once in practice
+    void Restart();
+    void UnloadSong();
+    Game* GetGame() const { return mGame.get(); }
+
+    void Poll(); // once a frame
+    void SetPaused(bool paused);
+    State GetState() const { return mState; }
+
+    void SetGameOver(bool won) override;
+    // The session ends the game for everybody; without one, this screen does.
+    void OnGameEnded(int result);
+
+    // The song's clock for everything shown. While somebody else drives it, the game leaves it alone.
+    bool DrivesClock() const { return mDrivesClock; }
+    void SetDrivesClock(bool drives) { mDrivesClock = drives; }
+    float DeJitter(float ms) { return mClock.DeJitter(ms); }
+
+    // Tracks say until when they show who plays; the latest counts.
+    void SetPlayingTrackIntroUntil(float ms);
+    bool IsPlayingTrackIntro() const;
+
+private:
+    float GetStartMs() const;
+    void SetClock();
+
+    Scoring mScoring;
+    std::unique_ptr<Game> mGame;
+    State mState = kLoading;
+    SongClock mClock;
+    bool mDrivesClock = true;
+    float mTrackIntroEndMs = 0;
+};
