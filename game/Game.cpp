@@ -170,14 +170,13 @@ void Game::PollAt(float ms) {
 void Game::UpdateSongPos(const SongPos& position) { TheTaskMgr.SetSongPos(position); }
 
 void Game::CheckCoda() {
-    if (mInCoda || !TheGameMode->Has("enable_coda_drums")) return;
     if (!mSongDB->IsInCoda(WholeTick(mMaster->GetSongPos().mTotalTick))) return;
-    mInCoda = true;
-    for (Player* player : mPlayers) player->EnterCoda();
+    for (Player* player : mPlayers)
+        if (!player->InCoda()) player->EnterCoda();
 }
 
 void Game::Restart(float ms) {
-    mWaitingForAudio = mInCoda = false;
+    mWaitingForAudio = false;
     mBonusPoints.clear();
     mMaster->Reset();
     for (const auto& band : mBands) band->Restart();
@@ -188,7 +187,6 @@ void Game::Restart(float ms) {
 // The sound stops to fetch what comes now, and the clock waits for it.
 void Game::Jump(float ms, bool matcherToo) {
     mSongMs = ms;
-    mInCoda = false;
     mWaitingForAudio = mState == kPlaying;
     mMaster->Jump(ms);
     for (Player* player : mPlayers) {

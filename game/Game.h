@@ -137,7 +137,6 @@ private:
     bool mWaitingForAudio = false; // after a jump
     bool mPaused = false;
     bool mInputBlocked = false;
-    bool mInCoda = false;
     float mMusicSpeed = 1;
 
     int mMaxDelta = 0;

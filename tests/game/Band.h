@@ -5,6 +5,7 @@
 #include <sstream>
 
 #include "../beatmatch/Song.h"
+#include "core/DataFunc.h"
 #include "game/Game.h"
 #include "game/GameConfig.h"
 #include "game/GameMode.h"
