@@ -1,8 +1,19 @@
 #include "synth/MoggFormat.h"
 
 #include <algorithm>
+#include <charconv>
 #include <stdexcept>
 #include <tomcrypt.h>
+
+std::optional<MoggKey> ParseMoggKey(std::string_view digits) {
+    MoggKey key;
+    if (digits.size() != 2 * key.size()) return std::nullopt;
+    for (size_t i = 0; i < key.size(); i++) {
+        const char* const byte = digits.data() + 2 * i;
+        if (std::from_chars(byte, byte + 2, key[i], 16).ptr != byte + 2) return std::nullopt;
+    }
+    return key;
+}
 
 static constexpr size_t kPointSize = 8;
 

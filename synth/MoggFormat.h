@@ -8,10 +8,15 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
+#include <string_view>
 #include <vector>
 
 using MoggKey = std::array<uint8_t, 16>;
+
+// A key written as 32 hexadecimal digits, as the disc's configuration keeps it.
+std::optional<MoggKey> ParseMoggKey(std::string_view digits);
 
 // One place where decoding can begin.
 struct MoggSeekPoint {

@@ -134,19 +134,11 @@ void Synth::StopAllSfx(bool force) {
 
 // ---- Streams
 
-// The configuration's `synth` `song_key`: 32 hexadecimal digits.
 static std::optional<MoggKey> SongKey() {
-    const char* text = "";
+    const char* digits = "";
     const DataArray* config = SystemConfig("synth");
-    if (!config || !config->FindData("song_key", text, false)) return std::nullopt;
-    MoggKey key;
-    if (std::strlen(text) != 2 * key.size()) return std::nullopt;
-    for (size_t i = 0; i < key.size(); i++) {
-        unsigned byte;
-        if (std::sscanf(text + 2 * i, "%2x", &byte) != 1) return std::nullopt;
-        key[i] = uint8_t(byte);
-    }
-    return key;
+    if (config) config->FindData("song_key", digits, false);
+    return ParseMoggKey(digits);
 }
 
 static std::unique_ptr<StreamReader> NewReader(std::unique_ptr<File> file, const char* kind) {

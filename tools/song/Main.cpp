@@ -17,11 +17,14 @@ namespace {
 using namespace song;
 
 constexpr const char* kUsage =
-    "falwen_song [--threads N] [--chart] [--waves] OUT [SONG...] [--effects FILE...] [--music FILE...]\n"
-    "  SONG     a folder under data/songs: writes its chart, its sound, a preview and its entry in the catalogue\n"
+    "falwen_song [--threads N] [--key DIGITS] [--chart] [--waves] OUT [SONG...] [--effects FILE...] [--music "
+    "FILE...]\n"
+    "  SONG     a folder under data/songs: writes its chart, its sound, a preview and its entry in the "
+    "catalogue\n"
     "           into a folder of its name under OUT/songs\n"
     "  effects  recipes: writes each sound as OUT/sfx/FILE/NAME.wav\n"
     "  music    scores without a singer: writes each as a loop, OUT/sfx/streams/NAME.mogg\n"
+    "  --key enciphers the sound of songs and loops\n"
     "  --chart leaves the sound of the songs out, --waves adds their mix and every channel as wave files\n";
 
 struct Options {
@@ -29,6 +32,7 @@ struct Options {
     std::vector<std::string> songs, effects, music;
     int threads = int(std::thread::hardware_concurrency());
     bool sound = true, waves = false;
+    std::optional<MoggKey> key;
 };
 
 bool ReadOptions(int count, char** arguments, Options& options) {
@@ -41,6 +45,8 @@ bool ReadOptions(int count, char** arguments, Options& options) {
             options.waves = true;
         else if (argument == "--threads" && i + 1 < count)
             options.threads = std::max(1, std::atoi(arguments[++i]));
+        else if (argument == "--key" && i + 1 < count)
+            options.key = ParseMoggKey(arguments[++i]);
         else if (argument == "--effects")
             inputs = &options.effects;
         else if (argument == "--music")
@@ -59,8 +65,9 @@ void WriteBytes(const std::string& fileName, const std::vector<uint8_t>& bytes) 
     WriteFile(fileName, {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
 }
 
-void WriteMogg(const std::string& fileName, const std::vector<const Buffer*>& channels) {
-    MoggWriter writer(int(channels.size()), int(kRate));
+void WriteMogg(const std::string& fileName, const std::vector<const Buffer*>& channels,
+               const Options& options) {
+    MoggWriter writer(int(channels.size()), int(kRate), {.key = options.key});
     std::vector<const float*> samples;
     for (const Buffer* channel : channels) samples.push_back(channel->data());
     writer.Write(samples, int(channels[0]->size()));
@@ -89,9 +96,9 @@ void MakeSong(const std::string& folder, const Options& options) {
     const Recording recording = Record(score, arrangement, words, options.threads);
     std::vector<const Buffer*> channels;
     for (const Channel& channel : recording.channels) channels.push_back(&channel.sound);
-    WriteMogg(path + ".mogg", channels);
+    WriteMogg(path + ".mogg", channels, options);
     const Stereo preview = Preview(recording, PreviewStart(score, arrangement));
-    WriteMogg(path + "_prev.mogg", {&preview.left, &preview.right});
+    WriteMogg(path + "_prev.mogg", {&preview.left, &preview.right}, options);
     if (options.waves) WriteWaves(path, recording);
     song::WriteFile(path + ".dta", CatalogueEntry(score, arrangement, recording.channels));
 }
@@ -108,7 +115,7 @@ void MakeMusic(const std::string& fileName, const Options& options) {
     const Recording recording = Record(score, arrangement, Pronunciations(""), options.threads);
     const Stereo loop = Loop(recording, arrangement.clock.Seconds(arrangement.end));
     const std::string path = options.out + "/sfx/streams/" + std::filesystem::path(fileName).stem().string();
-    WriteMogg(path + ".mogg", {&loop.left, &loop.right});
+    WriteMogg(path + ".mogg", {&loop.left, &loop.right}, options);
     if (options.waves) WriteWave(path + ".wav", {&loop.left, &loop.right});
 }
 
