@@ -34,7 +34,8 @@ public:
 
     virtual void Init();
     virtual void Terminate();
-    virtual void Poll(); // once a frame
+    static void RegisterClasses(); // of everything that stands on screens
+    virtual void Poll();           // once a frame
     virtual void Draw();
 
     // ---- Screens. `force` also leaves and enters the screen that is current already.
@@ -92,7 +93,6 @@ protected:
 private:
     void ReadSettings();
     void MakeCamAndEnv();
-    void RegisterClasses();
 
     void PollTransitionTo();
     void PollTransitionPop();

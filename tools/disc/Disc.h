@@ -17,3 +17,5 @@ std::string BuiltPath(const std::string& source, const char* extension);
 void AddScriptBuilder(); // .dta: compiled scripts
 void AddSceneBuilder();  // .scene: object files
 void AddSoundBanks();    // what scenes need to be sound banks
+void AddFonts();         // {draw_font ...}
+void AddShapes();        // {draw_card ...} and {draw_shape ...}

@@ -13,7 +13,9 @@
 #include "core/Loader.h"
 #include "core/Locale.h"
 #include "core/Trig.h"
+#include "render/Rnd.h"
 #include "system/Archive.h"
+#include "ui/UI.h"
 
 #include <tomcrypt.h>
 
@@ -134,6 +136,9 @@ static void StartObjects() {
     }
     TrigTableInit();
     ObjectDir::Init();
+    static Rnd renderer; // draws nothing
+    renderer.PreInit();
+    UIManager::RegisterClasses();
 }
 
 // Builds the sources of one kind: scripts, or everything else.
@@ -163,6 +168,8 @@ int main(int argc, char** argv) {
     StartObjects();
     AddSceneBuilder();
     AddSoundBanks();
+    AddFonts();
+    AddShapes();
     for (int i = 4; i < argc; ++i) BuildSources(argv[i], false, stage);
 
     if (sFailures == 0 && !Pack(stage, argv[2])) ++sFailures;
