@@ -212,7 +212,6 @@ void Rnd::BeginDrawing() {
     mProcCmds = mProcCounter.ProcCommands();
     if (mDefaultCam) mDefaultCam->Select();
     if (mDefaultEnv) mDefaultEnv->Select(nullptr);
-    mPointTests.clear();
     ++mFrameID;
 }
 

@@ -6,8 +6,7 @@
 #include "game/GameInit.h"
 #include "game/QuickPlay.h"
 #include "game/WiiContentMgr.h"
-#include "platform/GX.h"
-#include "platform/VI.h"
+#include "render/console/Rnd.h"
 #include "synth/Synth.h"
 #include "system/App.h"
 #include "system/PlatformMgr.h"
@@ -18,7 +17,13 @@
 static std::unique_ptr<QuickPlay> sQuickPlay;
 
 static constexpr AppPart kParts[] = {
-    {.mName = "video", .mInit = [] { GXInit(); }},
+    {.mName = "renderer",
+     .mInit =
+         [] {
+             WiiRnd::WiiPreInit();
+             TheRnd->Init();
+         },
+     .mTerminate = [] { TheRnd->Terminate(); }},
     {.mName = "sound",
      .mInit = Synth::Init,
      .mPoll = [] { TheSynth->Poll(); },
@@ -36,8 +41,10 @@ static constexpr AppPart kParts[] = {
 };
 
 static void DrawFrame() {
+    if (ThePlatformMgr.IsHomeMenuShown()) return ThePlatformMgr.Draw();
+    TheRnd->BeginDrawing();
     ThePlatformMgr.Draw();
-    VIWaitForRetrace();
+    TheRnd->EndDrawing();
 }
 
 // Made with the disc.

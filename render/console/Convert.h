@@ -1,0 +1,30 @@
+#pragma once
+// From the engine's transforms to the graphics processor's matrices, and the vertex formats of the console
+// renderer.
+
+#include "core/Geo.h"
+#include "platform/GXTypes.h"
+#include "platform/MTX.h"
+
+constexpr uint32_t kFarthestDepth = 0xFFFFFF;
+
+// Formats of vertices, each with one kind of drawing.
+constexpr GXVtxFmt kMeshFormat = GX_VTXFMT0;
+constexpr GXVtxFmt kDepthOfFieldFormat = GX_VTXFMT2;
+constexpr GXVtxFmt kIconFormat = GX_VTXFMT3;
+constexpr GXVtxFmt kParticleFormat = GX_VTXFMT4;
+constexpr GXVtxFmt kKaleidoscopeFormat = GX_VTXFMT5;
+constexpr GXVtxFmt kScreenFormat = GX_VTXFMT6; // rectangles and lines; texture coordinates are 0 or 1
+constexpr GXVtxFmt kStringFormat = GX_VTXFMT7;
+void SetVertexFormats();
+
+void MakeWiiMtx(const Transform& xfm, Mtx out);
+// Of texture coordinates; centred turns and scales about the texture's middle.
+void MakeWiiMtxTex(const Transform& xfm, bool centred, Mtx out);
+
+// Loads the matrix that places what is drawn, and with it the one for its normals.
+void LoadModelView(const Mtx matrix, unsigned slot);
+void LoadModelView(const Transform& xfm, unsigned slot);
+
+// Every stage takes its texture's colours as they are.
+void ClearSwapTables();

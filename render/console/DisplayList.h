@@ -1,0 +1,32 @@
+#pragma once
+// Primitives over arrays of vertices, recorded once in the graphics processor's own form. One index of a
+// vertex stands for all of its attributes.
+
+#include "render/console/GraphicsMemory.h"
+
+#include <span>
+
+class DisplayList {
+public:
+    DisplayList() = default;
+    DisplayList(DisplayList&&) = default;
+    DisplayList& operator=(DisplayList&&) = default;
+
+    // Recording, for arrays of so many vertices. Nothing is drawn until End.
+    void Begin(int vertexCount);
+    void Strip(std::span<const uint16_t> indices);
+    void Triangles(std::span<const uint16_t> indices); // three each
+    void End();
+
+    void Draw() const;
+    void Clear() { *this = DisplayList(); }
+    int VertexCount() const { return mVertexCount; }
+    bool WideIndices() const { return mVertexCount >= 256; }
+
+private:
+    void Start(int primitive, int count);
+    void Index(int index);
+
+    GraphicsMemory mCommands;
+    int mVertexCount = 0;
+};

@@ -1,0 +1,92 @@
+#pragma once
+// The console's material. Before something is drawn its material is selected: colour, textures, environment
+// and camera become the state of the graphics processor, which stays until the next selection.
+
+#include "platform/GXTypes.h"
+#include "platform/MTX.h"
+#include "render/Mat.h"
+
+#include <optional>
+
+class WiiEnviron;
+class WiiLight;
+class WiiTex;
+
+class WiiMat : public RndMat {
+public:
+    static Yrn::Object* NewObject() { return new WiiMat; }
+    ~WiiMat() override;
+
+    static void Init(); // the textures that all materials share
+    static void Terminate();
+
+    // For meshes and rectangles. Answers the next pass, with which the same is drawn again. Selected twice
+    // in a row with nothing changed, it sends nothing and answers null.
+    RndMat* Select();
+    // For particles, which know no lights.
+    void SelectParticles();
+
+    // Where the object stands that is drawn next; null for one whose vertices are in the world already.
+    static void SetCurrentModelTransform(const Transform* xfm);
+    // Something else changed the state of the graphics processor.
+    static void Forget() { sCurrent = nullptr; }
+
+    bool IsSpecular() const;
+
+    // While the crowd makes pictures of itself, everything drawn is marked with a trace of green.
+    static bool sDrawWithGreenMask;
+    // Places that whoever draws many copies of a mesh keeps up to date: from a vertex to what the camera
+    // sees.
+    static constexpr unsigned kModelViewTexMtx = GX_TEXMTX1;
+
+private:
+    // Texture-environment stages, coordinates and maps, given out in order.
+    struct Supply {
+        int mStages = 0, mCoords = 0, mMaps = 0;
+        int mMatrices = 0;                        // extra ones
+        bool mTexMtx = false, mModelView = false; // are loaded
+
+        GXTexCoordID NextCoord() { return GXTexCoordID(mCoords++); }
+        GXTexMapID NextMap() { return GXTexMapID(mMaps++); }
+    };
+    struct Stage {
+        GXTexCoordID mCoord = GX_TEXCOORD_NULL;
+        GXTexMapID mMap = GX_TEXMAP_NULL;
+        GXChannelID mChannel = GX_COLOR_NULL;
+        GXTevColorArg mColor[4] = {GX_CC_ZERO, GX_CC_ZERO, GX_CC_ZERO, GX_CC_CPREV};
+        GXTevAlphaArg mAlpha[4] = {GX_CA_ZERO, GX_CA_ZERO, GX_CA_ZERO, GX_CA_APREV};
+        GXTevKColorSel mColorConstant = GX_TEV_KCSEL_1;
+        GXTevKAlphaSel mAlphaConstant = GX_TEV_KASEL_1;
+        GXTevSwapSel mSwap = GX_TEV_SWAP0;
+        GXTevScale mScale = GX_CS_SCALE_1;
+        GXTevOp mOp = GX_TEV_ADD;
+    };
+    enum Kind { kMesh, kParticles };
+
+    bool IsSelected(Kind kind) const;
+    void Selected(Kind kind);
+
+    void SetColors(WiiEnviron* env, bool specular) const;
+    int SetLightChannels(WiiEnviron* env, bool specular) const;
+    void SetPixels() const;
+    void SetFog(WiiEnviron* env) const;
+
+    static void AddStage(Supply& supply, const Stage& stage);
+    void SetTexGen(Supply& supply, GXTexCoordID coord) const;
+    void LoadTexGenMatrix() const;
+    void SetModelviewTexGen(Supply& supply) const;
+    void AddTextures(Supply& supply, int channels, bool specular) const;
+    void AddEmissive(Supply& supply, GXTexCoordID diffuseCoord, GXTexMapID diffuseMap) const;
+    void AddRim(Supply& supply) const;
+    void AddFade(Supply& supply, const WiiEnviron& env) const;
+    void AddColorXfm(Supply& supply, const WiiEnviron& env) const;
+    void AddProjectedLights(Supply& supply, WiiEnviron& env) const;
+    void AddProjectedLight(Supply& supply, WiiLight& light, int number) const;
+    GXTexMapID SelectTexture(Supply& supply, RndTex* tex) const;
+    static void Finish(const Supply& supply);
+
+    static const WiiMat* sCurrent;
+    static Kind sCurrentKind;
+    static bool sUsesModel; // what was sent depends on where the object stands
+    static std::optional<Transform> sSelectedModel, sCurrentModelXfm;
+};

@@ -1,0 +1,102 @@
+#include "render/console/Part.h"
+
+#include "core/Trig.h"
+#include "platform/GX.h"
+#include "render/Rnd.h"
+#include "render/console/Cam.h"
+#include "render/console/Convert.h"
+#include "render/console/Mat.h"
+#include "render/console/Stats.h"
+
+#include <limits>
+
+namespace {
+
+constexpr float kHalfPi = 1.5707964f;
+
+Vector3 Combine(const Vector3& a, float s, const Vector3& b, float t) {
+    return {a.x * s + b.x * t, a.y * s + b.y * t, a.z * s + b.z * t};
+}
+
+} // namespace
+
+WiiParticleSys::Quad WiiParticleSys::MakeSprite(const RndParticle& particle, const View& view) const {
+    Vector3 right = view.mRight, up = view.mUp, center = particle.pos;
+    if (particle.angle != 0) {
+        const float sine = FastSin(particle.angle), cosine = FastSin(particle.angle + kHalfPi);
+        right = Combine(view.mRight, cosine, view.mUp, -sine);
+        up = Combine(view.mRight, -sine, view.mUp, -cosine);
+        ScaleAddEq(center, up, particle.swing);
+    }
+    const float half = particle.size / 2;
+    Scale(right, half, right);
+    Scale(up, half, up);
+    Quad quad;
+    constexpr float kSigns[4][2] = {{-1, 1}, {1, 1}, {1, -1}, {-1, -1}};
+    for (int i = 0; i < 4; ++i) {
+        quad.mCorner[i] = Combine(right, kSigns[i][0], up, kSigns[i][1]);
+        quad.mCorner[i] += center;
+    }
+    return quad;
+}
+
+// Along the way the particle flies, as the camera sees it.
+WiiParticleSys::Quad WiiParticleSys::MakeStretched(const RndParticle& particle, const View& view) const {
+    const bool streak = mStretchWithVelocity && mPerspective;
+    const float stretch = mStretchWithVelocity ? mStretchScale : 0;
+    Vector3 velocity = particle.vel;
+    if (streak) Scale(velocity, 4 * mStretchScale, velocity);
+    Vector2 direction(Dot(velocity, view.mUp), Dot(velocity, view.mRight));
+    const float speed = Length(direction);
+    if (speed > std::numeric_limits<float>::epsilon()) Scale(direction, 1 / speed, direction);
+
+    const float half = particle.size / 2, length = half + speed * stretch;
+    const float width = !mConstantArea ? half : length > 0 ? half * half / length : 0;
+    Vector3 side = Combine(view.mRight, direction.x * width, view.mUp, -direction.y * width);
+    Vector3 along = velocity;
+    if (!streak) along = Combine(view.mRight, direction.y * 2 * length, view.mUp, direction.x * 2 * length);
+
+    Quad quad;
+    const Vector3& center = particle.pos;
+    Subtract(center, side, quad.mCorner[0]);
+    Add(center, side, quad.mCorner[1]);
+    Add(quad.mCorner[1], along, quad.mCorner[2]);
+    Add(quad.mCorner[0], along, quad.mCorner[3]);
+    if (!streak) { // its picture lies the other way round
+        std::swap(quad.mCorner[0], quad.mCorner[3]);
+        std::swap(quad.mCorner[1], quad.mCorner[2]);
+    }
+    return quad;
+}
+
+void WiiParticleSys::DrawShowing() {
+    RndParticleSys::DrawShowing();
+    if (!Particles() || NumParticles() == 0) return;
+    static_cast<WiiMat*>(mMat ? mMat.Ptr() : TheRnd->DefaultMat())->SelectParticles();
+
+    Transform toView;
+    Multiply(RelativeXfm(), WiiCam::CurrentView(), toView);
+    LoadModelView(toView, GX_PNMTX0);
+    GXSetCurrentMtx(GX_PNMTX0);
+    Yrn::Matrix3 fromView;
+    Invert(toView.m, fromView);
+    View view{fromView.x, fromView.y};
+    Scale(view.mUp, mScreenAspect, view.mUp);
+
+    GXClearVtxDesc();
+    for (const GXAttr attribute : {GX_VA_POS, GX_VA_CLR0, GX_VA_TEX0}) GXSetVtxDesc(attribute, GX_DIRECT);
+    constexpr int16_t kCoords[4][2] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
+    GXBegin(GX_QUADS, kParticleFormat, 4 * NumParticles());
+    for (const RndParticle* particle = Particles(); particle; particle = particle->next) {
+        const Quad quad = mVelocityAlign ? MakeStretched(*particle, view) : MakeSprite(*particle, view);
+        const GXColor color = MakeGXColor(particle->color);
+        for (int i = 0; i < 4; ++i) {
+            GXPosition3f32(quad.mCorner[i].x, quad.mCorner[i].y, quad.mCorner[i].z);
+            GXColor4u8(color.r, color.g, color.b, color.a);
+            GXTexCoord2s16(kCoords[i][0], kCoords[i][1]);
+        }
+    }
+    GXEnd();
+    TheNgStats->mParts += NumParticles();
+    ++TheNgStats->mPartSystems;
+}

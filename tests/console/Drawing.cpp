@@ -1,0 +1,90 @@
+// What materials, lights and cameras make of a mesh.
+#include "tests/console/Stage.h"
+
+#include "render/Bitmap.h"
+
+namespace {
+
+constexpr int kMiddleX = 304, kMiddleY = 228;
+
+} // namespace
+
+// A square of (0.5, 0.25, 1) with half alpha over (0.4, 0.4, 0.4).
+TEST_F(Stage, MaterialsBlendWithThePicture) {
+    struct Case {
+        RndMat::Blend blend;
+        int r, g, b;
+    };
+    constexpr Case kCases[] = {
+        {RndMat::kBlendDest, 102, 102, 102},        {RndMat::kBlendSrc, 128, 64, 255},
+        {RndMat::kBlendAdd, 230, 166, 255},         {RndMat::kBlendSrcAlpha, 115, 83, 179},
+        {RndMat::kBlendSrcAlphaAdd, 166, 134, 230}, {RndMat::kBlendSubtract, 0, 38, 0},
+        {RndMat::kBlendMultiply, 51, 26, 102},      {RndMat::kBlendPreMultAlpha, 115, 83, 179},
+    };
+    RndCam* const cam = AddCam();
+    auto* mat = Add<RndMat>("mat");
+    mat->mUseEnviron = false;
+    mat->SetColor({0.5f, 0.25f, 1});
+    mat->SetAlpha(0.5f);
+    RndMesh* const square = AddSquare("square", 4, {}, mat);
+    for (const Case& c : kCases) {
+        SCOPED_TRACE(int(c.blend));
+        mat->SetBlend(c.blend);
+        const RndBitmap picture = Draw([&] {
+            TheRnd->DrawRect({0, 0, 608, 456}, {0.4f, 0.4f, 0.4f}, nullptr, nullptr, nullptr);
+            cam->Select();
+            square->Draw();
+        });
+        ExpectColor(At(picture, kMiddleX, kMiddleY), c.r, c.g, c.b);
+        ExpectColor(At(picture, 20, 20), 102, 102, 102);
+    }
+}
+
+TEST_F(Stage, TexturesStandUprightAndLightFallsOnThem) {
+    RndCam* const cam = AddCam();
+    auto* env = Add<RndEnviron>("env");
+    auto* light = Add<RndLight>("light");
+    light->SetLightType(RndLight::kDirectional); // along y, as the camera looks
+    light->SetColor({1, 0.5f, 0.5f});
+    env->AddLight(light);
+    auto* tex = Add<RndTex>("tex");
+    RndBitmap bitmap;
+    bitmap.Create(16, 16, 0, 32, RndBitmap::kOrderRows, nullptr, nullptr);
+    for (int y = 0; y < 16; ++y)
+        for (int x = 0; x < 16; ++x) bitmap.SetPixelColor(x, y, x < 8 ? 255 : 0, 255, y < 8 ? 255 : 0, 255);
+    tex->SetBitmap(bitmap, "square_norm", false);
+    auto* mat = Add<RndMat>("mat");
+    mat->SetDiffuseTex(tex);
+    RndMesh* const square = AddSquare("square", 4, {}, mat);
+    const RndBitmap picture = Draw([&] {
+        cam->Select();
+        env->Select(nullptr);
+        square->Draw();
+    });
+    ExpectColor(At(picture, kMiddleX - 45, kMiddleY - 45), 255, 128, 128);
+    ExpectColor(At(picture, kMiddleX + 45, kMiddleY - 45), 0, 128, 128);
+    ExpectColor(At(picture, kMiddleX - 45, kMiddleY + 45), 255, 128, 0);
+}
+
+// Orthographic cameras once drew what is far over what is near.
+TEST_F(Stage, NearThingsCoverFarOnes) {
+    RndCam* const cam = AddCam();
+    RndMat* mats[2];
+    for (int i = 0; i < 2; ++i) {
+        mats[i] = Add<RndMat>(i ? "blue" : "red");
+        mats[i]->mUseEnviron = false;
+        mats[i]->SetColor(i ? Yrn::Color(0, 0, 1) : Yrn::Color(1, 0, 0));
+    }
+    RndMesh* const near = AddSquare("near", 1, {}, mats[0]);
+    RndMesh* const far = AddSquare("far", 1, {0, 3, 0}, mats[1]);
+    for (const float fov : {0.6f, 0.f}) {
+        SCOPED_TRACE(fov);
+        cam->SetFrustum(1, 20, fov);
+        const RndBitmap picture = Draw([&] {
+            cam->Select();
+            near->Draw();
+            far->Draw();
+        });
+        ExpectColor(At(picture, kMiddleX, kMiddleY), 255, 0, 0);
+    }
+}

@@ -1,0 +1,111 @@
+#pragma once
+// A renderer without a window, for tests that draw and then look at the picture.
+#include "core/BufStream.h"
+#include "core/Config.h"
+#include "core/DataArray.h"
+#include "core/DataFile.h"
+#include "core/DataFunc.h"
+#include "core/Dir.h"
+#include "core/Task.h"
+#include "core/Trig.h"
+#include "platform/Clock.h"
+#include "platform/GX.h"
+#include "platform/VI.h"
+#include "render/Cam.h"
+#include "render/Env.h"
+#include "render/Mesh.h"
+#include "render/console/Rnd.h"
+#include "tests/TempFolder.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <functional>
+#include <vector>
+
+class Stage : public testing::Test {
+protected:
+    static void SetUpTestSuite() {
+        setenv("FALWEN_VIDEO", "offscreen", 1);
+        ClockSetStepped(true);
+        DataInitFuncs();
+        SetSystemConfig(DataReadString("(rnd (gpu_queue 1048576))", ScriptTrust::kDisc));
+        sMain = new ObjectDir;
+        ObjectDir::sMainDir = sMain;
+        sMain->SetName("main", sMain);
+        TheTaskMgr.Init();
+        WiiRnd::WiiPreInit();
+        TheRnd->Init();
+    }
+    static void TearDownTestSuite() {
+        TheRnd->Terminate();
+        TheTaskMgr.Terminate();
+        sMain->DeleteObjects();
+        ObjectDir::sMainDir = nullptr;
+        delete sMain;
+        SetSystemConfig(nullptr);
+    }
+    void TearDown() override { dir.DeleteObjects(); }
+
+    template <class T> T* Add(const char* name) {
+        T* object = Yrn::Object::New<T>();
+        object->SetName(name, &dir);
+        return object;
+    }
+
+    // One frame with this in its world, as the display shows it.
+    RndBitmap Draw(const std::function<void()>& world) {
+        TheRnd->BeginDrawing();
+        world();
+        TheRnd->EndDrawing();
+        VIWaitForRetrace();
+        const TempFolder folder;
+        EXPECT_TRUE(VIWritePicture((folder.Path() / "frame.bmp").c_str()));
+        std::string bytes = folder.Read("frame.bmp");
+        BufStream stream(bytes.data(), int(bytes.size()), kLittleEndian);
+        RndBitmap picture;
+        EXPECT_TRUE(picture.LoadBmp(stream));
+        return picture;
+    }
+
+    // By the screen's own pixels.
+    static GXColor At(const RndBitmap& picture, int x, int y) {
+        return picture.Pixel(x * picture.Width() / TheRnd->Width(), y * picture.Height() / TheRnd->Height());
+    }
+    static void ExpectColor(GXColor got, int r, int g, int b, int tolerance = 3) {
+        EXPECT_NEAR(got.r, r, tolerance);
+        EXPECT_NEAR(got.g, g, tolerance);
+        EXPECT_NEAR(got.b, b, tolerance);
+    }
+
+    // A flat square of that size in the x-z plane, facing the viewer.
+    RndMesh* AddSquare(const char* name, float size, const Vector3& place, RndMat* mat) {
+        auto* mesh = Add<RndMesh>(name);
+        mesh->SetMutable(RndMesh::kSyncAll);
+        mesh->SetNumVerts(4);
+        mesh->SetNumFaces(2);
+        constexpr float kCorners[4][2] = {{0, 1}, {1, 1}, {1, 0}, {0, 0}};
+        for (int i = 0; i < 4; ++i) {
+            RndMesh::Vert& vert = mesh->Verts(i);
+            vert.pos = Vector3((kCorners[i][0] - 0.5f) * size, 0, (kCorners[i][1] - 0.5f) * size);
+            vert.norm = Vector3(0, -1, 0);
+            vert.uv = {kCorners[i][0], 1 - kCorners[i][1]};
+        }
+        mesh->Faces(0).Set(0, 3, 2);
+        mesh->Faces(1).Set(0, 2, 1);
+        mesh->Sync(RndMesh::kSyncAll);
+        mesh->SetLocalPos(place);
+        mesh->SetMat(mat);
+        return mesh;
+    }
+    // Sees 10 units at distance 10: one unit is 45.6 pixels of height.
+    RndCam* AddCam() {
+        auto* cam = Add<RndCam>("cam");
+        cam->SetFrustum(1, 100, 2 * std::atan(0.5f));
+        cam->SetLocalPos({0, -10, 0});
+        return cam;
+    }
+
+    ObjectDir dir;
+    static inline ObjectDir* sMain;
+};
