@@ -27,10 +27,13 @@
 #include "render/Mat.h"
 #include "render/MatAnim.h"
 #include "render/Mesh.h"
+#include "render/MeshAnim.h"
 #include "render/MeshDeform.h"
+#include "render/Morph.h"
 #include "render/Movie.h"
 #include "render/MultiMesh.h"
 #include "render/Part.h"
+#include "render/PartAnim.h"
 #include "render/PostProc.h"
 #include "render/PropAnim.h"
 #include "render/ScreenMask.h"
@@ -149,6 +152,9 @@ void Rnd::PreInit() {
     Yrn::Object::Register<RndTransAnim>();
     Yrn::Object::Register<RndTransArray>();
     Yrn::Object::Register<RndMatAnim>();
+    Yrn::Object::Register<RndMeshAnim>();
+    Yrn::Object::Register<RndMorph>();
+    Yrn::Object::Register<RndParticleSysAnim>();
     Yrn::Object::Register<RndCamAnim>();
     Yrn::Object::Register<RndLightAnim>();
     Yrn::Object::Register<RndEnvAnim>();

@@ -6,6 +6,9 @@
 #include "render/EnvAnim.h"
 #include "render/LitAnim.h"
 #include "render/MatAnim.h"
+#include "render/MeshAnim.h"
+#include "render/Morph.h"
+#include "render/PartAnim.h"
 #include "render/TransAnim.h"
 #include "render/TransArray.h"
 #include "tests/render/AnimScene.h"
@@ -260,6 +263,104 @@ TEST_F(Animators, OldMaterialStagesBecomeMaterialsOfTheirOwn) {
     ASSERT_TRUE(last);
     last->SetFrame(0, 1);
     EXPECT_EQ(dir.Find<RndMat>("glow_2.mat")->mTexXfm.v.x, 3);
+}
+
+TEST_F(Animators, ParticleSystemsFollowTheirKeys) {
+    auto* particles = Add<RndParticleSys>("particles");
+    particles->mStartColorLow = {0.2f, 0.2f, 0.2f, 1};
+    particles->mStartColorHigh = {0.4f, 0.5f, 0.6f, 1};
+    particles->mEmitRate = {0, 0};
+    auto* anim = Add<RndParticleSysAnim>("anim");
+    Run("{anim set_particle_sys particles}");
+    anim->StartColorKeys().Add({1, 0, 0, 1}, 0, true);
+    anim->EmitRateKeys().Add({10, 20}, 0, true);
+    anim->EmitRateKeys().Add({30, 60}, 10, true);
+    anim->LifeKeys().Add({5, 5}, 90, true);
+    anim = Reloaded(anim, "read");
+    EXPECT_EQ(anim->EndFrame(), 90);
+    anim->SetFrame(5, 0.5f);
+    EXPECT_EQ(particles->mEmitRate, Vector2(10, 20));
+    anim->SetFrame(5, 1);
+    ExpectColor(particles->mStartColorLow, {1, 0, 0, 1});
+    ExpectColor(particles->mStartColorHigh, {1.2f, 0.3f, 0.4f, 1});
+
+    for (int revision : {0, 1}) {
+        MemStream stream(kBigEndian);
+        stream << revision;
+        WriteAnimRecord(stream);
+        stream << "" << 0 << 0 << 1 << 8.0f << 10.0f << "";
+        if (revision == 1) stream << 2.0f;
+        EXPECT_EQ(Loaded<RndParticleSysAnim>(stream, "old")->EmitRateKeys()[0].value,
+                  Vector2(8, revision == 1 ? 16 : 8));
+    }
+}
+
+// ---- Meshes
+
+// Counts what it is told to draw anew.
+class CountingMesh : public RndMesh {
+public:
+    void OnSync(int flags) override { mSynced = flags; }
+    int mSynced = 0;
+};
+
+TEST_F(Animators, MeshesFollowTheirKeysVertexByVertex) {
+    auto *mesh = Add<CountingMesh>("mesh"), *owner = Add<CountingMesh>("owner");
+    owner->Verts().resize(2, true);
+    mesh->SetGeomOwner(owner);
+    auto* anim = Add<RndMeshAnim>("anim");
+    anim->SetProperty("mesh", mesh);
+    anim->VertColorsKeys().Add({{1, 0.5f, 0, 1}, {1, 1, 1, 1}, {1, 1, 1, 1}}, 35, true);
+    anim = Reloaded(anim, "read");
+    anim->SetFrame(0, 1);
+    EXPECT_EQ(owner->mSynced, 0) << "it may not change";
+    owner->SetMutable(RndMesh::kSyncVerts);
+    anim->SetFrame(0, 1);
+    EXPECT_EQ(owner->mSynced, RndMesh::kSyncColor);
+    EXPECT_EQ(owner->Verts(0).color.r, 65535);
+    EXPECT_EQ(owner->Verts(0).color.g, 32768);
+
+    anim->VertPointsKeys().Add({{0, 0, 0}, {1, 0, 0}}, 0, true);
+    anim->VertPointsKeys().Add({{0, 0, 0}, {3, 0, 0}}, 10, true);
+    anim->SetFrame(5, 1);
+    EXPECT_EQ(mesh->Verts(1).pos.x, 2);
+    anim->SetFrame(10, 0.5f);
+    EXPECT_EQ(mesh->Verts(1).pos.x, 2.5f);
+    EXPECT_EQ(anim->EndFrame(), 35);
+}
+
+TEST_F(Animators, MorphsWeighTheirPoses) {
+    auto *target = Add<CountingMesh>("target"), *a = Add<CountingMesh>("a"), *b = Add<CountingMesh>("b");
+    for (RndMesh* mesh : {target, a, b}) mesh->Verts().resize(1, true);
+    a->Verts(0).pos = Vector3(1, 0, 0);
+    b->Verts(0).pos = Vector3(0, 1, 0);
+    b->ReleaseVerts(); // drawn, and given back
+    auto* morph = Add<RndMorph>("morph");
+    Run("{do {morph set_target target} {morph set_num_poses 2} {morph set_pose_mesh 0 a} {morph "
+        "set_pose_mesh 1 b}"
+        " {morph set_pose_weight 1 0 9} {morph set_pose_weight 1 0 0} {morph set_pose_weight 1 10 1}"
+        " {morph set_pose_weight 7 0 1}}");
+    morph = Reloaded(morph, "read");
+    const struct {
+        const char* mSettings;
+        float mFrame, mBlend;
+        Vector3 mWanted;
+    } cases[] = {
+        {"intensity 1", 2.5f, 1, {0.75f, 0.25f, 0}},
+        {"intensity 2", 7.5f, 1, {-0.5f, 1.5f, 0}},
+        {"intensity 1 spline 1", 3, 1, {0.784f, 0.216f, 0}},
+        {"spline 0", 10, 1, {0, 1, 0}},
+        {"spline 0", 0, 0.5f, {0.5f, 0.5f, 0}},
+    };
+    for (const auto& c : cases) {
+        Run(MakeString("{read set %s}", c.mSettings));
+        morph->SetFrame(c.mFrame, c.mBlend);
+        ExpectNear(target->Verts(0).pos, c.mWanted);
+    }
+    delete a;
+    morph->SetFrame(2.5f, 1);
+    ExpectNear(target->Verts(0).pos, {0, 0.25f, 0});
+    EXPECT_EQ(target->mSynced, RndMesh::kSyncPos);
 }
 
 // ---- Filters
