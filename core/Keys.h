@@ -25,8 +25,9 @@ public:
 
     // The values around a frame and how far it lies from the first to the second: the same value twice, and
     // 0, on a key and beyond the ends. Returns the index of the key at the frame, else of the first one after
-    // it (the size beyond the last). An empty list gives null and leaves the fraction alone.
-    int AtFrame(float frame, const T1*& prev, const T1*& next, float& fraction) const;
+    // it (the size beyond the last). An empty list gives null and leaves the fraction alone. Who plays a list
+    // says what was returned the frame before, and mostly saves the search.
+    int AtFrame(float frame, const T1*& prev, const T1*& next, float& fraction, int before = 0) const;
 
     // The value at a frame; an empty list leaves `out` alone. Returns the same index.
     int AtFrame(float frame, T2& out) const;
@@ -41,7 +42,7 @@ public:
 inline void Interp(const Symbol& a, const Symbol& b, float t, Symbol& out) { out = t < 1 ? a : b; }
 
 template <class T1, class T2>
-int Keys<T1, T2>::AtFrame(float frame, const T1*& prev, const T1*& next, float& fraction) const {
+int Keys<T1, T2>::AtFrame(float frame, const T1*& prev, const T1*& next, float& fraction, int before) const {
     prev = next = nullptr;
     if (this->empty()) return 0;
 
@@ -56,6 +57,10 @@ int Keys<T1, T2>::AtFrame(float frame, const T1*& prev, const T1*& next, float& 
     if (frame >= keys[last].frame) return land(last) + (frame > keys[last].frame);
 
     int lo = 0, hi = last;
+    if (before > 0 && before <= last && frame > keys[before - 1].frame && frame < keys[before].frame) {
+        lo = before - 1;
+        hi = before;
+    }
     while (hi > lo + 1) {
         const int mid = (lo + hi) / 2;
         if (frame == keys[mid].frame) return land(mid);

@@ -121,7 +121,7 @@ protected:
     // For what steps. A play that ends on the last key has reached it, like one that runs beyond.
     template <class Stored>
     int StepAt(float frame, const Stored*& prev, const Stored*& next, float& fraction) const {
-        const int index = mKeys.AtFrame(frame, prev, next, fraction);
+        const int index = mKeys.AtFrame(frame, prev, next, fraction, mLastKeyIndex);
         return index > 0 && index == NumKeys() - 1 && frame == mKeys.LastFrame() ? NumKeys() : index;
     }
 
@@ -143,7 +143,7 @@ private:
     float FloatAt(float frame) {
         const float *prev, *next;
         float t = 0;
-        mLastKeyIndex = mKeys.AtFrame(frame, prev, next, t);
+        mLastKeyIndex = mKeys.AtFrame(frame, prev, next, t, mLastKeyIndex);
         if (!prev) return 0;
         switch (mInterpolation) {
         case kStep:
@@ -178,7 +178,7 @@ private:
     Color ColorAt(float frame) {
         const Color *prev, *next;
         float t = 0;
-        mLastKeyIndex = mKeys.AtFrame(frame, prev, next, t);
+        mLastKeyIndex = mKeys.AtFrame(frame, prev, next, t, mLastKeyIndex);
         Color color(0, 0, 0);
         if (prev && mInterpolation == kStep) return *prev;
         if (prev && mInterpolation == kLinear) Interp(*prev, *next, t, color);
@@ -269,7 +269,7 @@ private:
     Quat QuatAt(float frame) {
         const Quat *prev, *next;
         float t = 0;
-        mLastKeyIndex = mKeys.AtFrame(frame, prev, next, t);
+        mLastKeyIndex = mKeys.AtFrame(frame, prev, next, t, mLastKeyIndex);
         Quat rotation = *prev;
         if (mInterpolation == kSpline)
             QuatSpline(mKeys, frame, rotation);
@@ -302,7 +302,7 @@ private:
     Vector3 Vector3At(float frame) {
         const Vector3 *prev, *next;
         float t = 0;
-        mLastKeyIndex = mKeys.AtFrame(frame, prev, next, t);
+        mLastKeyIndex = mKeys.AtFrame(frame, prev, next, t, mLastKeyIndex);
         Vector3 v;
         if (!prev) return v;
         switch (mInterpolation) {
