@@ -84,7 +84,8 @@ Performer::Performer(RovuUser* user, Ruza* band)
     : mCrowd(user, user ? user->GetDifficulty() : TheGameConfig->GetAverageDifficulty()), mBand(band) {}
 
 void Performer::Restart() {
-    mScore = mPollMs = mProgressMs = 0;
+    mScore = 0;
+    mPollMs = mProgressMs = 0;
     mReachedEnd = mFinished = mLost = mGameOverReported = false;
     mStats = Stats();
     mCrowd.Reset();
@@ -109,7 +110,7 @@ void Performer::Poll(float ms, const SongPos& position) {
 
 void Performer::AddPoints(float points, bool multiplied, bool individual, bool) {
     const int multiplier = multiplied ? GetMultiplier(individual) : 1;
-    mScore += std::max(points, 0.0f) * static_cast<float>(multiplier);
+    mScore += static_cast<double>(std::max(points, 0.0f)) * multiplier;
 }
 
 int Performer::GetMultiplier(bool) const { return mMultiplierActive ? mBand->EnergyMultiplier() : 1; }
@@ -202,7 +203,7 @@ void Performer::SetLost() { mLost = mGameOverReported = true; }
 // ---- What other machines tell
 
 void Performer::UpdateScore(int score) {
-    if (IsNet()) mScore = static_cast<float>(score);
+    if (IsNet()) mScore = score;
 }
 
 void Performer::SetRemoteStreak(int streak) {

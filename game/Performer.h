@@ -25,12 +25,12 @@ public:
     virtual bool IsNet() const { return false; }
 
     // Score. Negative points count as none.
-    virtual int GetScore() const { return static_cast<int>(mScore); }
+    virtual int GetScore() const { return static_cast<int>(mScore + kRounding); }
     virtual int GetAccumulatedScore() const { return GetScore(); } // with the setlist's earlier songs
     virtual int CodaScore() const { return 0; }
     virtual void AddPoints(float points, bool multiplied, bool individual, bool normalize);
-    virtual void ForceScore(int score) { mScore = static_cast<float>(score); }
-    void ForceStars(int stars) { mScore = static_cast<float>(GetScoreForStars(stars)); }
+    virtual void ForceScore(int score) { mScore = score; }
+    void ForceStars(int stars) { mScore = GetScoreForStars(stars); }
     virtual int GetMultiplier(bool individual) const; // the band's; with `individual`, times the player's own
     virtual void SetMultiplierActive(bool active) { mMultiplierActive = active; }
     bool GetMultiplierActive() const { return mMultiplierActive; }
@@ -103,7 +103,9 @@ protected:
     CrowdRating mCrowd;
     Stats mStats;
     Ruza* mBand;
-    float mScore = 0;
+    // Held notes pay in small parts, whose sum must not fall short of the whole.
+    static constexpr double kRounding = 0.001;
+    double mScore = 0;
 
     // Which changes are told to the other machines as they happen. While a hit is worked through, none: its
     // own message tells them all.

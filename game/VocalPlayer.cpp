@@ -419,7 +419,7 @@ VocalPlayer::PhraseSummary VocalPlayer::EndPhraseOfParts(float now) {
         const bool scored = mScoringActive && part->ScoringEnabled();
         const float meter = part->FramePhraseMeterFrac();
         summary.mMaxima.push_back(part->PhraseMaximum());
-        if (scored && !part->InEmptyPhrase() && part->InPlayablePhrase())
+        if (scored && part->PhraseMaximum() > 0) // something was to be sung
             summary.mBestMeter = std::max(summary.mBestMeter, meter);
 
         const VocalPart::PhraseResult result = part->HandlePhraseEnd(now);

@@ -93,7 +93,10 @@ public:
     void Load() {
         mChart.Track("EVENTS");
         for (const auto& [tick, text] : mMarkers) mChart.Text(tick, text.c_str());
-        mFolder.Write("songs/test/test.mid", mChart.File());
+        Load(mChart.File());
+    }
+    void Load(const std::string& chart) {
+        mFolder.Write("songs/test/test.mid", chart);
         mSongs.AddSongs(DataArrayPtr(DataReadString(kSong, ScriptTrust::kOutside)), Symbol());
         mGame = std::make_unique<Game>();
         mGame->Load(true);

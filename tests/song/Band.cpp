@@ -1,0 +1,38 @@
+// Every song, played without a fault by a whole band.
+#include "../game/Band.h"
+#include "Songs.h"
+#include "tools/song/Chart.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+class PerfectBand : public testing::TestWithParam<std::string> {};
+INSTANTIATE_TEST_SUITE_P(Songs, PerfectBand, testing::ValuesIn(song::SongNames()),
+                         [](const auto& info) { return info.param; });
+
+TEST_P(PerfectBand, EarnsEverythingThereIs) {
+    const std::vector<uint8_t> chart =
+        song::MidiFile(song::WriteChart(song::Arrange(song::ReadSong(GetParam())), GetParam()));
+    Band band({"guitar", "bass", "drum", "vocals"});
+    band.Load({chart.begin(), chart.end()});
+    band.Autoplay({true, true, true, true});
+    band.PlayTo(TheSongDB->GetSongDurationMs() / kBeatMs + 1);
+    for (Player* player : band.mGame->GetActivePlayers()) {
+        const char* instrument = player->GetUser()->GetTrackSym().Str();
+        EXPECT_FLOAT_EQ(player->GetNotesHitFraction(), 1) << instrument;
+        EXPECT_EQ(player->GetLongestStreak(), player->GetTotalHits()) << instrument;
+        EXPECT_GE(player->GetEnergy(), 0.5f) << instrument;
+        EXPECT_FALSE(player->GetStats().mMissedUnisonPhrase) << instrument;
+        EXPECT_TRUE(player->GetStats().mAllSolosPerfect) << instrument;
+        EXPECT_TRUE(player->ReachedEnd()) << instrument;
+        // Drummers play their fills in place of some gems, and singers' tambourines pay by the gem.
+        const bool byGems = player->GetTrackType() == kTrackGuitar || player->GetTrackType() == kTrackBass;
+        const int worth = player->GetBaseMaxStreakPoints() + player->GetBaseBonusPoints();
+        EXPECT_GE(player->GetScore(), byGems ? worth : 1) << instrument;
+    }
+    EXPECT_EQ(band.Rovu().MainPerformer()->GetNumStars(), 6);
+    EXPECT_EQ(band.Rovu().MainPerformer()->GetCrowd().GetExcitement(), kExcitementPeak);
+}
+
+} // namespace
