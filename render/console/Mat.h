@@ -5,6 +5,7 @@
 #include "platform/GXTypes.h"
 #include "platform/MTX.h"
 #include "render/Mat.h"
+#include "render/console/TevStage.h"
 
 #include <optional>
 
@@ -48,18 +49,7 @@ private:
 
         GXTexCoordID NextCoord() { return GXTexCoordID(mCoords++); }
         GXTexMapID NextMap() { return GXTexMapID(mMaps++); }
-    };
-    struct Stage {
-        GXTexCoordID mCoord = GX_TEXCOORD_NULL;
-        GXTexMapID mMap = GX_TEXMAP_NULL;
-        GXChannelID mChannel = GX_COLOR_NULL;
-        GXTevColorArg mColor[4] = {GX_CC_ZERO, GX_CC_ZERO, GX_CC_ZERO, GX_CC_CPREV};
-        GXTevAlphaArg mAlpha[4] = {GX_CA_ZERO, GX_CA_ZERO, GX_CA_ZERO, GX_CA_APREV};
-        GXTevKColorSel mColorConstant = GX_TEV_KCSEL_1;
-        GXTevKAlphaSel mAlphaConstant = GX_TEV_KASEL_1;
-        GXTevSwapSel mSwap = GX_TEV_SWAP0;
-        GXTevScale mScale = GX_CS_SCALE_1;
-        GXTevOp mOp = GX_TEV_ADD;
+        void Add(const TevStage& stage) { stage.Send(mStages++); }
     };
     enum Kind { kMesh, kParticles };
 
@@ -71,7 +61,6 @@ private:
     void SetPixels() const;
     void SetFog(WiiEnviron* env) const;
 
-    static void AddStage(Supply& supply, const Stage& stage);
     void SetTexGen(Supply& supply, GXTexCoordID coord) const;
     void LoadTexGenMatrix() const;
     void SetModelviewTexGen(Supply& supply) const;

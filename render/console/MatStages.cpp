@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <memory>
 
 namespace {
 
@@ -21,28 +22,13 @@ constexpr GXColor kGreenMaskColor = {0, 1, 0, 0};
 constexpr int kMaxProjected = 3;
 constexpr int kMaxMaps = 8;
 
-WiiTex* sGradientTex; // green falls from the left to the right: what is left of a thing that fades
-WiiTex* sBlobTex;     // black with a white rim
+std::unique_ptr<WiiTex>
+    sGradientTex; // green falls from the left to the right: what is left of a thing that fades
+std::unique_ptr<WiiTex> sBlobTex; // black with a white rim
 
-GXTevKColorSel Constant(int number) { return GXTevKColorSel(GX_TEV_KCSEL_K0 + number); }
 GXTevKColorID ConstantId(int number) { return GXTevKColorID(GX_KCOLOR0 + number); }
 unsigned ExtraMatrix(int number) { return GX_TEXMTX2 + 3 * number; }
 unsigned PostMatrix(int number) { return GX_PTTEXMTX0 + 3 * number; }
-
-// A square picture whose pixels are a function of their place, as brightness.
-template <class F> WiiTex* MakeSharedTexture(int size, F brightness) {
-    WiiTex* const tex = static_cast<WiiTex*>(Yrn::Object::New<RndTex>());
-    tex->SetBitmap(size, size, 32, RndTex::kRendered, false, nullptr);
-    RndBitmap view;
-    tex->LockBitmap(view, RndTex::kLockWrite);
-    for (int y = 0; y < size; ++y)
-        for (int x = 0; x < size; ++x) {
-            const auto value = uint8_t(255 * std::clamp(brightness(x, y), 0.f, 1.f));
-            view.SetPixelColor(x, y, value, value, value, 255);
-        }
-    tex->UnlockBitmap();
-    return tex;
-}
 
 // Directions looked up in a picture of what surrounds the camera.
 constexpr Transform kDirectionToPicture({0.5f, 0, 0, 0, 0, 1, 0, -0.5f, 0}, {0.5f, 0.5f, 0});
@@ -50,30 +36,17 @@ constexpr Transform kDirectionToPicture({0.5f, 0, 0, 0, 0, 1, 0, -0.5f, 0}, {0.5
 } // namespace
 
 void WiiMat::Init() {
-    sGradientTex = MakeSharedTexture(64, [](int x, int) { return 1 - x / 63.f; });
-    sBlobTex = MakeSharedTexture(128, [](int x, int y) {
+    sGradientTex = WiiTex::MakePicture(64, [](int x, int) { return 1 - x / 63.f; });
+    sBlobTex = WiiTex::MakePicture(128, [](int x, int y) {
         const float distance = std::hypot((x - 64) / 75.f, (y - 64) / 75.f);
         return (distance - 0.7f) / 0.4f;
     });
 }
 
 void WiiMat::Terminate() {
-    delete std::exchange(sGradientTex, nullptr);
-    delete std::exchange(sBlobTex, nullptr);
+    sGradientTex.reset();
+    sBlobTex.reset();
     Forget();
-}
-
-void WiiMat::AddStage(Supply& supply, const Stage& stage) {
-    const GXTevStageID id = GXTevStageID(supply.mStages++);
-    GXSetTevDirect(id);
-    GXSetTevOrder(id, stage.mCoord, stage.mMap, stage.mChannel);
-    GXSetTevColorIn(id, stage.mColor[0], stage.mColor[1], stage.mColor[2], stage.mColor[3]);
-    GXSetTevAlphaIn(id, stage.mAlpha[0], stage.mAlpha[1], stage.mAlpha[2], stage.mAlpha[3]);
-    GXSetTevColorOp(id, stage.mOp, stage.mScale, true, GX_TEVPREV);
-    GXSetTevAlphaOp(id, GX_TEV_ADD, GX_CS_SCALE_1, true, GX_TEVPREV);
-    GXSetTevKColorSel(id, stage.mColorConstant);
-    GXSetTevKAlphaSel(id, stage.mAlphaConstant);
-    GXSetTevSwapMode(id, stage.mSwap);
 }
 
 GXTexMapID WiiMat::SelectTexture(Supply& supply, RndTex* tex) const {
@@ -180,35 +153,35 @@ void WiiMat::AddTextures(Supply& supply, int channels, bool specular) const {
     }
     if (channels == 2) {
         // The texture of the shine only where there is a map of its own: see IsSpecular.
-        Stage stage = {
+        TevStage stage = {
             .mCoord = specular ? shineCoord : coord,
             .mMap = specular ? shineMap : map,
             .mChannel = GX_COLOR1A1,
             .mColor = {GX_CC_ZERO, specular && !mSpecularMap ? GX_CC_ONE : color, GX_CC_RASC, before},
             .mAlpha = {GX_CA_ZERO, alpha, GX_CA_RASA, GX_CA_ZERO},
-            .mColorConstant = Constant(kMaskConstant)};
+            .mColorConstant = ConstantColor(kMaskConstant)};
         if (specular) stage.mAlpha[1] = stage.mAlpha[2] = GX_CA_ZERO;
-        AddStage(supply, stage);
+        supply.Add(stage);
         before = GX_CC_CPREV;
         alphaBefore = GX_CA_APREV;
     }
-    AddStage(supply, {.mCoord = coord,
-                      .mMap = map,
-                      .mChannel = GX_COLOR0A0,
-                      .mColor = {GX_CC_ZERO, color, GX_CC_RASC, before},
-                      .mAlpha = {GX_CA_ZERO, alpha, GX_CA_RASA, alphaBefore},
-                      .mColorConstant = Constant(kMaskConstant),
-                      .mScale = mIntensify ? GX_CS_SCALE_2 : GX_CS_SCALE_1});
+    supply.Add({.mCoord = coord,
+                .mMap = map,
+                .mChannel = GX_COLOR0A0,
+                .mColor = {GX_CC_ZERO, color, GX_CC_RASC, before},
+                .mAlpha = {GX_CA_ZERO, alpha, GX_CA_RASA, alphaBefore},
+                .mColorConstant = ConstantColor(kMaskConstant),
+                .mScale = mIntensify ? GX_CS_SCALE_2 : GX_CS_SCALE_1});
 
     // A compressed picture's alpha is the green of a second one.
     if (diffuse && diffuse->HasAlphaMap() && alphaMatters) {
         const GXTexMapID alphaMap = supply.NextMap();
         diffuse->SelectAlpha(alphaMap);
-        AddStage(supply, {.mCoord = coord,
-                          .mMap = alphaMap,
-                          .mChannel = GX_COLOR0A0,
-                          .mAlpha = {GX_CA_ZERO, GX_CA_TEXA, GX_CA_RASA, GX_CA_ZERO},
-                          .mSwap = GX_TEV_SWAP1});
+        supply.Add({.mCoord = coord,
+                    .mMap = alphaMap,
+                    .mChannel = GX_COLOR0A0,
+                    .mAlpha = {GX_CA_ZERO, GX_CA_TEXA, GX_CA_RASA, GX_CA_ZERO},
+                    .mSwap = GX_TEV_SWAP1});
     }
     if (mEmissiveMap && mEmissiveMultiplier > 0) AddEmissive(supply, coord, map);
 }
@@ -220,10 +193,10 @@ void WiiMat::AddEmissive(Supply& supply, GXTexCoordID diffuseCoord, GXTexMapID d
     if (coord == GX_TEXCOORD_NULL) SetTexGen(supply, coord = supply.NextCoord());
     const float strength = mEmissiveMultiplier;
     GXSetTevKColor(ConstantId(kEmissiveConstant), MakeGXColor({strength, strength, strength, strength}));
-    AddStage(supply, {.mCoord = coord,
-                      .mMap = map,
-                      .mColor = {GX_CC_ZERO, GX_CC_KONST, GX_CC_TEXC, GX_CC_CPREV},
-                      .mColorConstant = Constant(kEmissiveConstant)});
+    supply.Add({.mCoord = coord,
+                .mMap = map,
+                .mColor = {GX_CC_ZERO, GX_CC_KONST, GX_CC_TEXC, GX_CC_CPREV},
+                .mColorConstant = ConstantColor(kEmissiveConstant)});
 }
 
 // Where the surface turns away from the camera. The normal, seen from there, is a place in the blob.
@@ -243,8 +216,7 @@ void WiiMat::AddRim(Supply& supply) const {
     GXSetTexCoordGen2(coord, GX_TG_MTX3x4, GX_TG_NRM, ExtraMatrix(number), true, PostMatrix(number));
     GXSetTevColor(GX_TEVREG2, MakeGXColor(mRimRGB));
     sBlobTex->Select(map);
-    AddStage(supply,
-             {.mCoord = coord, .mMap = map, .mColor = {GX_CC_ZERO, GX_CC_C2, GX_CC_TEXC, GX_CC_CPREV}});
+    supply.Add({.mCoord = coord, .mMap = map, .mColor = {GX_CC_ZERO, GX_CC_C2, GX_CC_TEXC, GX_CC_CPREV}});
 }
 
 // ---- The environment's effects
@@ -261,15 +233,15 @@ void WiiMat::AddFade(Supply& supply, const WiiEnviron& env) const {
     const GXTexMapID map = supply.NextMap();
     GXSetTexCoordGen2(coord, GX_TG_MTX3x4, GX_TG_POS, kModelViewTexMtx, false, PostMatrix(number));
     sGradientTex->Select(map);
-    AddStage(supply, {.mCoord = coord,
-                      .mMap = map,
-                      .mAlpha = {GX_CA_ZERO, GX_CA_TEXA, GX_CA_APREV, GX_CA_ZERO},
-                      .mSwap = GX_TEV_SWAP1});
+    supply.Add({.mCoord = coord,
+                .mMap = map,
+                .mAlpha = {GX_CA_ZERO, GX_CA_TEXA, GX_CA_APREV, GX_CA_ZERO},
+                .mSwap = GX_TEV_SWAP1});
     if (env.mFadeMax >= 1) return;
     const int most = std::clamp(Truncate(env.mFadeMax * 255), 0, 255);
     GXSetTevKColor(ConstantId(kFadeConstant), {0, 0, 0, uint8_t(most)});
-    AddStage(supply, {.mAlpha = {GX_CA_ZERO, GX_CA_KONST, GX_CA_APREV, GX_CA_ZERO},
-                      .mAlphaConstant = GXTevKAlphaOf(kFadeConstant)});
+    supply.Add({.mAlpha = {GX_CA_ZERO, GX_CA_KONST, GX_CA_APREV, GX_CA_ZERO},
+                .mAlphaConstant = GXTevKAlphaOf(kFadeConstant)});
 }
 
 // Only the matrix's diagonal has a place in a stage. A quarter of it fits the registers and is scaled back.
@@ -282,9 +254,9 @@ void WiiMat::AddColorXfm(Supply& supply, const WiiEnviron& env) const {
     const auto offset = [](float value) { return int16_t(255 * std::clamp(value * 0.25f, -1.f, 1.f)); };
     GXSetTevColorS10(GX_TEVREG0, {factor(xfm.m.x.x), factor(xfm.m.y.y), factor(xfm.m.z.z), 0});
     GXSetTevColorS10(GX_TEVREG1, {offset(xfm.v.x), offset(xfm.v.y), offset(xfm.v.z), 0});
-    AddStage(supply, {.mColor = {GX_CC_ZERO, GX_CC_C0, GX_CC_CPREV, GX_CC_C1},
-                      .mScale = GX_CS_SCALE_4,
-                      .mOp = negative ? GX_TEV_SUB : GX_TEV_ADD});
+    supply.Add({.mColor = {GX_CC_ZERO, GX_CC_C0, GX_CC_CPREV, GX_CC_C1},
+                .mOp = negative ? GX_TEV_SUB : GX_TEV_ADD,
+                .mScale = GX_CS_SCALE_4});
 }
 
 // ---- Projected lights
@@ -327,11 +299,11 @@ void WiiMat::AddProjectedLight(Supply& supply, WiiLight& light, int number) cons
     const GXTexCoordID coord = supply.NextCoord();
     GXSetTexCoordGen2(coord, GX_TG_MTX3x4, GX_TG_POS, kMatrices[number]);
     GXSetTevKColor(ConstantId(kProjectedConstant + number), MakeGXColor(light.GetColor()));
-    AddStage(supply, {.mCoord = coord,
-                      .mMap = map,
-                      .mColor = {GX_CC_ZERO, GX_CC_TEXC, GX_CC_KONST, GX_CC_CPREV},
-                      .mColorConstant = Constant(kProjectedConstant + number)});
+    supply.Add({.mCoord = coord,
+                .mMap = map,
+                .mColor = {GX_CC_ZERO, GX_CC_TEXC, GX_CC_KONST, GX_CC_CPREV},
+                .mColorConstant = ConstantColor(kProjectedConstant + number)});
     if (light.OnlyProjection()) return;
-    AddStage(supply, {.mChannel = mPrelit ? GX_COLOR1A1 : GX_COLOR0A0,
-                      .mColor = {GX_CC_ZERO, GX_CC_RASC, GX_CC_CPREV, GX_CC_ZERO}});
+    supply.Add({.mChannel = mPrelit ? GX_COLOR1A1 : GX_COLOR0A0,
+                .mColor = {GX_CC_ZERO, GX_CC_RASC, GX_CC_CPREV, GX_CC_ZERO}});
 }

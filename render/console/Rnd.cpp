@@ -9,18 +9,22 @@
 #include "platform/OSFont.h"
 #include "platform/SC.h"
 #include "render/Flare.h"
-#include "render/PostProc.h"
 #include "render/console/Cam.h"
 #include "render/console/Convert.h"
+#include "render/console/DOFProc.h"
 #include "render/console/Env.h"
 #include "render/console/GPUQueue.h"
 #include "render/console/Lit.h"
 #include "render/console/Mat.h"
 #include "render/console/Mesh.h"
+#include "render/console/Movie.h"
 #include "render/console/MultiMesh.h"
 #include "render/console/Part.h"
+#include "render/console/PostProc.h"
+#include "render/console/SplitPostProc.h"
 #include "render/console/Stats.h"
 #include "render/console/Tex.h"
+#include "render/console/TexRenderer.h"
 #include "system/PlatformMgr.h"
 
 #include <algorithm>
@@ -62,6 +66,7 @@ WiiRnd::WiiRnd() {
     mWidth = kWorldWidth;
     mHeight = 456;
 }
+WiiRnd::~WiiRnd() = default;
 
 void WiiRnd::WiiPreInit() {
     TheRnd = TheWiiRnd = new WiiRnd;
@@ -79,6 +84,10 @@ void WiiRnd::RegisterClasses() {
     Yrn::Object::Register<WiiMat>();
     Yrn::Object::Register<WiiMultiMesh>();
     Yrn::Object::Register<WiiParticleSys>();
+    Yrn::Object::Register<WiiMovie>();
+    Yrn::Object::Register<WiiTexRenderer>();
+    Yrn::Object::Register<WiiPostProc>();
+    Yrn::Object::Register<WiiDOFProc>();
 }
 
 void WiiRnd::PreInit() {
@@ -110,7 +119,9 @@ void WiiRnd::Init() {
     WiiLight::Init();
     CreateDefaults();
     WiiMat::Init();
+    WiiPostProc::Init();
     DOFProc::Init();
+    mSplit = std::make_unique<WiiSplitPostProc>();
     for (int i = 0; i < 2; ++i) {
         GPUMem->Init();
         GPUQueue::Swap();
@@ -124,6 +135,8 @@ void WiiRnd::Terminate() {
     ThePlatformMgr.GetHomeMenu().RegisterCallback(nullptr);
     ThePlatformMgr.GetDiscErrorMgr().UnregisterCallback(this);
     VISetPreRetraceCallback(nullptr);
+    mSplit.reset();
+    WiiPostProc::Terminate();
     WiiMat::Terminate();
     for (int i = 0; i < 2; ++i) {
         GPUMem->Terminate();
@@ -239,7 +252,9 @@ void WiiRnd::BeginDrawing(bool special) {
     if (mProcCmds & kProcessWorld && mPrepareWorld) mPrepareWorld();
     DrawPreClear();
     mInWorld = true;
+    WiiPostProc::BeginFrame();
     DoWorldBegin();
+    mSplit->BeginWorld();
 }
 
 void WiiRnd::EndDrawing() {
@@ -261,9 +276,13 @@ void WiiRnd::DoWorldEnd() {
 
 void WiiRnd::DoPostProcess() {
     Rnd::DoPostProcess();
+    mSplit->DoPost();
     mInWorld = false;
+    mSplit->DrawFinalTex();
     WiiMat::Forget();
 }
+
+WiiTex* WiiRnd::PostProcessTexture() const { return mSplit->FinalTexture(); }
 
 // The world is whole now, so its depth tells what stands before each flare.
 void WiiRnd::DoPointTests() {

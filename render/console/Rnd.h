@@ -11,13 +11,18 @@
 #include "system/DiscErrorMgrWii.h"
 #include "system/HomeMenu.h"
 
+#include <memory>
 #include <vector>
+
+class WiiSplitPostProc;
+class WiiTex;
 
 class WiiRnd : public Rnd, public HomeMenu::Callback, public DiscErrorMgrWii::Callback {
     OBJECT_MIXIN(WiiRnd, "Rnd", Rnd);
 
 public:
     WiiRnd();
+    ~WiiRnd() override;
 
     // Start: WiiPreInit makes the renderer and lets classes be created by name; nothing needs the display
     // until Init. PreInit is for whoever wants to draw earlier: it starts the display alone.
@@ -33,6 +38,7 @@ public:
     // Called before the picture is begun, in frames that draw the world.
     void SetWorldPreparation(void (*prepare)()) { mPrepareWorld = prepare; }
     void SetFramesBuffered(int count);
+    WiiTex* PostProcessTexture() const; // the last finished picture
 
     // The width that is drawn now: the world's, or afterwards the screen's.
     static constexpr int kWorldWidth = 608;
@@ -115,6 +121,7 @@ private:
     const void* mShown = nullptr;
     int mFramesBuffered = 1;
 
+    std::unique_ptr<WiiSplitPostProc> mSplit;
     std::vector<unsigned char> mFont;
 };
 

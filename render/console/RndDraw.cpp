@@ -8,6 +8,7 @@
 #include "render/console/Mat.h"
 #include "render/console/Rnd.h"
 #include "render/console/Stats.h"
+#include "render/console/TevStage.h"
 #include "system/PlatformMgr.h"
 
 #include <algorithm>
@@ -33,20 +34,14 @@ void Describe(std::initializer_list<GXAttr> attributes) {
     for (const GXAttr attribute : attributes) GXSetVtxDesc(attribute, GX_DIRECT);
 }
 
-// One stage of texture and lit colour, without depth.
-void SetPlainStage(GXTevColorArg b, GXTevColorArg c, GXTevAlphaArg alphaB, GXTevAlphaArg alphaC,
-                   bool textured) {
-    GXSetNumIndStages(0);
-    GXSetTevDirect(GX_TEVSTAGE0);
-    GXSetTevSwapMode(GX_TEVSTAGE0, GX_TEV_SWAP0);
-    GXSetTevOrder(GX_TEVSTAGE0, textured ? GX_TEXCOORD0 : GX_TEXCOORD_NULL,
-                  textured ? GX_TEXMAP0 : GX_TEXMAP_NULL, GX_COLOR0A0);
-    GXSetTevColorIn(GX_TEVSTAGE0, GX_CC_ZERO, b, c, GX_CC_ZERO);
-    GXSetTevAlphaIn(GX_TEVSTAGE0, GX_CA_ZERO, alphaB, alphaC, GX_CA_ZERO);
-    GXSetTevColorOp(GX_TEVSTAGE0, GX_TEV_ADD, GX_CS_SCALE_1, true, GX_TEVPREV);
-    GXSetTevAlphaOp(GX_TEVSTAGE0, GX_TEV_ADD, GX_CS_SCALE_1, true, GX_TEVPREV);
+// One stage of texture times the channel's colour, without depth.
+void SetPlainStage(bool textured, GXTevColorArg color) {
+    SetStages({{.mCoord = textured ? GX_TEXCOORD0 : GX_TEXCOORD_NULL,
+                .mMap = textured ? GX_TEXMAP0 : GX_TEXMAP_NULL,
+                .mChannel = GX_COLOR0A0,
+                .mColor = {GX_CC_ZERO, textured ? GX_CC_TEXC : GX_CC_ONE, color, GX_CC_ZERO},
+                .mAlpha = {GX_CA_ZERO, textured ? GX_CA_TEXA : GX_CA_KONST, GX_CA_RASA, GX_CA_ZERO}}});
     GXSetNumTexGens(textured);
-    GXSetNumTevStages(1);
     GXSetAlphaCompare(GX_ALWAYS, 0);
     GXSetCullMode(GX_CULL_NONE);
     GXSetFog(GX_FOG_NONE, 0, 0, 0, 0, {});
@@ -147,7 +142,7 @@ void WiiRnd::DrawQuad(const Yrn::Rect& r) {
 
 void WiiRnd::DrawBlackBackground() {
     SetPlainChannel(GX_SRC_REG, {0, 0, 0, 255});
-    SetPlainStage(GX_CC_ONE, GX_CC_RASC, GX_CA_KONST, GX_CA_RASA, false);
+    SetPlainStage(false, GX_CC_RASC);
     DrawQuad(Width(), Height());
 }
 
@@ -161,7 +156,7 @@ Vector2& WiiRnd::DrawString(const char* text, const Vector2& position, const Yrn
     if (draw) {
         SetPixelProjection(Width(), Height());
         SetPlainChannel(GX_SRC_REG, MakeGXColor(color));
-        SetPlainStage(GX_CC_TEXC, GX_CC_RASC, GX_CA_TEXA, GX_CA_RASA, true);
+        SetPlainStage(true, GX_CC_RASC);
         GXSetZMode(true, GX_ALWAYS, true);
         GXSetBlendMode(GX_BM_BLEND, GX_BL_ONE, GX_BL_ONE);
         GXSetTexCoordGen2(GX_TEXCOORD0, GX_TG_MTX2x4, GX_TG_TEX0, GX_TEXMTX0);
@@ -267,7 +262,7 @@ void WiiRnd::DrawPicture(const OSPicture& picture, const Yrn::Rect& r, short alp
                  false);
     GXLoadTexObj(texture, GX_TEXMAP0);
     SetPlainChannel(GX_SRC_REG, {255, 255, 255, uint8_t(std::clamp<int>(alpha, 0, 255))});
-    SetPlainStage(GX_CC_TEXC, GX_CC_ONE, GX_CA_TEXA, GX_CA_RASA, true);
+    SetPlainStage(true, GX_CC_ONE);
     GXSetTexCoordGen2(GX_TEXCOORD0, GX_TG_MTX2x4, GX_TG_TEX0, GX_IDENTITY);
     GXSetZMode(false, GX_ALWAYS, false);
     GXSetBlendMode(GX_BM_BLEND, GX_BL_SRCALPHA, GX_BL_INVSRCALPHA);

@@ -9,6 +9,26 @@
 #include <algorithm>
 #include <cstring>
 
+std::unique_ptr<WiiTex> WiiTex::MakeTarget(int width, int height, int bpp, Type type, bool filter) {
+    auto tex = std::make_unique<WiiTex>();
+    tex->DisableFiltering(!filter);
+    tex->SetBitmap(width, height, bpp, type, false, nullptr);
+    return tex;
+}
+
+std::unique_ptr<WiiTex> WiiTex::MakePicture(int size, const std::function<float(int, int)>& brightness) {
+    std::unique_ptr<WiiTex> tex = MakeTarget(size, size, 32, kRendered, true);
+    RndBitmap view;
+    tex->LockBitmap(view, kLockWrite);
+    for (int y = 0; y < size; ++y)
+        for (int x = 0; x < size; ++x) {
+            const auto value = uint8_t(255 * std::clamp(brightness(x, y), 0.f, 1.f));
+            view.SetPixelColor(x, y, value, value, value, 255);
+        }
+    tex->UnlockBitmap();
+    return tex;
+}
+
 // ---- From the bitmap to a texture
 
 GXTexFmt WiiTex::ChooseFormat() const {
@@ -210,10 +230,12 @@ void WiiTex::LockBitmap(RndBitmap& view, int flags) {
 
 void WiiTex::UnlockBitmap() {
     if (mPixels && mLockFlags & kLockWrite) {
-        if (mType == kRegular)
-            SyncBitmap();
-        else
+        if (mType != kRegular)
             mOwnPixels.Store();
+        else if (mOwnPixels.Data())
+            SyncBitmap(); // what was written lies in the bitmap, not behind one another
+        else
+            DCStoreRange(mPixels, mBitmap.LevelBytes());
     }
     mLockFlags = 0;
 }

@@ -7,10 +7,19 @@
 #include "render/Tex.h"
 #include "render/console/GraphicsMemory.h"
 
+#include <functional>
+#include <memory>
+
 class WiiTex : public RndTex {
 public:
     static Yrn::Object* NewObject() { return new WiiTex; }
     ~WiiTex() override { DeleteSurface(); }
+
+    // To draw into or to copy the picture to.
+    static std::unique_ptr<WiiTex> MakeTarget(int width, int height, int bpp, Type type, bool filter);
+    // A square one, whose brightness (0 to 1) is a function of the place.
+    static std::unique_ptr<WiiTex> MakePicture(int size,
+                                               const std::function<float(int x, int y)>& brightness);
 
     // Into a texture map, for the next draws. A texture of the frame buffer's kind shows the picture as it is
     // now.

@@ -1,0 +1,128 @@
+#include "render/console/Movie.h"
+
+#include "core/BufStream.h"
+#include "core/Config.h"
+#include "core/DataArray.h"
+#include "core/Debug.h"
+#include "core/File.h"
+#include "core/FileStream.h"
+#include "core/Loader.h"
+#include "core/MakeString.h"
+#include "core/MemMgr.h"
+#include "render/Utl.h"
+#include "render/console/Tex.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+// How far the disc reads ahead, in the flags that open a file.
+int ReadAheadFlags() {
+    int readAhead = 0;
+    if (const DataArray* const config = SystemConfig("rnd")) config->FindData("movie_readahead", readAhead);
+    return (readAhead & 7) << 19;
+}
+
+} // namespace
+
+WiiMovie::WiiMovie() = default;
+WiiMovie::~WiiMovie() { WaitForRead(); }
+
+// ---- Opening
+
+void WiiMovie::SetFile(const FilePath& file, bool stream) {
+    WaitForRead();
+    mOpenFile.reset();
+    mVideo.Reset();
+    RndMovie::SetFile(file, stream);
+    if (file.empty()) return;
+    if (!(stream ? OpenStream(file) : LoadWhole(file))) {
+        mOpenFile.reset();
+        TheDebug.Notify(MakeString("%s is no film that can be shown", file));
+        return;
+    }
+    mCurrent = mVideo.NumFrames();
+    SetTex(Tex());
+    SetFrame(0, 1);
+}
+
+bool WiiMovie::OpenStream(const FilePath& file) {
+    mOpenFile.reset(NewFile(CacheResource(file.c_str()), ::File::kRead | ReadAheadFlags()));
+    if (!mOpenFile) return false;
+    FileStream stream(mOpenFile.get(), kLittleEndian);
+    if (!mVideo.Load(stream, true)) return false;
+    mFirstFrame = stream.Tell();
+    return true;
+}
+
+bool WiiMovie::LoadWhole(const FilePath& file) {
+    const std::unique_ptr<FileLoader> loader(dynamic_cast<FileLoader*>(TheLoadMgr.GetLoader(file, true)));
+    int size = 0;
+    char* const data = loader ? loader->GetBuffer(&size) : nullptr;
+    if (!data) return false;
+    BufStream stream(data, size, kLittleEndian);
+    const bool sound = mVideo.Load(stream, false);
+    MemFree(data);
+    return sound;
+}
+
+void WiiMovie::SetTex(RndTex* tex) {
+    RndMovie::SetTex(tex);
+    if (!tex) return;
+    if (mVideo.NumFrames() == 0)
+        tex->SetBitmap(16, 16, 32, RndTex::kRegular, false, nullptr);
+    else
+        tex->SetBitmap(mVideo.Width(), mVideo.Height(), mVideo.Bpp(), RndTex::kMovie, false, nullptr);
+}
+
+// ---- Frames
+
+void WiiMovie::SetFrame(float frame, float blend) {
+    RndMovie::SetFrame(frame, blend);
+    const int count = mVideo.NumFrames();
+    if (count == 0 || !Tex()) return;
+    const int wanted = (Truncate(frame) % count + count) % count;
+    if (wanted == mCurrent) return;
+    const bool next = wanted == mCurrent + 1;
+    mCurrent = wanted;
+    if (!mOpenFile) return Update(mVideo.Frame(wanted));
+    if (next) {
+        WaitForRead();
+        mShown.swap(mNext);
+    } else {
+        StreamRestart(wanted);
+    }
+    StreamNextBuffer();
+    Update(mShown.data());
+}
+
+void WiiMovie::WaitForRead() {
+    int bytes = 0;
+    while (mReading && !mOpenFile->ReadDone(bytes)) {
+    }
+    mReading = false;
+}
+
+void WiiMovie::StreamRestart(int frame) {
+    WaitForRead();
+    mShown.assign(mVideo.FrameSize(), 0);
+    mOpenFile->Seek(mFirstFrame + frame * mVideo.FrameSize(), ::File::kSeekBegin);
+    mOpenFile->Read(mShown.data(), mVideo.FrameSize());
+}
+
+void WiiMovie::StreamNextBuffer() {
+    mNext.resize(mVideo.FrameSize());
+    const int bytes = std::min(mOpenFile->Size() - mOpenFile->Tell(), mVideo.FrameSize());
+    if (bytes <= 0) return;
+    mOpenFile->ReadAsync(mNext.data(), bytes);
+    mReading = true;
+}
+
+// A texture holds 4 bits a pixel, in whole tiles; films of another kind do not fit it.
+void WiiMovie::Update(const uint8_t* frame) {
+    auto* const tex = static_cast<WiiTex*>(Tex());
+    if (tex->GetType() != RndTex::kMovie || tex->MovieFrameBytes() != size_t(mVideo.FrameSize())) return;
+    std::memcpy(tex->GetMovieLoadingFramePtr(), frame, tex->MovieFrameBytes());
+    tex->MovieSwapFrames();
+}
