@@ -1,5 +1,5 @@
 // What materials, lights and cameras make of a mesh.
-#include "tests/console/Stage.h"
+#include "tests/console/StageTest.h"
 
 #include "render/Bitmap.h"
 
@@ -10,7 +10,7 @@ constexpr int kMiddleX = 304, kMiddleY = 228;
 } // namespace
 
 // A square of (0.5, 0.25, 1) with half alpha over (0.4, 0.4, 0.4).
-TEST_F(Stage, MaterialsBlendWithThePicture) {
+TEST_F(StageTest, MaterialsBlendWithThePicture) {
     struct Case {
         RndMat::Blend blend;
         int r, g, b;
@@ -40,7 +40,7 @@ TEST_F(Stage, MaterialsBlendWithThePicture) {
     }
 }
 
-TEST_F(Stage, TexturesStandUprightAndLightFallsOnThem) {
+TEST_F(StageTest, TexturesStandUprightAndLightFallsOnThem) {
     RndCam* const cam = AddCam();
     auto* env = Add<RndEnviron>("env");
     auto* light = Add<RndLight>("light");
@@ -67,7 +67,7 @@ TEST_F(Stage, TexturesStandUprightAndLightFallsOnThem) {
 }
 
 // Orthographic cameras once drew what is far over what is near.
-TEST_F(Stage, NearThingsCoverFarOnes) {
+TEST_F(StageTest, NearThingsCoverFarOnes) {
     RndCam* const cam = AddCam();
     RndMat* mats[2];
     for (int i = 0; i < 2; ++i) {

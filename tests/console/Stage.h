@@ -1,6 +1,5 @@
 #pragma once
-// A renderer without a window, for tests that draw and then look at the picture.
-#include "core/BufStream.h"
+// A renderer without a window, and objects to draw with it.
 #include "core/Config.h"
 #include "core/DataArray.h"
 #include "core/DataFile.h"
@@ -15,29 +14,26 @@
 #include "render/Env.h"
 #include "render/Mesh.h"
 #include "render/console/Rnd.h"
-#include "tests/TempFolder.h"
 
-#include <gtest/gtest.h>
-
+#include <cmath>
 #include <cstdlib>
-#include <functional>
-#include <vector>
 
-class Stage : public testing::Test {
-protected:
-    static void SetUpTestSuite() {
+class Stage {
+public:
+    static void Start() {
         setenv("FALWEN_VIDEO", "offscreen", 1);
         ClockSetStepped(true);
         DataInitFuncs();
-        SetSystemConfig(DataReadString("(rnd (gpu_queue 1048576))", ScriptTrust::kDisc));
+        SetSystemConfig(DataReadString("(math (sin_table_size 1024)) (rnd (gpu_queue 1048576))", ScriptTrust::kDisc));
         sMain = new ObjectDir;
         ObjectDir::sMainDir = sMain;
         sMain->SetName("main", sMain);
+        TrigTableInit();
         TheTaskMgr.Init();
         WiiRnd::WiiPreInit();
         TheRnd->Init();
     }
-    static void TearDownTestSuite() {
+    static void End() {
         TheRnd->Terminate();
         TheTaskMgr.Terminate();
         sMain->DeleteObjects();
@@ -45,37 +41,12 @@ protected:
         delete sMain;
         SetSystemConfig(nullptr);
     }
-    void TearDown() override { dir.DeleteObjects(); }
+    ~Stage() { dir.DeleteObjects(); }
 
     template <class T> T* Add(const char* name) {
         T* object = Yrn::Object::New<T>();
         object->SetName(name, &dir);
         return object;
-    }
-
-    // One frame with this in its world, as the display shows it.
-    RndBitmap Draw(const std::function<void()>& world) {
-        TheRnd->BeginDrawing();
-        world();
-        TheRnd->EndDrawing();
-        VIWaitForRetrace();
-        const TempFolder folder;
-        EXPECT_TRUE(VIWritePicture((folder.Path() / "frame.bmp").c_str()));
-        std::string bytes = folder.Read("frame.bmp");
-        BufStream stream(bytes.data(), int(bytes.size()), kLittleEndian);
-        RndBitmap picture;
-        EXPECT_TRUE(picture.LoadBmp(stream));
-        return picture;
-    }
-
-    // By the screen's own pixels.
-    static GXColor At(const RndBitmap& picture, int x, int y) {
-        return picture.Pixel(x * picture.Width() / TheRnd->Width(), y * picture.Height() / TheRnd->Height());
-    }
-    static void ExpectColor(GXColor got, int r, int g, int b, int tolerance = 3) {
-        EXPECT_NEAR(got.r, r, tolerance);
-        EXPECT_NEAR(got.g, g, tolerance);
-        EXPECT_NEAR(got.b, b, tolerance);
     }
 
     // A flat square of that size in the x-z plane, facing the viewer.
