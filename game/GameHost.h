@@ -23,6 +23,8 @@ public:
     virtual ~SetlistHost() = default;
     virtual Symbol Song() const { return Symbol(); }
     virtual bool SongEndsWithEndgameSequence() const { return false; }
+    enum WinMetric { kWinByScore, kWinByStreak, kWinByStars };
+    virtual WinMetric GetWinMetric() const { return kWinByScore; }
     virtual bool GetNoOverdrive() const { return false; }     // no band energy
     virtual bool GetNoCrowdMeter() const { return false; }    // the crowd doesn't judge
     virtual bool GetNoBackFromBrink() const { return false; } // who fails cannot be saved
@@ -75,6 +77,8 @@ public:
     virtual bool IsLoaded() const { return true; }
     virtual bool HasFocus() const { return true; }
     virtual void SetGameOver(bool /*won*/) {}
+    virtual bool IsGameOver() const { return false; }
+    virtual void SetPlayingTrackIntroUntil(float /*ms*/) {} // a track introduces its player
     virtual bool CanFreestyle() const { return false; }  // the drum trainer lets the player play anything
     virtual bool PlayAllTracks() const { return false; } // practice plays the whole band's sound
 };

@@ -34,6 +34,7 @@ public:
     State GetState() const { return mState; }
 
     void SetGameOver(bool won) override;
+    bool IsGameOver() const override { return mState == kGameOver; }
     // The session ends the game for everybody; without one, this screen does.
     void OnGameEnded(int result);
 
@@ -43,7 +44,7 @@ public:
     float DeJitter(float ms) { return mClock.DeJitter(ms); }
 
     // Tracks say until when they show who plays; the latest counts.
-    void SetPlayingTrackIntroUntil(float ms);
+    void SetPlayingTrackIntroUntil(float ms) override;
     bool IsPlayingTrackIntro() const;
 
 private:

@@ -61,6 +61,7 @@ public:
     void SetFont(RndFont* font);
     Alignment GetAlignment() const { return mAlignment; }
     void SetAlignment(Alignment alignment) { Change(mAlignment, alignment); }
+    const Style& GetStyle() const { return mStyle; }
     float Size() const { return mStyle.size; }
     void SetSize(float size) { Change(mStyle.size, size); }
     float Italics() const { return mStyle.italics; }

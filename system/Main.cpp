@@ -10,6 +10,7 @@
 #include "synth/Synth.h"
 #include "system/App.h"
 #include "system/PlatformMgr.h"
+#include "track/Track.h"
 
 #include <memory>
 
@@ -33,6 +34,7 @@ static constexpr AppPart kParts[] = {
      .mInit = GameInit,
      .mPoll = [] { TheContentMgr->PollRefresh(); },
      .mTerminate = GameTerminate},
+    {.mName = "tracks", .mInit = TrackInit},
     {.mName = "play",
      .mInit = [] { sQuickPlay = std::make_unique<QuickPlay>(); },
      .mPoll = [] { sQuickPlay->Poll(); },

@@ -6,9 +6,9 @@
 //
 // Whatever lies on the track is an instance of one of its widgets (track/TrackWidget.h).
 
+#include "render/Group.h"
 #include "ui/PanelDir.h"
 
-class RndGroup;
 class TrackWidget;
 
 class TrackDir : public PanelDir {
@@ -28,6 +28,7 @@ public:
     float SecondsToY(float seconds) const { return seconds * mYPerSecond; }
     float YToSeconds(float y) const { return mYPerSecond > 0 ? y / mYPerSecond : 0; }
     float ViewTimeSeconds() const { return TopSeconds(); }
+    float Length() const { return mTopY - mBottomY; }
     float CutOffY() const; // what lies before it has left the track
     float YPerSecond() const { return mYPerSecond; }
     void SetYPerSecond(float speed);

@@ -23,6 +23,7 @@ public:
 
     // Drawn with its own camera, or the interface's.
     RndCam* CamOverride() override;
+    RndCam* Cam() const { return mCam; } // its own, or null
     void DrawShowing() override;
 
     // A screen waits while one of its components shows a selection or a trigger wants to play to its end.
@@ -61,6 +62,7 @@ public:
     void Copy(const Yrn::Object* from, CopyType type) override;
 
 protected:
+    bool OwnsRecord() const;
     void SendTransition(Symbol event, Symbol forward, Symbol back);
 
 private:
@@ -68,7 +70,6 @@ private:
     DataNode OnEnable(Args args);
     DataNode OnDisable(Args args);
     bool AnyTriggerBlocks() const;
-    bool OwnsRecord() const;
 
     ObjPtr<UIComponent> mFocusComponent;
     ObjPtr<RndCam> mCam;

@@ -15,6 +15,7 @@
 #include "core/Trig.h"
 #include "render/Rnd.h"
 #include "system/Archive.h"
+#include "track/Track.h"
 #include "ui/UI.h"
 
 #include <tomcrypt.h>
@@ -139,6 +140,7 @@ static void StartObjects() {
     static Rnd renderer; // draws nothing
     renderer.PreInit();
     UIManager::RegisterClasses();
+    TrackInit();
 }
 
 // Builds the sources of one kind: scripts, or everything else.

@@ -1,0 +1,321 @@
+#include "track/GemManager.h"
+
+#include "core/Config.h"
+#include "core/Rot.h"
+#include "game/GameConfig.h"
+#include "game/GameMode.h"
+#include "game/GemPlayer.h"
+#include "game/Ruza.h"
+#include "game/Scoring.h"
+#include "render/Group.h"
+#include "track/Tail.h"
+#include "track/TrackConfig.h"
+#include "track/TrackDir.h"
+#include "track/TrackWidget.h"
+
+#include <algorithm>
+#include <bit>
+#include <limits>
+
+namespace {
+
+// The ends of what is practised, or everything.
+void GetPlayedRange(float& startMs, float& endMs) {
+    startMs = -std::numeric_limits<float>::max();
+    endMs = std::numeric_limits<float>::max();
+    if (!TheGameMode->Has("has_song_sections")) return;
+    int first, last;
+    float unused;
+    TheGameConfig->GetPracticeSections(first, last);
+    TheGameConfig->GetSectionBounds(first, startMs, unused);
+    TheGameConfig->GetSectionBounds(last, unused, endMs);
+}
+
+} // namespace
+
+GemManager::GemManager(const TrackConfig& config, TrackDir& scene)
+    : mConfig(config), mScene(scene), mCheckFills(ScoringBlock("star_power").FindInt("fills") != 0),
+      mTailClipY(SystemConfig("track_graphics")->FindFloat("nowbar_tail_clip")),
+      mTailClipYAdjustment(SystemConfig("track_graphics")->FindFloat("tail_clip_y_adjustment")),
+      mTemplate(config, scene.Find<ObjectDir>("gem_tail"), scene.Length()), mNowBar(NowBarDir(), config) {
+    SetupGems(0);
+    UpdateLeftyFlip();
+}
+
+GemManager::~GemManager() { RemoveReps(); }
+
+RndDir* GemManager::NowBarDir() const {
+    return mScene.Find<RndDir>(mConfig.IsDrumTrack() ? "smasher_plate_drum" : "smasher_plate_guitar", false);
+}
+
+Player* GemManager::GetPlayer() const { return mConfig.GetRovuUser()->GetPlayer(); }
+const GameGem& GemManager::ChartGem(int gem) const { return TheSongDB->GetGem(mConfig.TrackNum(), gem); }
+
+// ---- The song's gems
+
+void GemManager::SetupGems(int startTick) {
+    for (int i = mBegin; i < mEnd; ++i) mGems[i].RemoveAllInstances();
+    RemoveReps();
+    mGems.clear();
+    mMissedPhrases.clear();
+    mBegin = mEnd = 0;
+    mHeld = -1;
+
+    const int count = TheSongDB->GetTotalGems(mConfig.TrackNum());
+    const bool separate = TheGameMode->Has("separate_parts");
+    const int slot = mConfig.GetRovuUser()->GetSlot();
+    float playedStart, playedEnd;
+    GetPlayedRange(playedStart, playedEnd);
+    mGems.reserve(count);
+    for (int i = 0; i < count; ++i) {
+        const GameGem& gem = ChartGem(i);
+        const float end = gem.mIgnoreDuration ? gem.mMs : gem.mMs + gem.mDurationMs;
+        const bool mine = !separate || gem.PlayableBy(slot);
+        const bool played = gem.mMs >= playedStart && end < playedEnd;
+        const int lanes = mine && played ? ShownLanes(gem, startTick) : 0;
+        // Somebody else's gem before it has to be strummed after.
+        const bool hammerOn = gem.mNoStrum && i > 0 && (!separate || ChartGem(i - 1).PlayableBy(slot));
+        mGems.emplace_back(*this, lanes, gem.mMs / 1000, end / 1000, hammerOn);
+    }
+    if (TheGameMode->Has("has_song_sections"))
+        TheSongDB->EnableGems(mConfig.TrackNum(), playedStart, playedEnd);
+}
+
+// None before the start, nor where the player improvises: anywhere in the coda, and in the fills of all
+// instruments but the drums, whose player may also ignore them.
+int GemManager::ShownLanes(const GameGem& gem, int startTick) const {
+    if (gem.mTick < startTick) return 0;
+    const FillInfo* const fills = TheSongDB->GetFillInfo(mConfig.TrackNum(), gem.mTick);
+    const bool givesWay = (mCheckFills && !mConfig.IsDrumTrack()) || TheSongDB->IsInCoda(gem.mTick);
+    return fills && givesWay && fills->FillAt(gem.mTick, false) ? 0 : gem.mSlots;
+}
+
+// ---- The gems in view
+
+void GemManager::Poll(float ms, float whammy) {
+    const float now = ms / 1000, top = now + mScene.TopSeconds();
+    const int count = static_cast<int>(mGems.size());
+    int gone = mBegin;
+    while (gone < count && !mGems[gone].OnScreen(now)) ++gone;
+    mEnd = std::max(mEnd, gone);
+    while (mEnd < count && mGems[mEnd].Start() < top) AdvanceEnd();
+    while (mBegin < gone) AdvanceBegin();
+    FollowSustain(now);
+    for (int i = mBegin; i < mEnd; ++i) mGems[i].Poll(now, whammy);
+}
+
+void GemManager::AdvanceEnd() {
+    mGems[mEnd].AddRep(Tails(), GetTypeForGem(mEnd));
+    ++mEnd;
+}
+
+void GemManager::AdvanceBegin() { mGems[mBegin++].RemoveRep(); }
+
+void GemManager::RemoveReps() {
+    while (mBegin < mEnd) AdvanceBegin();
+}
+
+void GemManager::Jump(float ms) {
+    RemoveReps();
+    for (Gem& gem : mGems) gem.Reset();
+    mMissedPhrases.clear();
+    mHeld = -1;
+    mNowBar.Reset();
+    mBegin = mEnd = 0;
+    Poll(ms, 0);
+}
+
+void GemManager::Rebuild() {
+    for (int i = mBegin; i < mEnd; ++i) {
+        mGems[i].RemoveRep();
+        mGems[i].AddRep(Tails(), GetTypeForGem(i));
+    }
+}
+
+RndGroup* GemManager::Tails() const { return mScene.Find<RndGroup>("tails.grp", false); }
+
+// ---- The sustain that is held
+
+void GemManager::FollowSustain(float now) {
+    if (mHeld == -1) return;
+    Gem& gem = mGems[mHeld];
+    const float clip = now + mScene.YToSeconds(mTailClipY);
+    if (gem.End() > clip + mScene.YToSeconds(mTailClipYAdjustment))
+        gem.SetTailOffset(clip - gem.Start());
+    else
+        EndSustain();
+}
+
+void GemManager::EndSustain() {
+    mNowBar.StopBurning();
+    if (mHeld == -1) return;
+    mGems[mHeld].KillDuration();
+    mGems[mHeld].Release();
+    mHeld = -1;
+}
+
+// ---- What the player does
+
+void GemManager::Hit(int gem, int flags) {
+    EndSustain();
+    if (!IsGem(gem)) return;
+    mGems[gem].Hit();
+    if (mGems[gem].Sustained()) mHeld = gem;
+    bool unison;
+    if (IsSpotlightGem(gem, unison)) {
+        const std::vector<int>& phrases = TheSongDB->GetPhraseIDs(mConfig.TrackNum());
+        const bool last = !IsGem(gem + 1) || phrases[gem + 1] != phrases[gem];
+        flags |= NowBar::kSpotlight | (last ? NowBar::kSpotlightEnd : 0);
+    }
+    mNowBar.Hit(ChartGem(gem), mInCoda, flags);
+}
+
+void GemManager::Miss(float ms, int slot) {
+    if (slot == -1) return;
+    if (mHeld != -1) Released(ms, mHeld);
+    mNowBar.Miss(slot);
+}
+
+void GemManager::Pass(int gem) {
+    if (IsGem(gem)) mGems[gem].Miss();
+}
+
+void GemManager::Released(float ms, int gem) {
+    if (!IsGem(gem) || !mGems[gem].Sustained() || mGems[gem].IsReleased()) return;
+    const float now = ms / 1000;
+    mGems[gem].Release();
+    if (mGems[gem].End() > now)
+        mGems[gem].SetTailOffset(now - mGems[gem].Start());
+    else
+        mGems[gem].KillDuration();
+    mNowBar.StopBurning();
+    if (gem == mHeld) mHeld = -1;
+}
+
+void GemManager::OnMissPhrase(int phrase) {
+    Extent extent;
+    if (TheSongDB->GetCommonPhraseExtent(mConfig.TrackNum(), phrase, extent))
+        mMissedPhrases.push_back(extent);
+    UpdateGemStates();
+}
+
+// ---- Looks
+
+// Those whose look still depends on what goes on around them.
+template <class F> void GemManager::ForStandingGems(F function) {
+    for (int i = mBegin; i < mEnd; ++i) {
+        const Gem& gem = mGems[i];
+        const bool done = gem.IsMissed() || gem.IsReleased() || (gem.IsHit() && !gem.Sustained());
+        if (!done) function(i);
+    }
+}
+
+void GemManager::UpdateGemStates() {
+    ForStandingGems([this](int i) { mGems[i].SetType(GetTypeForGem(i)); });
+}
+
+void GemManager::ClearGems() {
+    ForStandingGems([this](int i) { mGems[i].RemoveAllInstances(); });
+}
+
+void GemManager::HideGems() {
+    for (int i = mBegin; i < mEnd; ++i) mGems[i].SetType("invisible");
+}
+
+void GemManager::SetGemsEnabled(float ms) {
+    mGemsEnabledFrom = ms;
+    UpdateGemStates();
+}
+
+void GemManager::EnableSlot(int slot, bool enable) {
+    mDisabledSlots = enable ? mDisabledSlots & ~(1u << slot) : mDisabledSlots | 1u << slot;
+}
+
+int GemManager::GetSlotsForGem(int gem) const { return IsGem(gem) ? ChartGem(gem).mSlots : 0; }
+
+Symbol GemManager::GetTypeForGem(int gem) const {
+    static const Symbol kInvisible("invisible"), kUnison("unison"), kStar("star"), kTom("tom"),
+        kNormal("normal");
+    const GameGem& chart = ChartGem(gem);
+    const bool enabled = mGemsEnabledFrom >= 0 && chart.mMs >= mGemsEnabledFrom;
+    if (!enabled || IsHiddenByPlayer(gem)) return kInvisible;
+    bool unison;
+    if (!InMissedPhrase(gem) && IsSpotlightGem(gem, unison)) return unison ? kUnison : kStar;
+    const bool tom =
+        mConfig.IsDrumTrack() && TheSongDB->IsAlternateGem(mConfig.TrackNum(), chart.mTick, chart.GetSlot());
+    return tom ? kTom : kNormal;
+}
+
+bool GemManager::IsHiddenByPlayer(int gem) const {
+    const auto* player = dynamic_cast<GemPlayer*>(GetPlayer());
+    if (!player) return false;
+    if (player->GetGemStatus().Is(gem, GemStatus::kIgnored)) return true;
+    if (!mCheckFills || !TheGameMode->Has("dont_show_gems_in_fills")) return false;
+    return player->AreFillsForced() || GetFill(ChartGem(gem).mTick);
+}
+
+bool GemManager::GetFill(int tick) const {
+    const Player* const player = GetPlayer();
+    const FillInfo* const fills = TheSongDB->GetFillInfo(mConfig.TrackNum(), tick);
+    return player && player->FillsEnabled(tick) && fills && fills->FillAt(tick, true);
+}
+
+bool GemManager::IsSpotlightGem(int gem, bool& unison) const {
+    const std::vector<int>& phrases = TheSongDB->GetPhraseIDs(mConfig.TrackNum());
+    const int phrase = gem < static_cast<int>(phrases.size()) ? phrases[gem] : -1;
+    if (phrase == -1) return false;
+    Player* const player = GetPlayer();
+    if (player && player->GetRovu()->GetCapturer().DidTrackFail(phrase, mConfig.TrackNum())) return false;
+    unison = !std::has_single_bit(static_cast<unsigned>(TheSongDB->GetSpotlightPhraseInfo()[phrase]));
+    return true;
+}
+
+bool GemManager::InMissedPhrase(int gem) const {
+    const int tick = ChartGem(gem).mTick;
+    return std::any_of(mMissedPhrases.begin(), mMissedPhrases.end(),
+                       [tick](const Extent& phrase) { return phrase.start <= tick && tick <= phrase.end; });
+}
+
+TrackWidget* GemManager::GetGemWidget(int slot, Symbol look) const {
+    const DataArray* const lane = mGemLooks ? mGemLooks->FindArray(slot, false) : nullptr;
+    const DataArray* const widget = lane ? lane->FindArray(look, false) : nullptr;
+    return widget ? mScene.Find<TrackWidget>(widget->ForceSym(1).Str(), false) : nullptr;
+}
+
+// ---- Lanes
+
+void GemManager::UpdateSlotPositions() {
+    for (int lane = 0; lane < NowBar::kLanes; ++lane) {
+        RndDir* const smasher = mNowBar.FindSmasher(lane)->GetDir();
+        if (!smasher) continue;
+        const Transform& place = smasher->WorldXfm();
+        Vector3 angles;
+        MakeEuler(place.m, angles);
+        mScene.SetSlotPosition(lane, {place.v.x, place.v.z});
+        mSlotRolls[lane] = angles.y;
+    }
+}
+
+void GemManager::UpdateLeftyFlip() {
+    static const Symbol kCrash("crash");
+    ClearGems();
+    if (RndDir* const bar = NowBarDir())
+        bar->Handle(Message("set_lefty", DataNode(int(mConfig.IsLefty()))), false);
+    UpdateSlotPositions();
+
+    // The mark at the end of a fill changes its widget with the side.
+    TrackWidget* const oldCrash = mConfig.IsDrumTrack() ? GetGemWidget(4, kCrash) : nullptr;
+    const bool moves = oldCrash && !oldCrash->Instances().empty();
+    Transform crash;
+    mScene.MakeSlotXfm(4, crash);
+    if (moves) {
+        crash.v.y = oldCrash->Instances().front().xfm.v.y;
+        oldCrash->Clear();
+    }
+    const bool leftyDrums = mConfig.IsDrumTrack() && mConfig.IsLefty();
+    mGemLooks =
+        SystemConfig("track_graphics", "gem", "gems", leftyDrums ? Symbol("drum_lefty") : mConfig.Type());
+    if (TrackWidget* const newCrash = moves ? GetGemWidget(4, kCrash) : nullptr)
+        newCrash->AddInstance(crash, 0);
+    UpdateGemStates();
+}

@@ -1,0 +1,53 @@
+#pragma once
+// The line at the near end of a gem track where gems are played. Every lane has a smasher there, a small
+// scene whose type's handlers show what happens: "hit", "burn" for as long as a sustain is held, "miss" and
+// so on. The smashers' places are the lanes of the track.
+
+#include "render/Dir.h"
+
+#include <array>
+
+struct GameGem;
+class TrackConfig;
+
+class GemSmasher {
+public:
+    explicit GemSmasher(RndDir* scene) : mScene(nullptr, scene) {}
+
+    RndDir* GetDir() const { return mScene; } // null for a lane without one
+    void Send(Symbol event);
+    void Send(Symbol event, bool on);
+    void SetGlowing(bool on) { Send("set_glow", on); }
+    bool Glowing() const;
+
+private:
+    ObjPtr<RndDir> mScene;
+};
+
+class NowBar {
+public:
+    static constexpr int kLanes = 5;
+    // How a gem was hit, for Hit.
+    enum HitFlags { kSpotlight = 2, kSpotlightEnd = 4 }; // in an energy phrase, and as its last gem
+
+    NowBar(ObjectDir* scene, const TrackConfig& config);
+
+    GemSmasher* FindSmasher(int lane); // null for no lane
+    void Reset();
+
+    void Hit(const GameGem& gem, bool inCoda, int flags);
+    void StopBurning();
+    void Miss(int lane);
+
+    // Of one lane, or with -1 of all
+    void PopSmasher(int lane);
+    void SetSmasherGlowing(int lane, bool on);
+
+private:
+    template <class F> void ForSmashers(int lane, F function);
+    Symbol HitEvent(const GameGem& gem, int flags) const;
+
+    std::array<GemSmasher, kLanes> mSmashers;
+    const TrackConfig& mConfig;
+    bool mBurning = false;
+};

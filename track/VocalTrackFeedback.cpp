@@ -1,0 +1,101 @@
+// How the singers do: their pitch arrows, and the meters of the parts.
+#include "track/VocalTrack.h"
+
+#include "core/Interp.h"
+#include "game/GameMode.h"
+#include "render/PropAnim.h"
+
+#include <algorithm>
+
+VocalHUDColor GetVocalHUDColor(Symbol color) {
+    static const Symbol kColors[] = {"green", "yellow", "orange", "brown", "purple", "blue", "white"};
+    const auto at = std::find(std::begin(kColors), std::end(kColors), color);
+    return at == std::end(kColors) ? kVocalNoColor : VocalHUDColor(at - std::begin(kColors));
+}
+
+void VocalTrack::PollKaraoke(float songMs) {
+    constexpr int kGoodRating = 4;
+    if (!mRemoteBand) UpdatePitchArrows(songMs);
+    float best = 0;
+    for (int part = 0; part < kParts; ++part) {
+        const float fraction = std::clamp(mPlayer->FramePhraseMeterFrac(part), 0.0f, 1.0f);
+        mScene->SetPartPct(part, fraction, mPlayer->CalculatePhraseRating(fraction) >= kGoodRating);
+        best = std::max(best, fraction);
+    }
+    mScene->SetStreakPct(best);
+    if (mHud && !IsGameOver())
+        mHud->SetStreak(mPlayer->GetCurrentStreak(), mPlayer->GetIndividualMultiplier(), 1, false);
+}
+
+// Arrows without a singer fade.
+void VocalTrack::UpdatePitchArrows(float songMs) {
+    static const Symbol kHeadToHead("h2h");
+    bool used[kParts] = {};
+    for (int i = 0; i < mPlayer->NumSingers(); ++i) {
+        const Singer& singer = *mPlayer->GetSinger(i);
+        int arrow = singer.GetMicClientID().mID;
+        // In a duel somebody without a microphone still sees an arrow, at half volume.
+        const bool halfVolume = arrow == -1 && TheGameMode->InMode(kHeadToHead);
+        if (TheGameMode->InMode(kHeadToHead)) mScene->SetIsolatedPart(halfVolume ? 1 : -1);
+        if (halfVolume) arrow = 0;
+        SingerArrow* const shown = mScene->GetPitchArrow(arrow);
+        if (!shown) continue;
+        UpdatePitchArrow(*shown, singer, songMs, halfVolume ? 0.5f : 1);
+        if (arrow >= 0 && arrow < kParts) used[arrow] = true;
+    }
+    for (int i = 0; i < kParts; ++i) {
+        SingerArrow* const arrow = used[i] ? nullptr : mScene->GetPitchArrow(i);
+        if (!arrow) continue;
+        arrow->SetFrameScore(0, kVocalNoColor, 0);
+        arrow->SetVolume(0);
+    }
+}
+
+void VocalTrack::UpdatePitchArrow(SingerArrow& arrow, const Singer& singer, float songMs, float loudness) {
+    constexpr float kTiltASemitone = 5, kFullVolumeEnergy = 1.0f / 20;
+    const bool enabled = mPlayer->GetEnabledState() == kPlayerEnabled;
+    const VocalPart::FrameMatchType match = singer.GetFrameMatchType();
+    const VocalPart* const part = mPlayer->GetVocalPart(singer.GetAssignedPart());
+    const auto color = part ? VocalHUDColor(part->mHUDColor) : kVocalNoColor;
+    const float heard = singer.GetFrameMicPitch(), wanted = singer.GetFrameTargetPitch();
+    const bool sings = enabled && match == VocalPart::kSung && heard != 0 && wanted > 0;
+
+    arrow.SetDeploying(mPlayer->IsDeployingRovuEnergy());
+    if (sings) {
+        arrow.SetSpotlight(GetView(songMs).InCommonPhrase(songMs));
+        arrow.SetFrameScore(singer.GetFrameScore(), color, GetHarmonyScore(singer));
+    } else if (enabled && match == VocalPart::kSpoken) {
+        arrow.SetFrameScore(singer.GetFrameMicEnergy(), color, 0);
+    } else {
+        arrow.SetFrameScore(0, kVocalNoColor, 0);
+    }
+    arrow.SetPitched(match != VocalPart::kSpoken);
+    if (heard != 0) MoveArrow(arrow, mScene->PitchToZ(heard, sings));
+    arrow.SetTiltDegrees(sings ? kTiltASemitone * (wanted - heard) : 0);
+    arrow.SetVolume(loudness * std::clamp(singer.GetFrameMicEnergy() / kFullVolumeEnergy, 0.0f, 1.0f));
+    arrow.SetGhostFade(0);
+    arrow.SetSplit(false);
+    if (mPlayer->Freestyling())
+        if (auto* feedback = mScene->Find<RndPropAnim>("vocal_feedback.anim", false))
+            feedback->SetFrame(singer.GetFrameMicEnergy(), 1);
+}
+
+// It glides to another note and jumps to another octave.
+void VocalTrack::MoveArrow(SingerArrow& arrow, float z) const {
+    constexpr float kJump = 0.9f;
+    const Vector3& place = arrow.LocalXfm().v;
+    if (std::abs(z - place.z) <= kJump) z = Interp(z, place.z, mScene->mArrowSmoothing);
+    arrow.SetLocalPos({mScene->mNowBar, place.y, z});
+}
+
+// How well others sing the other parts, as far as this singer does well.
+float VocalTrack::GetHarmonyScore(const Singer& singer) const {
+    const float own = singer.GetFrameScore();
+    float score = 0;
+    for (int i = 0; own > 0 && i < mPlayer->NumVocalParts(); ++i) {
+        const Singer* const other =
+            i == singer.GetAssignedPart() ? nullptr : mPlayer->GetVocalPart(i)->GetBestSingerCandidate();
+        if (other) score += std::clamp(1.2f * own * own * other->GetFrameScore(), 0.0f, 1.0f);
+    }
+    return score;
+}
