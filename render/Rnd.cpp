@@ -13,6 +13,7 @@
 #include "render/Cam.h"
 #include "render/CamAnim.h"
 #include "render/CollideableSet.h"
+#include "render/Console.h"
 #include "render/Dir.h"
 #include "render/Env.h"
 #include "render/EnvAnim.h"
@@ -97,6 +98,7 @@ const Messages<Rnd> Rnd::kMessages = {
          const RndOverlay* overlay = RndOverlay::Find(args.Sym(0), false);
          return overlay && overlay->Showing();
      }},
+    {"toggle_console", [](Rnd& rnd) { rnd.mConsole->SetShowing(!rnd.mConsole->Showing()); }},
     {"toggle_overlay_position", [](Rnd&) { RndOverlay::TogglePosition(); }},
 };
 
@@ -171,6 +173,7 @@ void Rnd::Init() {
     mRateOverlay = RndOverlay::Find("rate", true);
     mStatsOverlay = RndOverlay::Find("stats", true);
     for (RndOverlay* overlay : {mRateOverlay, mStatsOverlay}) overlay->SetCallback(this);
+    mConsole = std::make_unique<RndConsole>();
 }
 
 void Rnd::CreateDefaults() {
@@ -195,6 +198,7 @@ void Rnd::CreateDefaults() {
 }
 
 void Rnd::Terminate() {
+    mConsole.reset();
     RndPostProc::Reset();
     DOFProc::Terminate();
     RndGraph::Terminate();

@@ -12,10 +12,12 @@
 #include "render/Overlay.h"
 
 #include <list>
+#include <memory>
 #include <vector>
 
 class PostProcessor;
 class RndCam;
+class RndConsole;
 class RndDrawable;
 class RndEnviron;
 class RndFlare;
@@ -170,6 +172,7 @@ private:
     Timer mRateTimer;
     float mFrameRate = 0;
     int mRateFrames = 0;
+    std::unique_ptr<RndConsole> mConsole;
 };
 
 extern Rnd* TheRnd;

@@ -18,12 +18,13 @@ static void TerminateParts() {
     SystemTerminate();
 }
 
-App::App(int argc, char** argv, std::span<const AppPart> parts, void (*draw)())
+App::App(int argc, char** argv, std::span<const AppPart> parts, void (*draw)(), void (*started)(float done))
     : mParts(parts), mDraw(draw), mStarted(SystemPreInit(argc, argv, "config/falwen_preinit.dta")) {
     if (!mStarted) return;
     SystemInit("config/falwen.dta");
     for (const AppPart& part : mParts) {
         if (part.mInit) part.mInit();
+        started(float(&part - mParts.data() + 1) / float(mParts.size()));
     }
     sStartedParts = mParts;
     TheDebug.AddExitCallback(TerminateParts);

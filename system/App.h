@@ -13,8 +13,9 @@ struct AppPart {
 
 class App {
 public:
-    // `draw` begins, fills and ends a frame; it waits for the display.
-    App(int argc, char** argv, std::span<const AppPart> parts, void (*draw)());
+    // `draw` begins, fills and ends a frame; it waits for the display. While the parts start, `started` hears
+    // after each which fraction of them is there.
+    App(int argc, char** argv, std::span<const AppPart> parts, void (*draw)(), void (*started)(float done));
 
     // Until the program ends; answers its status.
     int Run();

@@ -6,6 +6,7 @@
 #include "game/GameInit.h"
 #include "game/QuickPlay.h"
 #include "game/WiiContentMgr.h"
+#include "render/Splash.h"
 #include "render/console/Rnd.h"
 #include "synth/Synth.h"
 #include "system/App.h"
@@ -55,6 +56,6 @@ extern const int kNumFileChecksums;
 
 int main(int argc, char** argv) {
     SetFileChecksumData(kFileChecksums, kNumFileChecksums);
-    App app(argc, argv, kParts, DrawFrame);
+    App app(argc, argv, kParts, DrawFrame, DrawSplash);
     return app.Run();
 }
