@@ -33,12 +33,13 @@ App::App(int argc, char** argv, std::span<const AppPart> parts, void (*draw)(), 
 
 int App::Run() {
     if (!mStarted) return EXIT_FAILURE;
+    // Whatever is polled may end the program, and with it all parts.
     while (!TheDebug.Exiting()) {
         SystemPoll();
         for (const AppPart& part : mParts) {
-            if (part.mPoll) part.mPoll();
+            if (part.mPoll && !TheDebug.Exiting()) part.mPoll();
         }
-        mDraw();
+        if (!TheDebug.Exiting()) mDraw();
     }
     return EXIT_SUCCESS;
 }

@@ -1,6 +1,7 @@
 // The one place that sees the whole game: which parts it is made of, and in which order they start and run.
 
 #include "beatmatch/MidiParser.h"
+#include "core/Config.h"
 #include "core/StreamChecksum.h"
 #include "core/Task.h"
 #include "game/GameInit.h"
@@ -12,11 +13,36 @@
 #include "system/App.h"
 #include "system/PlatformMgr.h"
 #include "track/Track.h"
+#include "ui/UI.h"
+#include "ui/UIPanel.h"
 
+#include <algorithm>
+#include <cstring>
 #include <memory>
 
-// Until there are menus.
-static std::unique_ptr<QuickPlay> sQuickPlay;
+static std::unique_ptr<UIManager> sUI;
+static std::unique_ptr<QuickPlay> sQuickPlay; // in its place, for a song from the command line
+
+static void StartInterface() {
+    const auto isSong = [](const char* argument) { return std::strcmp(argument, "-song") == 0; };
+    if (std::any_of(TheSystemArgs.begin(), TheSystemArgs.end(), isSong)) {
+        sQuickPlay = std::make_unique<QuickPlay>();
+        return;
+    }
+    sUI = std::make_unique<UIManager>();
+    TheUI = sUI.get();
+    TheUI->Init();
+}
+
+// The panels go before the game that they show.
+static void EndInterface() {
+    sQuickPlay.reset();
+    std::vector<Yrn::Object*> panels;
+    for (ObjDirItr<UIPanel> panel(ObjectDir::sMainDir, false); panel; ++panel) panels.push_back(panel);
+    for (Yrn::Object* panel : panels) delete panel;
+    TheUI = nullptr;
+    sUI.reset();
+}
 
 static constexpr AppPart kParts[] = {
     {.mName = "renderer",
@@ -36,16 +62,17 @@ static constexpr AppPart kParts[] = {
      .mPoll = [] { TheContentMgr->PollRefresh(); },
      .mTerminate = GameTerminate},
     {.mName = "tracks", .mInit = TrackInit},
-    {.mName = "play",
-     .mInit = [] { sQuickPlay = std::make_unique<QuickPlay>(); },
-     .mPoll = [] { sQuickPlay->Poll(); },
-     .mTerminate = [] { sQuickPlay.reset(); }},
+    {.mName = "interface",
+     .mInit = StartInterface,
+     .mPoll = [] { sUI ? sUI->Poll() : sQuickPlay->Poll(); },
+     .mTerminate = EndInterface},
     {.mName = "tasks", .mPoll = [] { TheTaskMgr.Poll(); }},
 };
 
 static void DrawFrame() {
     if (ThePlatformMgr.IsHomeMenuShown()) return ThePlatformMgr.Draw();
     TheRnd->BeginDrawing();
+    if (sUI) sUI->Draw();
     ThePlatformMgr.Draw();
     TheRnd->EndDrawing();
 }

@@ -14,8 +14,11 @@
 #include "system/JoypadClient.h"
 #include "system/Keyboard.h"
 #include "system/PlatformMgr.h"
+#include "ui/BandPanel.h"
+#include "ui/GamePanel.h"
 #include "ui/PanelDir.h"
 #include "ui/Screenshot.h"
+#include "ui/SongProvider.h"
 #include "ui/UIButton.h"
 #include "ui/UIColor.h"
 #include "ui/UIComponent.h"
@@ -145,6 +148,9 @@ void UIManager::RegisterClasses() {
     UISlider::Init();
     Register<UITrigger>();
     Register<Screenshot>();
+    Register<SongProvider>();
+    Register<BandPanel>();
+    Register<GamePanel>();
 }
 
 // Components may outlive this; their looks are gone then.

@@ -18,4 +18,4 @@ void AddScriptBuilder(); // .dta: compiled scripts
 void AddSceneBuilder();  // .scene: object files
 void AddSoundBanks();    // what scenes need to be sound banks
 void AddFonts();         // {draw_font ...}
-void AddShapes();        // {draw_card ...} and {draw_shape ...}
+void AddShapes();        // {draw_card ...}, {draw_shape ...} and {draw_edge}

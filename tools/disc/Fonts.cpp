@@ -4,8 +4,9 @@
 //     (Mat title.mat (diffuse_tex title.tex))
 //     (Font title.font (mat title.mat) {draw_font "LeagueSpartan-Bold.otf" 48})
 //
-// fills the font and the texture of its material. The number is the height of the letters' square in texels.
-// A text of such a font is as high as its size says, from one line to the next.
+// fills the font and the texture of its material (data/common/look.scene has the game's own). The number is
+// the height of the letters' square in texels. A font for a few words alone names their letters behind it:
+// 140 "Falwen". A text of such a font is as high as its size says, from one line to the next.
 #include "tools/disc/Disc.h"
 
 #include "core/DataFunc.h"
@@ -35,8 +36,12 @@ std::string FindFont(const std::string& name) {
 }
 
 // What the game's languages are written with.
-std::vector<unsigned short> Characters() {
+std::vector<unsigned short> Characters(const char* only) {
     std::vector<unsigned short> characters;
+    for (const char* ch = only; *ch; ++ch)
+        if (std::find(characters.begin(), characters.end(), *ch) == characters.end())
+            characters.push_back(*ch);
+    if (*only) return characters;
     for (unsigned short ch = ' '; ch <= '~'; ++ch) characters.push_back(ch);
     for (unsigned short ch = 0xA0; ch <= 0xFF; ++ch) characters.push_back(ch);
     // Dashes, quotation marks, a dot between words, an ellipsis, the euro sign and arrows.
@@ -64,8 +69,7 @@ public:
 
     bool Ready() const { return mReady; }
 
-    void Draw(RndFont& font, RndTex& tex) {
-        std::vector<unsigned short> characters = Characters();
+    void Draw(RndFont& font, RndTex& tex, std::vector<unsigned short> characters) {
         std::erase_if(characters, [this](unsigned short ch) { return !FT_Get_Char_Index(mFace, ch); });
         const int columns = kTextureWidth / mCell, rows = (int(characters.size()) + columns - 1) / columns;
         int height = 64;
@@ -125,7 +129,7 @@ DataNode DrawFont(DataArray* command) {
     const std::string path = FindFont(command->Str(1));
     FontDrawer drawer(path, std::clamp(command->Int(2), 8, 200));
     if (tex && drawer.Ready())
-        drawer.Draw(*font, *tex);
+        drawer.Draw(*font, *tex, Characters(command->Str(3)));
     else
         TheDebug.Fail(MakeString("%s:%d: no font %s, or no texture for it", command->File(), command->Line(),
                                  command->Str(1)));

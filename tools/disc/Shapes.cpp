@@ -1,11 +1,12 @@
 // Makes flat shapes for a scene's meshes. They lie in the plane y = 0 and look along -y, x to the right and z
 // upwards, about the mesh's origin:
 //
-//     (Mesh card (mat card.mat) {draw_card 200 60 8})       a rectangle with round corners
-//     (Mesh arrow (mat arrow.mat) {draw_shape (0 8) (6 0) (-6 0)})   corners of a convex shape, clockwise
+//     (Mesh card (mat dusk.mat) {draw_card 200 60 8})       a rectangle with round corners
+//     (Mesh arrow (mat lamp.mat) {draw_shape (0 8) (6 0) (-6 0)})   corners, clockwise
 //
-// Their texture coordinates run from 0 to 1 over the whole shape. A last number is the width of an edge that
-// fades out, for materials that are "prelit" and blend by alpha: it smooths what would be a row of steps.
+// Every corner must be in sight of the middle. A last number is the width of the edge over which the shape
+// fades out, 1 when it is left out. That needs a material whose texture {draw_edge} has filled. With an edge
+// of 0 the texture covers the whole shape instead.
 #include "tools/disc/Disc.h"
 
 #include "core/DataFunc.h"
@@ -22,6 +23,8 @@
 namespace {
 
 constexpr float kSoftEdge = 1;
+constexpr int kEdgeTexels = 64;
+constexpr float kHalfTexel = 0.5f / kEdgeTexels;
 
 using Points = std::vector<Vector2>; // clockwise as seen by the player
 
@@ -38,50 +41,61 @@ Vector2 Outwards(const Points& points, size_t i, float distance) {
     return {at.x + (a.x + b.x) * scale, at.y + (a.y + b.y) * scale};
 }
 
-void MakeMesh(RndMesh& mesh, const Points& points, float edge) {
+Points Outwards(const Points& points, float distance) {
+    Points moved;
+    for (size_t i = 0; i < points.size(); ++i) moved.push_back(Outwards(points, i, distance));
+    return moved;
+}
+
+void SetVert(RndMesh& mesh, int i, const Vector2& at, float u, float v) {
+    mesh.Verts(i).pos = Vector3(at.x, 0, at.y);
+    mesh.Verts(i).norm = Vector3(0, -1, 0);
+    mesh.Verts(i).uv = {u, v};
+}
+
+// A fan about the middle of the inner points, and around it the edge out to the outer ones.
+void MakeSoftMesh(RndMesh& mesh, const Points& inner, const Points& outer) {
+    const int count = int(inner.size());
+    mesh.SetNumVerts(1 + 2 * count);
+    mesh.SetNumFaces(3 * count);
+    Vector2 middle;
+    for (const Vector2& point : inner) middle = {middle.x + point.x / count, middle.y + point.y / count};
+    SetVert(mesh, 0, middle, kHalfTexel, 0.5f);
+    for (int i = 0; i < count; ++i) {
+        const int at = 1 + i, next = 1 + (i + 1) % count, face = count + 2 * i;
+        SetVert(mesh, at, inner[i], kHalfTexel, 0.5f);
+        SetVert(mesh, count + at, outer[i], 1 - kHalfTexel, 0.5f);
+        mesh.Faces(i).Set(0, next, at);
+        mesh.Faces(face).Set(at, count + next, count + at);
+        mesh.Faces(face + 1).Set(at, next, count + next);
+    }
+}
+
+// A fan that the texture covers.
+void MakeMesh(RndMesh& mesh, const Points& points) {
     const int count = int(points.size());
     Vector2 low = points[0], high = points[0];
     for (const Vector2& point : points) {
         low = {std::min(low.x, point.x), std::min(low.y, point.y)};
         high = {std::max(high.x, point.x), std::max(high.y, point.y)};
     }
-    const auto vertex = [&](const Vector2& at, float alpha) {
-        RndMesh::Vert made;
-        made.pos = Vector3(at.x, 0, at.y);
-        made.norm = Vector3(0, -1, 0);
-        made.uv = {(at.x - low.x) / (high.x - low.x), (high.y - at.y) / (high.y - low.y)};
-        made.color = Yrn::Color(1, 1, 1, alpha);
-        return made;
+    const auto set = [&](int i, const Vector2& at) {
+        SetVert(mesh, i, at, (at.x - low.x) / (high.x - low.x), (high.y - at.y) / (high.y - low.y));
     };
-    mesh.SetNumVerts(edge > 0 ? 2 * count : count);
-    mesh.SetNumFaces(count - 2 + (edge > 0 ? 2 * count : 0));
+    mesh.SetNumVerts(1 + count);
+    mesh.SetNumFaces(count);
+    set(0, {(low.x + high.x) / 2, (low.y + high.y) / 2});
     for (int i = 0; i < count; ++i) {
-        mesh.Verts(i) = vertex(edge > 0 ? Outwards(points, i, -edge / 2) : points[i], 1);
-        if (edge > 0) mesh.Verts(count + i) = vertex(Outwards(points, i, edge / 2), 0);
+        set(1 + i, points[i]);
+        mesh.Faces(i).Set(0, 1 + (i + 1) % count, 1 + i);
     }
-    for (int i = 0; i < count - 2; ++i) mesh.Faces(i).Set(0, i + 2, i + 1);
-    for (int i = 0; edge > 0 && i < count; ++i) {
-        const int next = (i + 1) % count, face = count - 2 + 2 * i;
-        mesh.Faces(face).Set(i, count + next, count + i);
-        mesh.Faces(face + 1).Set(i, next, count + next);
-    }
-    mesh.Sync(RndMesh::kSyncAll);
-    mesh.UpdateSphere();
 }
 
-RndMesh* TheMesh(const DataArray* command) {
-    auto* const mesh = dynamic_cast<RndMesh*>(gDataThis);
-    if (!mesh) TheDebug.Fail(MakeString("%s:%d: shapes are for meshes", command->File(), command->Line()));
-    return mesh;
-}
-
-// {draw_card width height [radius [edge]]}
-DataNode DrawCard(DataArray* command) {
-    RndMesh* const mesh = TheMesh(command);
-    if (!mesh) return DataNode(0);
-    const float width = command->Float(1) / 2, height = command->Float(2) / 2;
-    const float radius = command->Size() > 3 ? std::min({command->Float(3), width, height}) : 0;
-    const int steps = radius > 0 ? 2 + int(std::sqrt(radius) * 2) : 1;
+// A rectangle with round corners, each of so many points.
+Points RoundedRect(float width, float height, float radius, int steps) {
+    width = std::max(0.0f, width / 2);
+    height = std::max(0.0f, height / 2);
+    radius = std::clamp(radius, 0.0f, std::min(width, height));
     Points points;
     for (int corner = 0; corner < 4; ++corner) {
         const float x = (corner < 2 ? 1 : -1) * (width - radius),
@@ -92,7 +106,33 @@ DataNode DrawCard(DataArray* command) {
             points.emplace_back(x + radius * std::cos(angle), y + radius * std::sin(angle));
         }
     }
-    MakeMesh(*mesh, points, command->Size() > 4 ? command->Float(4) : kSoftEdge);
+    return points;
+}
+
+RndMesh* TheMesh(const DataArray* command) {
+    auto* const mesh = dynamic_cast<RndMesh*>(gDataThis);
+    if (!mesh) TheDebug.Fail(MakeString("%s:%d: shapes are for meshes", command->File(), command->Line()));
+    return mesh;
+}
+
+void Finish(RndMesh& mesh) {
+    mesh.Sync(RndMesh::kSyncAll);
+    mesh.UpdateSphere();
+}
+
+// {draw_card width height [radius [edge]]}
+DataNode DrawCard(DataArray* command) {
+    RndMesh* const mesh = TheMesh(command);
+    if (!mesh) return DataNode(0);
+    const float width = command->Float(1), height = command->Float(2), radius = command->Float(3);
+    const float edge = command->Size() > 4 ? command->Float(4) : kSoftEdge;
+    const int steps = 2 + int(std::sqrt(std::max(0.0f, radius) + edge) * 2);
+    if (edge > 0)
+        MakeSoftMesh(*mesh, RoundedRect(width - edge, height - edge, radius - edge / 2, steps),
+                     RoundedRect(width + edge, height + edge, radius + edge / 2, steps));
+    else
+        MakeMesh(*mesh, RoundedRect(width, height, radius, radius > 0 ? steps : 1));
+    Finish(*mesh);
     return DataNode(0);
 }
 
@@ -108,13 +148,35 @@ DataNode DrawShape(DataArray* command) {
         else
             edge = value.Float();
     }
-    if (mesh && points.size() > 2) MakeMesh(*mesh, points, edge);
+    if (!mesh || points.size() < 3) return DataNode(0);
+    if (edge > 0)
+        MakeSoftMesh(*mesh, Outwards(points, -edge / 2), Outwards(points, edge / 2));
+    else
+        MakeMesh(*mesh, points);
+    Finish(*mesh);
+    return DataNode(0);
+}
+
+// {draw_edge}: white, from whole on the left to nothing on the right.
+DataNode DrawEdge(DataArray*) {
+    auto* const tex = dynamic_cast<RndTex*>(gDataThis);
+    if (!tex) return DataNode(0);
+    tex->SetBitmap(kEdgeTexels, 4, 32, RndTex::kRegular, false, nullptr);
+    RndBitmap picture;
+    tex->LockBitmap(picture, RndTex::kLockWrite);
+    for (int x = 0; x < kEdgeTexels; ++x) {
+        const float part = 1 - x / (kEdgeTexels - 1.0f), alpha = part * part * (3 - 2 * part);
+        for (int y = 0; y < 4; ++y)
+            picture.SetPixel(x, y, {255, 255, 255, uint8_t(std::lround(alpha * 255))});
+    }
+    tex->UnlockBitmap();
     return DataNode(0);
 }
 
 } // namespace
 
 void AddShapes() {
+    DataRegisterFunc("draw_edge", DrawEdge);
     DataRegisterFunc("draw_card", DrawCard);
     DataRegisterFunc("draw_shape", DrawShape);
 }

@@ -1,0 +1,42 @@
+#pragma once
+// The panel of the screen that a song is played on. It loads the song that was chosen, starts it when the
+// screen enters, lets it run, and says how it ended: see game/PlayScreen.h. The tracks are a panel of their
+// own on the same screen.
+
+#include "game/GameHost.h"
+#include "game/PlayScreen.h"
+#include "game/TrackDisplay.h"
+#include "ui/UIPanel.h"
+
+class GamePanel : public UIPanel {
+    OBJECT_CLASS(GamePanel, "GamePanel", UIPanel);
+
+public:
+    GamePanel();
+    ~GamePanel() override;
+
+    void SetSong(Symbol song) { mPlay.mSong = song; }
+    PlayScreen& GetPlayScreen() { return mPlay; }
+
+    void Load() override;
+    bool IsLoaded() override;
+    void Unload() override;
+    void Enter() override;
+    void Poll() override;
+    void SetPaused(bool paused) override;
+
+private:
+    struct Play : PlayScreen, SetlistHost {
+        explicit Play(GamePanel& panel) : mPanel(panel) {}
+        Yrn::Object* GetPanel() const override { return &mPanel; }
+        Symbol Song() const override { return mSong; }
+
+        GamePanel& mPanel;
+        Symbol mSong;
+    };
+
+    Yrn::Object* UserFromSlot(int slot) const;
+
+    Play mPlay{*this};
+    TrackDisplay mNoTracks[4]; // for players whose tracks nobody shows
+};
