@@ -57,9 +57,11 @@ bool WiiMovie::OpenStream(const FilePath& file) {
 }
 
 bool WiiMovie::LoadWhole(const FilePath& file) {
-    const std::unique_ptr<FileLoader> loader(dynamic_cast<FileLoader*>(TheLoadMgr.GetLoader(file, true)));
+    std::unique_ptr<FileLoader> loader(dynamic_cast<FileLoader*>(TheLoadMgr.GetLoader(file, false)));
+    if (!loader) loader = std::make_unique<FileLoader>(file, CacheResource(file.c_str()), kLoadFront);
+    TheLoadMgr.PollUntilLoaded(loader.get());
     int size = 0;
-    char* const data = loader ? loader->GetBuffer(&size) : nullptr;
+    char* const data = loader->GetBuffer(&size);
     if (!data) return false;
     BufStream stream(data, size, kLittleEndian);
     const bool sound = mVideo.Load(stream, false);

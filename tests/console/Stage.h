@@ -24,7 +24,9 @@ public:
         setenv("FALWEN_VIDEO", "offscreen", 1);
         ClockSetStepped(true);
         DataInitFuncs();
-        SetSystemConfig(DataReadString("(math (sin_table_size 1024)) (rnd (gpu_queue 1048576))", ScriptTrust::kDisc));
+        SetSystemConfig(
+            DataReadString("(math (sin_table_size 1024)) (rnd (gpu_queue 1048576) (movie_readahead 4))",
+                           ScriptTrust::kDisc));
         sMain = new ObjectDir;
         ObjectDir::sMainDir = sMain;
         sMain->SetName("main", sMain);
@@ -69,7 +71,7 @@ public:
         mesh->SetMat(mat);
         return mesh;
     }
-    // Sees 10 units at distance 10: one unit is 45.6 pixels of height.
+    // Sees 10 units at distance 10: a unit is 34 pixels wide and 46 high on a wide screen.
     RndCam* AddCam() {
         auto* cam = Add<RndCam>("cam");
         cam->SetFrustum(1, 100, 2 * std::atan(0.5f));

@@ -1,0 +1,189 @@
+// What screen effects make of a picture whose left half is red and whose right half is green.
+#include "tests/console/StageTest.h"
+
+#include "core/DataUtl.h"
+#include "core/Msg.h"
+#include "render/PostProc.h"
+
+namespace {
+
+constexpr int kLeft = 152, kMiddle = 304, kRight = 456, kCenterY = 228;
+constexpr Yrn::Color kRed(1, 0, 0), kGreen(0, 1, 0);
+
+struct EffectsTest : StageTest {
+    EffectsTest() {
+        effects = Add<RndPostProc>("effects");
+        effects->Select();
+    }
+    void DrawHalves() {
+        TheRnd->DrawRect({0, 0, 304, 456}, kRed, nullptr, nullptr, nullptr);
+        TheRnd->DrawRect({304, 0, 304, 456}, kGreen, nullptr, nullptr, nullptr);
+    }
+    RndBitmap DrawPicture() {
+        return Draw([this] { DrawHalves(); });
+    }
+
+    RndPostProc* effects;
+};
+
+} // namespace
+
+TEST_F(EffectsTest, ChangeThePicture) {
+    struct Case {
+        const char* name;
+        void (*set)(RndPostProc& effects);
+        GXColor left, right;
+    };
+    constexpr Case kCases[] = {
+        {"none", [](RndPostProc&) {}, {255, 0, 0, 0}, {0, 255, 0, 0}},
+        {"mirror", [](RndPostProc& e) { e.mKaleidoscopeComplexity = 2; }, {0, 255, 0, 0}, {0, 255, 0, 0}},
+        {"inverted",
+         [](RndPostProc& e) {
+             e.mColorXfm.mOutLo = {1, 1, 1};
+             e.mColorXfm.mOutHi = {0, 0, 0};
+             e.mColorXfm.AdjustColorXfm();
+         },
+         {0, 255, 255, 0},
+         {255, 0, 255, 0}},
+        // Grey 76 and 150 of 255, in steps of a quarter.
+        {"posterized", [](RndPostProc& e) { e.mNumLevels = 4; }, {63, 63, 63, 0}, {127, 127, 127, 0}},
+        {"too few levels",
+         [](RndPostProc& e) {
+             e.mNumLevels = 4;
+             e.mMinIntensity = 0.2f;
+         },
+         {255, 0, 0, 0},
+         {0, 255, 0, 0}},
+        {"bloom", // 0.5 / 4 of the light, eight times as bright after two blurs
+         [](RndPostProc& e) { e.mBloomIntensity = 0.5f; },
+         {255, 0, 0, 0},
+         {0, 255, 0, 0}},
+    };
+    for (const Case& c : kCases) {
+        SCOPED_TRACE(c.name);
+        const RndPostProc defaults;
+        effects->Copy(&defaults, Yrn::Object::kCopyFull);
+        c.set(*effects);
+        const RndBitmap picture = DrawPicture();
+        ExpectColor(At(picture, kLeft, kCenterY), c.left.r, c.left.g, c.left.b);
+        ExpectColor(At(picture, kRight, kCenterY), c.right.r, c.right.g, c.right.b);
+    }
+}
+
+TEST_F(EffectsTest, BloomSpillsOverEdges) {
+    effects->mBloomIntensity = 1;
+    const RndBitmap picture = DrawPicture();
+    EXPECT_GT(At(picture, kMiddle - 15, kCenterY).g, 20);
+    EXPECT_LT(At(picture, kLeft, kCenterY).g, 5);
+}
+
+TEST_F(EffectsTest, VignettesDarkenTheCorners) {
+    effects->mVignetteIntensity = 2;
+    const RndBitmap picture = DrawPicture();
+    EXPECT_GT(At(picture, kMiddle - 10, kCenterY).r, 245);
+    EXPECT_LT(At(picture, 5, 5).r, 60);
+}
+
+TEST_F(EffectsTest, MotionBlurKeepsTheLastPicture) {
+    DrawPicture();
+    effects->mMotionBlurBlend = 0.5f;
+    effects->mMotionBlurWeight = {1, 1, 1};
+    const RndBitmap picture = Draw([] {
+        TheRnd->DrawRect({0, 0, 608, 456}, {0, 0, 1}, nullptr, nullptr, nullptr);
+    });
+    ExpectColor(At(picture, kLeft, kCenterY), 127, 0, 128);
+}
+
+// Its far depth tells where nothing was drawn.
+TEST_F(EffectsTest, HallOfTimeShowsThePastBehindThePresent) {
+    DrawPicture();
+    effects->mHallOfTimeRate = 1;
+    const RndBitmap picture = Draw([this] {
+        RndCam* const cam = AddCam();
+        auto* mat = Add<RndMat>("mat");
+        mat->mUseEnviron = false;
+        mat->SetColor({0, 0, 1});
+        cam->Select();
+        AddSquare("square", 3, {}, mat)->Draw();
+    });
+    ExpectColor(At(picture, kMiddle, kCenterY), 0, 0, 255);
+    ExpectColor(At(picture, 60, kCenterY), 255, 0, 0);
+}
+
+TEST_F(EffectsTest, TheOverrideTakesTheirPlace) {
+    const auto call = [](const char* name) { DataArrayPtr(DataNode(Symbol(name)))->Execute(); };
+    effects->mKaleidoscopeComplexity = 2;
+    call("pp_colorcorrect"); // nothing happens yet
+    call("pp_override");
+    call("pp_colorcorrect"); // the first preset: no colours
+    RndBitmap picture = DrawPicture();
+    const GXColor left = At(picture, kLeft, kCenterY);
+    EXPECT_NEAR(left.r, left.g, 3);
+    EXPECT_GT(left.r, 20);
+    call("pp_override");
+    picture = DrawPicture();
+    ExpectColor(At(picture, kLeft, kCenterY), 0, 255, 0);
+}
+
+TEST_F(EffectsTest, CanBeSwitchedOff) {
+    effects->mKaleidoscopeComplexity = 2;
+    const Message toggle("toggle_all_postprocs");
+    TheRnd->Handle(toggle, true);
+    const RndBitmap picture = DrawPicture();
+    TheRnd->Handle(toggle, true);
+    ExpectColor(At(picture, kLeft, kCenterY), 255, 0, 0);
+}
+
+// In a game one frame draws the world, the next adds the characters and the effects. What is on the screen is
+// always whole.
+TEST_F(EffectsTest, PicturesAreBuiltOverTwoFrames) {
+    RndCam* const cam = AddCam();
+    auto* mat = Add<RndMat>("mat");
+    mat->mUseEnviron = false;
+    mat->SetColor({0, 0, 1});
+    RndMesh* const nearer = AddSquare("nearer", 2, {-3, 0, 0}, mat);
+    RndMesh* const hidden = AddSquare("hidden", 2, {3, 1, 0}, mat);
+    auto* wall = Add<RndMat>("wall");
+    wall->mUseEnviron = false;
+    wall->SetColor(kRed);
+    RndMesh* const world = AddSquare("world", 9, {0, 0.5f, 0}, wall);
+    TheRnd->SetInGame(true);
+    RndBitmap picture;
+    for (int frame = 0; frame < 7; ++frame) {
+        picture = Draw([&] {
+            cam->Select();
+            if (TheRnd->ProcCmds() & kProcessWorld) world->Draw();
+            if (TheRnd->ProcCmds() & kProcessChars) {
+                nearer->Draw();
+                hidden->Draw();
+            }
+        });
+        SCOPED_TRACE(frame);
+        ExpectColor(At(picture, kMiddle, kCenterY), 255, 0, 0);
+        ExpectColor(At(picture, kMiddle - 103, kCenterY), 0, 0, 255);
+        ExpectColor(At(picture, kMiddle + 93, kCenterY), 255, 0, 0); // the world's depth is there as well
+    }
+    TheRnd->SetInGame(false);
+}
+
+TEST_F(EffectsTest, DepthOfFieldKeepsTheFocusSharp) {
+    RndCam* const cam = AddCam();
+    auto* mat = Add<RndMat>("mat");
+    mat->mUseEnviron = false;
+    RndMesh* const square = AddSquare("square", 4, {-4, 0, 0}, mat);
+    for (const float focus : {10.f, 4.f}) {
+        SCOPED_TRACE(focus);
+        TheDOFProc->Set(cam, focus, 0.3f, 1, 0);
+        const RndBitmap picture = Draw([&] {
+            cam->Select();
+            square->Draw();
+        });
+        // The square ends 2 units left of the middle, at 304 - 68 pixels.
+        const int edge = At(picture, 234, kCenterY).r;
+        if (focus == 10)
+            EXPECT_GT(edge, 250);
+        else
+            EXPECT_LT(edge, 230);
+    }
+    TheDOFProc->UnSet();
+}

@@ -1,0 +1,153 @@
+// Textures of every kind, and what is drawn or played into them.
+#include "tests/console/StageTest.h"
+
+#include "core/MemStream.h"
+#include "render/Movie.h"
+#include "render/TexRenderer.h"
+
+namespace {
+
+constexpr int kMiddleX = 304, kMiddleY = 228;
+
+struct TextureTest : StageTest {
+    TextureTest() {
+        cam = AddCam();
+        tex = Add<RndTex>("tex");
+        mat = Add<RndMat>("mat");
+        mat->mUseEnviron = false;
+        mat->SetDiffuseTex(tex);
+        square = AddSquare("square", 4, {}, mat);
+    }
+    GXColor Middle() {
+        const RndBitmap picture = Draw([this] {
+            cam->Select();
+            square->Draw();
+        });
+        return At(picture, kMiddleX, kMiddleY);
+    }
+
+    RndCam* cam;
+    RndTex* tex;
+    RndMat* mat;
+    RndMesh* square;
+};
+
+// As the tools save it.
+struct SavedTexture : RndTex {
+    explicit SavedTexture(RndBitmap bitmap) {
+        mBitmap = std::move(bitmap);
+        mWidth = mBitmap.Width();
+        mHeight = mBitmap.Height();
+        mBpp = mBitmap.Bpp();
+    }
+};
+
+} // namespace
+
+TEST_F(TextureTest, KeepTheirColoursInEveryLayout) {
+    struct Case {
+        const char* name;
+        int bpp, order;
+        bool mips;
+        GXColor shown;
+    };
+    constexpr int kTiled = RndBitmap::kOrderTiled;
+    const GXColor color = {200, 100, 48, 255};
+    const Case cases[] = {
+        {"rows", 32, RndBitmap::kOrderRows, false, color},
+        {"24 bits in rows", 24, RndBitmap::kOrderRows, false, color},
+        {"tiles", 32, kTiled, false, color},
+        {"smaller levels", 32, kTiled, true, color},
+        {"palette of 16", 4, kTiled, false, color},
+        {"palette of 256 with levels", 8, kTiled, true, color},
+        {"16 bits", 16, kTiled, false, color},
+        {"compressed", 4, kTiled | RndBitmap::kOrderCompressed, true, color},
+        {"brightness shapes alpha alone", 8, kTiled | RndBitmap::kOrderIntensity, false, {255, 255, 255, 0}},
+    };
+    RndBitmap source;
+    source.Create(64, 64, 0, 32, RndBitmap::kOrderRows, nullptr, nullptr);
+    for (int i = 0; i < 64 * 64; ++i) source.SetPixel(i % 64, i / 64, color);
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.name);
+        RndBitmap bitmap;
+        bitmap.Create(source, c.bpp, c.order);
+        if (c.mips) bitmap.GenerateMips();
+        MemStream stream(kBigEndian);
+        SavedTexture(std::move(bitmap)).Save(stream);
+        stream.Seek(0, BinStream::kSeekBegin);
+        tex->Load(stream);
+        const GXColor got = Middle();
+        ExpectColor(got, c.shown.r, c.shown.g, c.shown.b, 9);
+    }
+}
+
+// Small ones are drawn beside the picture, large ones in its place.
+TEST_F(TextureTest, ScenesAreDrawnIntoThem) {
+    auto* renderer = Add<RndTexRenderer>("renderer");
+    auto* red = Add<RndMat>("red");
+    red->mUseEnviron = false;
+    red->SetColor({1, 0, 0});
+    renderer->SetDraw(AddSquare("drawn", 1, {}, red));
+    renderer->SetOutputTexture(tex);
+    for (const int size : {32, 128}) {
+        SCOPED_TRACE(size);
+        tex->SetBitmap(size, size, 32, RndTex::kRendered, false, nullptr);
+        renderer->SetDirty();
+        TheRnd->AddPreClearDraw(renderer);
+        ExpectColor(Middle(), 255, 0, 0);
+        TheRnd->RemovePreClearDraw(renderer);
+        const RndBitmap picture = Draw([] {});
+        ExpectColor(At(picture, 20, 20), 0, 0, 0); // nothing of it is left behind
+    }
+}
+
+// ---- Films: three frames of 8 x 8 pixels, compressed; red, green and blue
+
+namespace {
+
+std::string MakeFilm(int order) {
+    constexpr unsigned char kColors[3][2] = {{0xF8, 0x00}, {0x07, 0xE0}, {0x00, 0x1F}};
+    std::string film;
+    for (const int word : {0x5349565F, 1, 8, 8, 3, order})
+        for (int i = 0; i < 4; ++i) film += char(word >> 8 * i);
+    for (const auto& color : kColors)
+        for (int block = 0; block < 4; ++block) {
+            film.append(reinterpret_cast<const char*>(color), 2);
+            film.append(6, '\0');
+        }
+    return film;
+}
+
+} // namespace
+
+TEST_F(TextureTest, FilmsPlayFromMemoryAndFromTheirFile) {
+    TempFolder folder;
+    folder.Write("a.siv", MakeFilm(8));
+    constexpr GXColor kColors[] = {{255, 0, 0, 0}, {0, 255, 0, 0}, {0, 0, 255, 0}};
+    for (const bool stream : {false, true}) {
+        auto* movie = Add<RndMovie>(stream ? "stream" : "whole");
+        movie->SetTex(tex);
+        movie->SetFile(FilePath("a.siv"), stream);
+        EXPECT_EQ(movie->EndFrame(), 3);
+        for (const int frame : {0, 1, 2, 3, -1, 1, 0}) {
+            SCOPED_TRACE(frame);
+            movie->SetFrame(float(frame), 1);
+            const GXColor& color = kColors[(frame + 3) % 3];
+            ExpectColor(Middle(), color.r, color.g, color.b);
+        }
+    }
+}
+
+// Frames of 8 bits a pixel are larger than the texture for them.
+TEST_F(TextureTest, FilmsThatDoNotFitAreNotShown) {
+    TempFolder folder;
+    std::string film = MakeFilm(0);
+    folder.Write("a.siv", film + film);
+    auto* movie = Add<RndMovie>("movie");
+    movie->SetTex(tex);
+    movie->SetFile(FilePath("a.siv"), true);
+    movie->SetFrame(1, 1);
+    ExpectColor(Middle(), 0, 0, 0);
+    movie->SetFile(FilePath("missing.siv"), true);
+    EXPECT_EQ(movie->EndFrame(), 0);
+}
