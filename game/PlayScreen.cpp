@@ -42,6 +42,7 @@ float PlayScreen::GetStartMs() const {
 }
 
 void PlayScreen::StartGame() {
+    if (!IsSongReady()) return;
     if (PersistentGameData* data = TheSetlist->GetPersistentGameData()) mGame->LoadPersistentGameData(*data);
     mState = kIntro;
     mClock.Reset();

@@ -5,6 +5,7 @@
 #include "game/Game.h"
 #include "game/RovuPerformer.h"
 #include "game/SongMgr.h"
+#include "platform/PadSources.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -18,10 +19,7 @@ QuickPlay::QuickPlay() {
     mSong = OptionStr("song", songs.empty() ? "" : songs[0].Str());
     const char* const parts = OptionStr("part", "guitar");
     const Symbol difficulty = OptionStr("difficulty", "medium");
-    if (TheSongMgr->HasSong(mSong) && SetUpBand(parts, difficulty, OptionBool("autoplay", false))) {
-        mScreen.StartLoadSong();
-        return;
-    }
+    if (TheSongMgr->HasSong(mSong) && SetUpBand(parts, difficulty, OptionBool("autoplay", false))) return;
     std::printf("-song NAME -part PART[,PART...] -difficulty easy|medium|hard|expert [-autoplay]\n");
     for (Symbol song : songs) std::printf("  %-12s %s\n", song.Str(), TheSongMgr->SongName(song));
     Quit(EXIT_FAILURE);
@@ -51,9 +49,26 @@ bool QuickPlay::SetUpBand(const char* parts, Symbol difficulty, bool autoplay) {
     return slot > 0 && !TheSongMgr->IsSongUnplayable(mSong, kEveryPartNeeded, *TheRovuUserMgr);
 }
 
+// Whoever holds a controller gets the instrument of the part. True once everybody has it.
+bool QuickPlay::HandOutInstruments() {
+    static constexpr PadKind kKinds[] = {PadKind::Drums, PadKind::Guitar, PadKind::Plain};
+    std::vector<LocalRovuUser*> users;
+    TheRovuUserMgr->GetLocalRovuUsers(&users,
+                                      RovuUserMgr::kOnlyParticipating | RovuUserMgr::kOnlyWithController);
+    bool ready = true;
+    for (LocalRovuUser* user : users) {
+        if (user->ConnectedControllerType() == user->GetControllerType()) continue;
+        PadsSetKind(user->GetPadNum(), kKinds[user->GetControllerType()]);
+        ready = false;
+    }
+    return ready;
+}
+
 void QuickPlay::Poll() {
+    if (TheDebug.Exiting()) return;
+    if (!mScreen.GetGame() && HandOutInstruments()) mScreen.StartLoadSong();
     const Game* game = mScreen.GetGame();
-    if (!game || TheDebug.Exiting()) return;
+    if (!game) return;
     mScreen.Poll();
     if (mScreen.HasSongFailed()) {
         std::printf("%s cannot be played\n", TheSongMgr->SongName(mSong));

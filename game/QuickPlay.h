@@ -19,6 +19,7 @@ private:
     Symbol Song() const override { return mSong; }
 
     bool SetUpBand(const char* parts, Symbol difficulty, bool autoplay);
+    bool HandOutInstruments();
     void PrintResults() const;
 
     Symbol mSong;

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 const Messages<FxSend> FxSend::kMessages = {
     {"enable_updates", &FxSend::EnableUpdates},
@@ -62,28 +63,33 @@ void FxSend::Changed() {
     PushParameters();
 }
 
+// An effect that is turned off hears nothing more, and rests once its echoes have surely died away.
 void FxSend::Run(float* left, float* right, int count) {
-    float wet[2][kAXBlock];
-    float* const sides[] = {left, right};
-    const float step = 1.0f / float(count);
     if (!mHeard) mBefore = mNow;
     mHeard = true;
-    for (int side = 0; side < 2; side++)
+    const Gains from = std::exchange(mBefore, mNow);
+    const bool off = from.mWet == 0 && mNow.mWet == 0;
+    mSilence = off ? std::min(mSilence + count, kTailSamples) : 0;
+
+    float* const sides[] = {left, right};
+    float wet[2][kAXBlock] = {};
+    const float step = 1.0f / float(count);
+    for (int side = 0; side < 2 && !off; side++)
         for (int i = 0; i < count; i++) {
-            const float input = mBefore.mInput + (mNow.mInput - mBefore.mInput) * step * float(i);
+            const float input = from.mInput + (mNow.mInput - from.mInput) * step * float(i);
             wet[side][i] = input * sides[side][i];
         }
-    mEffect(wet[0], wet[1], count);
+    if (mSilence < kTailSamples) mEffect(wet[0], wet[1], count);
+    if (off && from.mDry == 1 && mNow.mDry == 1) return;
     for (int side = 0; side < 2; side++) {
         if (mChannels != kSendAll && mChannels != side) continue;
         for (int i = 0; i < count; i++) {
             const float at = step * float(i);
-            const float dryGain = mBefore.mDry + (mNow.mDry - mBefore.mDry) * at;
-            const float wetGain = mBefore.mWet + (mNow.mWet - mBefore.mWet) * at;
+            const float dryGain = from.mDry + (mNow.mDry - from.mDry) * at;
+            const float wetGain = from.mWet + (mNow.mWet - from.mWet) * at;
             sides[side][i] = dryGain * sides[side][i] + wetGain * wet[side][i];
         }
     }
-    mBefore = mNow;
 }
 
 void FxSend::SyncRecord(Record& record) {

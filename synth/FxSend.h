@@ -83,6 +83,8 @@ private:
     bool mHeld = false;
     Gains mNow, mBefore; // as the audio callback sees them; the difference is glided over
     bool mHeard = false; // before that, there is nothing to glide from
+    static constexpr int kTailSamples = 10 * kAXSampleRate;
+    int mSilence = kTailSamples; // since the effect was turned off
 };
 
 // Where a sound goes that names this send, or none.

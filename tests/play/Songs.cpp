@@ -1,0 +1,169 @@
+// Every song on the disc, played by the whole game: perfectly, by nobody, and with a fixed pattern of
+// mistakes.
+#include "Stage.h"
+
+#include "beatmatch/TimeConversion.h"
+#include "game/RovuPerformer.h"
+#include "game/Scoring.h"
+#include "game/SongMgr.h"
+#include "platform/PadSources.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using Case = std::tuple<const char*, Difficulty>;
+
+std::string NameOf(const testing::TestParamInfo<Case>& info) {
+    static constexpr const char* kDifficulties[] = {"Easy", "Medium", "Hard", "Expert"};
+    return std::string(std::get<0>(info.param)) + kDifficulties[std::get<1>(info.param)];
+}
+
+class DiscSong : public testing::TestWithParam<Case> {
+protected:
+    const char* const mSong = std::get<0>(GetParam());
+    const Difficulty mDifficulty = std::get<1>(GetParam());
+};
+INSTANTIATE_TEST_SUITE_P(Songs, DiscSong,
+                         testing::Combine(testing::Values("gaslight", "lanterns", "oddsocks"),
+                                          testing::Values(kDifficultyEasy, kDifficultyMedium, kDifficultyHard,
+                                                          kDifficultyExpert)),
+                         NameOf);
+
+// What mashing one lane throughout the free part of the ending pays; a drum kit has one lane for all five.
+int CodaPoints(const Player& player) {
+    Extent coda;
+    if (!player.GetCodaFreestyleExtents(coda)) return 0;
+    const float seconds = (TickToMs(coda.end) - TickToMs(coda.start)) / 1000;
+    return static_cast<int>(200 * seconds) * (player.GetTrackType() == kTrackDrum ? 5 : 1);
+}
+
+// What a perfect performance pays, ending aside. A singer also beats the tambourine, for which the song
+// database counts only the bonus.
+int Worth(const Player& player) {
+    if (player.GetTrackType() != kTrackVocals)
+        return player.GetBaseMaxStreakPoints() + player.GetBaseBonusPoints();
+    int phrases = 0;
+    const VocalNoteList& notes = *TheSongDB->GetVocalNoteList(0);
+    for (const VocalPhrase& phrase : notes.Phrases()) phrases += phrase.mSinging;
+    const int value = static_cast<int>(VocalValue("phrase_value", player.GetUser()->GetDifficulty()));
+    const int tambourine = static_cast<int>(notes.TambourineGems().size()) * 50;
+    return value * (1 + 2 + 3 + 4 * (phrases - 3)) + tambourine + player.GetBaseBonusPoints();
+}
+
+TEST_P(DiscSong, PaysAPerfectBandWhatTheChartIsWorth) {
+    Stage stage(mSong, mDifficulty, {{"guitar"}, {"bass"}, {"drum"}, {"vocals"}});
+    stage.Play();
+    EXPECT_FALSE(stage.GetGame().GetMainPerformer()->IsLost());
+    for (Player* player : stage.GetGame().GetActivePlayers()) {
+        SCOPED_TRACE(player->GetUser()->GetTrackSym().Str());
+        EXPECT_EQ(player->GetNotesHitFraction(), 1);
+        EXPECT_EQ(player->GetCurrentStreak(), player->GetTotalHits());
+        EXPECT_EQ(player->GetIndividualMultiplier(), player->GetMaxIndividualMultipler());
+        const int coda = CodaPoints(*player);
+        EXPECT_NEAR(player->GetScore(), Worth(*player) + coda, coda / 5);
+    }
+}
+
+constexpr float kSlopMs = 100; // after which a gem counts as missed
+
+// When the crowd gives up on a guitar that never sounds. Each gem let pass takes its share of what is left,
+// and the song's beginning costs no more than a warning.
+float GivesUpMs(const Player& player) {
+    const DataArray& rules = TheScoring->GetCrowdConfig(player.GetUser()->GetDifficulty(), player.GetUser());
+    const float low = rules.FindArray("range")->Float(1), high = rules.FindArray("range")->Float(2);
+    const float lose = rules.FindFloat("lose_level");
+    float value = lose + (1 - lose) * rules.FindFloat("initial_display_level");
+    for (int i = 0; i < TheSongDB->GetTotalGems(player.GetTrackNum()); ++i) {
+        const float ms = TheSongDB->GetGem(player.GetTrackNum(), i).mMs + kSlopMs;
+        const float weight = rules.FindFloat("note_weight") *
+                             (TheSongDB->IsInPhrase(kEnergyPhrase, player.GetTrackNum(), i) ? 1.5f : 1);
+        value = ((low + (high - low) * value) * (1 - weight) - low) / (high - low);
+        if (ms < rules.FindFloat("free_ride") * TheSongDB->GetSongDurationMs())
+            value = std::max(value, rules.FindFloat("warning_level"));
+        if (value < lose) return ms;
+    }
+    return -1;
+}
+
+TEST_P(DiscSong, IsLostWhenNobodyPlays) {
+    if (mDifficulty == kDifficultyEasy) { // where nobody can lose
+        Stage stage(mSong, mDifficulty,
+                    {{"guitar", false}, {"bass", false}, {"drum", false}, {"vocals", false}});
+        stage.Play();
+        EXPECT_FALSE(stage.GetGame().GetMainPerformer()->IsLost());
+        EXPECT_EQ(stage.GetGame().GetMainPerformer()->GetScore(), 0);
+        return;
+    }
+    for (const char* track : {"guitar", "bass", "drum", "vocals"}) {
+        SCOPED_TRACE(track);
+        Stage stage(mSong, mDifficulty, {{track, false}});
+        stage.Play();
+        const RovuPerformer& band = *stage.GetGame().GetMainPerformer();
+        EXPECT_TRUE(band.IsLost());
+        EXPECT_EQ(band.GetScore(), 0);
+        EXPECT_LT(band.GetPercentComplete(), 60);
+        constexpr float kFrameMs = 17;
+        const Player& player = *stage.GetGame().GetActivePlayer(0);
+        const TrackType type = player.GetTrackType();
+        if (type == kTrackGuitar || type == kTrackBass) {
+            EXPECT_NEAR(band.PollMs(), GivesUpMs(player), 2 * kFrameMs);
+        }
+    }
+}
+
+// Late, early, missing and extra strums, over and over, at a guitar's buttons.
+class Strummer {
+public:
+    explicit Strummer(Stage& stage) : mStage(stage) {}
+
+    void Frame() {
+        for (int button : mHeld) PadsSetButton(0, static_cast<JoypadButton>(button), false);
+        mHeld.clear();
+        const Player& player = *mStage.GetGame().GetActivePlayer(0);
+        const float now = mStage.GetGame().GetSongMs();
+        if (mNext >= TheSongDB->GetTotalGems(player.GetTrackNum())) return;
+        const GameGem& gem = TheSongDB->GetGem(player.GetTrackNum(), mNext);
+        constexpr int kMissing = 1000;
+        static constexpr int kOffsets[] = {0, 60, -60, 0, kMissing, 0, 90, 150, -30, 0};
+        const int offset = kOffsets[mNext % std::size(kOffsets)];
+        if (now < gem.mMs + static_cast<float>(offset == kMissing ? 0 : offset)) return;
+        ++mNext;
+        if (offset == kMissing) return;
+        static constexpr JoypadButton kFrets[] = {kPadSouth, kPadEast, kPadNorth, kPadWest, kPadL1};
+        for (int lane = 0; lane < 5; ++lane)
+            if (gem.mSlots >> lane & 1) Press(kFrets[lane]);
+        Press(kPadDown);
+        if (mNext % 17 == 0) Press(kPadUp); // one too many
+    }
+
+private:
+    void Press(JoypadButton button) {
+        PadsSetButton(0, button, true);
+        mHeld.push_back(button);
+    }
+
+    Stage& mStage;
+    int mNext = 0;
+    std::vector<int> mHeld;
+};
+
+TEST(Mistakes, CostTheSameEveryTime) {
+    StartGame();
+    PadsSetKind(0, PadKind::Guitar);
+    NextFrame();
+    std::vector<std::vector<int>> results;
+    for (int run = 0; run < 2; ++run) {
+        Stage stage("lanterns", kDifficultyEasy, {{"guitar", false}});
+        Strummer strummer(stage);
+        stage.Play([&] { strummer.Frame(); });
+        const Player& player = *stage.GetGame().GetActivePlayer(0);
+        results.push_back({player.GetScore(), player.GetTotalHits(), player.GetLongestStreak(),
+                           static_cast<int>(1000 * player.GetCrowdRating())});
+        // Of ten gems one is let pass and one strummed too late.
+        EXPECT_NEAR(player.GetNotesHitFraction(), 0.8f, 0.05f);
+    }
+    EXPECT_EQ(results[0], results[1]);
+}
+
+} // namespace
