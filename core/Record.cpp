@@ -3,13 +3,13 @@
 #include "core/Debug.h"
 #include "core/MakeString.h"
 
-int Record::Revision(int current) {
+int Record::Revision(int current, int oldest) {
     int revision = current;
     (*this)(revision);
     revision &= 0xFFFF; // the upper half is not used
-    if (revision > current) {
-        TheDebug.Notify(
-            MakeString("%s: can't read revision %d, only up to %d", mStream.Name(), revision, current));
+    if (revision > current || revision < oldest) {
+        TheDebug.Notify(MakeString("%s: can't read revision %d, only %d to %d", mStream.Name(), revision,
+                                   oldest, current));
         mStream.SetFail();
         return current;
     }

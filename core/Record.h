@@ -22,8 +22,8 @@ public:
     BinStream& Stream() { return mStream; }
 
     // The revision of the fields that follow: `current` when saving, the stored one when loading. A revision
-    // of the future fails the stream, since nothing that follows could be understood.
-    int Revision(int current);
+    // of the future, or from before `oldest`, fails the stream: nothing that follows could be understood.
+    int Revision(int current, int oldest = 0);
 
     template <class... Fields> void operator()(Fields&... fields) {
         if (mSaving)

@@ -86,6 +86,18 @@ void RndDir::SyncDrawables() {
     mDraws.Set(std::move(draws));
 }
 
+// Few change their place, and nothing is allocated: this may happen every frame.
+void RndDir::SortDrawables() {
+    auto& items = mDraws.mItems;
+    for (std::size_t i = 1; i < items.size(); ++i) {
+        for (std::size_t at = i; at > 0 && items[at] && items[at - 1]; --at) {
+            if (!::SortDraws(items[at], items[at - 1])) break;
+            std::swap(items[at], items[at - 1]);
+            std::swap(mDraws.mObjects[at], mDraws.mObjects[at - 1]);
+        }
+    }
+}
+
 void RndDir::SyncPolls() {
     auto polls = Collect<RndPollable>();
     DropChildren(polls, [](RndPollable* poll, auto& children) { poll->ListPollChildren(children); });

@@ -28,6 +28,7 @@ public:
     // an object that has left since then is null.
     void SyncObjects() override;
     void SyncDrawables();
+    void SortDrawables(); // into drawing order, after some have changed theirs
     void RemovingObject(Yrn::Object* object) override;
     const std::vector<RndDrawable*>& Draws() const { return mDraws.mItems; }
     const std::vector<RndPollable*>& Polls() const { return mPolls.mItems; }

@@ -7,6 +7,7 @@
 #include "game/GameInit.h"
 #include "game/QuickPlay.h"
 #include "game/WiiContentMgr.h"
+#include "hud/Hud.h"
 #include "render/Splash.h"
 #include "render/console/Rnd.h"
 #include "synth/Synth.h"
@@ -62,6 +63,7 @@ static constexpr AppPart kParts[] = {
      .mPoll = [] { TheContentMgr->PollRefresh(); },
      .mTerminate = GameTerminate},
     {.mName = "tracks", .mInit = TrackInit},
+    {.mName = "display", .mInit = RegisterHudClasses},
     {.mName = "interface",
      .mInit = StartInterface,
      .mPoll = [] { sUI ? sUI->Poll() : sQuickPlay->Poll(); },

@@ -13,6 +13,7 @@
 #include "core/Loader.h"
 #include "core/Locale.h"
 #include "core/Trig.h"
+#include "hud/Hud.h"
 #include "render/Rnd.h"
 #include "system/Archive.h"
 #include "track/Track.h"
@@ -141,6 +142,7 @@ static void StartObjects() {
     renderer.PreInit();
     UIManager::RegisterClasses();
     TrackInit();
+    RegisterHudClasses();
 }
 
 // Builds the sources of one kind: scripts, or everything else.

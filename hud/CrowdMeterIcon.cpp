@@ -1,0 +1,69 @@
+#include "hud/CrowdMeterIcon.h"
+
+#include "core/Record.h"
+#include "render/EventTrigger.h"
+#include "render/Part.h"
+
+namespace {
+constexpr int kRevision = 0;
+}
+
+const Messages<CrowdMeterIcon> CrowdMeterIcon::kMessages = {
+    {"reset", &CrowdMeterIcon::Reset},
+    {"set_icon", &CrowdMeterIcon::SetIcon},
+    {"set_state", &CrowdMeterIcon::SetState},
+    {"set_glowing", &CrowdMeterIcon::SetGlowing},
+    {"arrow_show", [](CrowdMeterIcon& icon, Args) { icon.ArrowShow(true); }},
+    {"arrow_hide", [](CrowdMeterIcon& icon, Args) { icon.ArrowShow(false); }},
+    {"deploy", &CrowdMeterIcon::Deploy},
+    {"stop_deploy", &CrowdMeterIcon::StopDeploy},
+};
+const Properties<CrowdMeterIcon> CrowdMeterIcon::kProperties = {};
+
+void CrowdMeterIcon::Reset() {
+    Fire(mResetTrig);
+    if (auto* sparks = Find<RndParticleSys>("star_power.part", false)) sparks->FreeAllParticles();
+}
+
+void CrowdMeterIcon::SetIcon(const char* icon) {
+    if (mLabel) mLabel->SetIcon(icon[0]);
+}
+
+void CrowdMeterIcon::SetState(CrowdMeterState state) {
+    switch (state) {
+    case kCrowdMeterNormal:
+        return Fire(mNormal);
+    case kCrowdMeterFailing:
+        return Fire(mFailing);
+    case kCrowdMeterFailed:
+        return Fire(mFailed);
+    default:
+        return;
+    }
+}
+
+void CrowdMeterIcon::SetGlowing(bool on) { Fire(on ? mGlow : mGlowStop); }
+void CrowdMeterIcon::ArrowShow(bool on) { Fire(on ? mArrowShow : mArrowHide); }
+void CrowdMeterIcon::Deploy() { Fire(mDeploy); }
+void CrowdMeterIcon::StopDeploy() { Fire(mStopDeploy); }
+
+void CrowdMeterIcon::SyncObjects() {
+    RndDir::SyncObjects();
+    const std::pair<ObjPtr<EventTrigger>&, const char*> triggers[] = {
+        {mResetTrig, "reset.trig"},       {mArrowHide, "arrow_hide.trig"},   {mArrowShow, "arrow_show.trig"},
+        {mDeploy, "deploy.trig"},         {mStopDeploy, "stop_deploy.trig"}, {mFailed, "state_failed.trig"},
+        {mFailing, "state_failing.trig"}, {mNormal, "state_normal.trig"},    {mGlow, "glow.trig"},
+        {mGlowStop, "glow_stop.trig"}};
+    for (const auto& [trigger, name] : triggers) FindMissing(this, trigger, name);
+    mLabel = Find<UILabel>("icon.lbl", false);
+}
+
+void CrowdMeterIcon::Save(BinStream& stream) {
+    stream << kRevision;
+    RndDir::Save(stream);
+}
+
+void CrowdMeterIcon::PreLoad(BinStream& stream) {
+    Record(stream, Record::kLoad).Revision(kRevision);
+    RndDir::PreLoad(stream);
+}

@@ -1,0 +1,188 @@
+#include "tests/hud/Hud.h"
+
+#include "hud/H2HTrackPanelDir.h"
+#include "render/Rnd.h"
+
+namespace {
+
+class PanelTest : public HudTest {
+protected:
+    void SetUp() override {
+        HudTest::SetUp();
+        mRnd = std::make_unique<Rnd>();
+        TheRnd = mRnd.get();
+        mRnd->SetAspect(Rnd::kWidescreen);
+    }
+    void TearDown() override {
+        HudTest::TearDown();
+        TheRnd = nullptr;
+    }
+    void AddLayouts(ObjectDir* panel, std::initializer_list<const char*> names) {
+        for (const char* name : names) SetType(Add<Yrn::Object>(name, panel), "(apply {log [name]})");
+    }
+
+    std::unique_ptr<Rnd> mRnd;
+};
+
+class BandTest : public PanelTest {
+protected:
+    void SetUp() override {
+        PanelTest::SetUp();
+        mScene = Add<TrackPanelDir>("panel");
+        mGuitar = Add<GemTrackDir>("guitar", mScene);
+        mDrum = Add<GemTrackDir>("drum", mScene);
+        mBass = Add<GemTrackDir>("bass", mScene);
+        mVocals = Add<VocalTrackDir>("vocals", mScene);
+        mScene->SyncObjects();
+        mScene->SetTrackPanel(&mPanel);
+    }
+    void Play(std::vector<TrackInstrument> order) {
+        constexpr const char* kNames[] = {"guitar", "drum", "bass", "vocals"};
+        mScene->ResetPlayers();
+        for (TrackInstrument each : order) mScene->SetProperty(Symbol(kNames[each]), DataNode(1));
+        mPanel.mOrder = std::move(order);
+        mScene->ConfigureTracks();
+    }
+
+    TrackPanelDir* mScene;
+    GemTrackDir *mGuitar, *mDrum, *mBass;
+    VocalTrackDir* mVocals;
+};
+
+TEST_F(BandTest, ChoosesALayoutForThePlayersAndTheScreen) {
+    const char* const names[] = {"1_player_wide",   "2_player_wide",    "3_player_wide",
+                                 "vocal_only_wide", "1_player_regular", "vocal_only_regular"};
+    Yrn::Object* layouts[6];
+    for (int i = 0; i < 6; ++i) {
+        layouts[i] = Add<Yrn::Object>(names[i], mScene);
+        SetType(layouts[i], "(apply 1)");
+    }
+    const struct {
+        std::vector<TrackInstrument> order;
+        Rnd::Aspect aspect;
+        int layout;
+    } cases[] = {{{kInstrumentGuitar}, Rnd::kWidescreen, 0},
+                 {{kInstrumentGuitar, kInstrumentVocals}, Rnd::kRegular, 4},
+                 {{kInstrumentGuitar, kInstrumentVocals, kInstrumentDrum}, Rnd::kWidescreen, 1},
+                 {{kInstrumentGuitar, kInstrumentDrum, kInstrumentBass}, Rnd::kWidescreen, 2},
+                 {{kInstrumentVocals}, Rnd::kWidescreen, 3},
+                 {{kInstrumentVocals}, Rnd::kRegular, 5}};
+    for (const auto& each : cases) {
+        mRnd->SetAspect(each.aspect);
+        Play(each.order);
+        EXPECT_EQ(mScene->Property(Symbol("configuration"))->GetObj(), layouts[each.layout]) << each.layout;
+    }
+}
+
+TEST_F(BandTest, ShowsThoseWhoPlayFromLeftToRight) {
+    Play({kInstrumentDrum, kInstrumentVocals, kInstrumentGuitar});
+    EXPECT_EQ(mScene->Handle(Message("gem_tracks_size"), true).Int(), 2);
+    EXPECT_EQ(mScene->Handle(Message("get_gem_track", 0), true).GetObj(), mDrum);
+    EXPECT_EQ(mScene->Handle(Message("get_gem_track", 2), true).GetObj(), nullptr);
+    EXPECT_TRUE(mVocals->Showing());
+    EXPECT_FALSE(mBass->Showing());
+}
+
+TEST_F(BandTest, MovesTheDrumsMeterBesideANeighbour) {
+    mDrum->SetStreakMeterOffset(3);
+    mGuitar->SetStreakMeterOffset(2);
+    const std::pair<std::vector<TrackInstrument>, float> cases[] = {
+        {{kInstrumentGuitar, kInstrumentDrum}, 2},
+        {{kInstrumentGuitar, kInstrumentDrum, kInstrumentBass}, 3},
+        {{kInstrumentDrum, kInstrumentGuitar, kInstrumentBass}, 2},
+        {{kInstrumentDrum}, 3}};
+    for (const auto& [order, offset] : cases) {
+        Play(order);
+        EXPECT_FLOAT_EQ(mDrum->StreakMeterOffset(), offset);
+    }
+}
+
+TEST_F(BandTest, ScrollsAsFastAsThePlayersCanRead) {
+    mScene->SetProperty(Symbol("view_time_easy"), DataNode(1.2f));
+    mScene->SetProperty(Symbol("view_time_expert"), DataNode(0.6f));
+    auto* const easy = Add<FakeTrack>("easy");
+    auto* const expert = Add<FakeTrack>("expert");
+    easy->mDifficulty = kDifficultyEasy;
+    mGuitar->SetProperty(Symbol("parent"), DataNode(static_cast<Yrn::Object*>(easy)));
+    mDrum->SetProperty(Symbol("parent"), DataNode(static_cast<Yrn::Object*>(expert)));
+    Play({kInstrumentGuitar, kInstrumentDrum});
+    EXPECT_FLOAT_EQ(mGuitar->ViewTimeSeconds(), 0.9f);
+    expert->mNet = true;
+    Play({kInstrumentGuitar, kInstrumentDrum});
+    EXPECT_FLOAT_EQ(mDrum->ViewTimeSeconds(), 1.2f) << "those who are here decide";
+}
+
+TEST_F(BandTest, ShowsTheMultiplierOfABand) {
+    auto* const multiplier = Add<LogDir>("star_meter_multiplier", mScene);
+    SetType(multiplier, "(last_multiplier 1) (set_multiplier ($m) {set [last_multiplier] $m})");
+    mScene->SyncObjects();
+    mScene->SetMultiplier(4);
+    mScene->SetMultiplier(4);
+    EXPECT_EQ(Log(), "set_multiplier=4 ");
+    EXPECT_TRUE(multiplier->Showing());
+    mPanel.mPlayers = 1;
+    mScene->SetMultiplier(2);
+    EXPECT_EQ(Log(), "");
+    EXPECT_FALSE(multiplier->Showing());
+}
+
+TEST_F(BandTest, ComesBackFromItsRecord) {
+    mScene->SetProperty(Symbol("bass"), DataNode(1));
+    mScene->SetProperty(Symbol("view_time_easy"), DataNode(2.5f));
+    TrackPanelDir* const copy = Reloaded(mScene, "copy");
+    EXPECT_EQ(copy->Property(Symbol("bass"))->Int(), 1);
+    EXPECT_EQ(copy->Property(Symbol("guitar"))->Int(), 0);
+    EXPECT_FLOAT_EQ(copy->Property(Symbol("view_time_easy"))->Float(), 2.5f);
+}
+
+class DuelTest : public PanelTest {
+protected:
+    void SetUp() override {
+        PanelTest::SetUp();
+        mScene = Add<H2HTrackPanelDir>("panel");
+        for (GemTrackDir*& track : mTracks) {
+            track = Add<GemTrackDir>(&track == mTracks ? "track_0" : "track_1", mScene);
+            track->SetProperty(Symbol("instrument"), DataNode(Symbol("bass")));
+            AddTriggers(track, {"guitar_solo_stop.trig"});
+        }
+        mMeter = Add<LogDir>("head2head_meter", mScene);
+        SetType(mMeter, "(winner 0) (diff 0) (set_score_diff_trend ($d $t) {set [diff] $d} "
+                        "{set [winner] {if_else {> $d 0} 3 4}})");
+        AddTriggers(mScene, {"bre_success_p02.trig"});
+        mScene->SyncObjects();
+        mPanel.mOrder = {kInstrumentBass, kInstrumentBass};
+        mScene->SetTrackPanel(&mPanel);
+        mScene->ConfigureTracks();
+    }
+
+    H2HTrackPanelDir* mScene;
+    GemTrackDir* mTracks[2];
+    LogDir* mMeter;
+};
+
+TEST_F(DuelTest, ShowsBothSolosAtOnce) {
+    mScene->SoloEnd(*mTracks[1], 100, "good");
+    EXPECT_EQ(Log(), "");
+    mScene->SoloEnd(*mTracks[0], 200, "perfect");
+    EXPECT_EQ(Log(), "guitar_solo_stop.trig guitar_solo_stop.trig ");
+}
+
+TEST_F(DuelTest, LightsUpTheLeaderOnceHeIsSure) {
+    mScene->SetScoreDiff(50, nullptr);
+    mScene->SetScoreDiff(-20, nullptr);
+    EXPECT_EQ(Log(), "set_score_diff_trend=50=50 set_score_diff_trend=-20=-70 ");
+    PollAt(0.2f);
+    EXPECT_EQ(Log(), "glow4 ") << "only the last one";
+}
+
+TEST_F(DuelTest, GivesEachPlayerABonusOfTheirOwn) {
+    EndingBonus* const second = Add<EndingBonus>("ending_bonus_p02", mScene);
+    mScene->SyncObjects();
+    EXPECT_EQ(mScene->GetIndivEndingBonus(mTracks[1]), second);
+    EXPECT_EQ(mScene->GetIndivEndingBonus(nullptr), nullptr);
+    mScene->H2HCodaSuccess(mTracks[0]);
+    mScene->H2HCodaSuccess(mTracks[1]);
+    EXPECT_EQ(Log(), "bre_success_p02.trig ");
+}
+
+} // namespace
