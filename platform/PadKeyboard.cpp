@@ -5,6 +5,7 @@
 #include <SDL2/SDL.h>
 
 #include <algorithm>
+#include <iterator>
 
 // Up to four players on the computer's keyboard, each with a corner of it. F1 to F4 put the next instrument
 // into a player's hands: guitar, drums, none but the voice; the second to fourth also leave that way. The
@@ -132,4 +133,10 @@ void StartKeyboardPads() {
     bool alone = true;
     for (int pad = 0; pad < kNumPads; pad++) alone = alone && PadsKind(pad) == PadKind::None;
     if (alone) SwitchInstrument(sPlayers[0]);
+}
+
+int PadsKeyboardPlayer(int pad) {
+    const auto player = std::find_if(std::begin(sPlayers), std::end(sPlayers),
+                                     [pad](const Player& each) { return pad != kNoPad && each.mPad == pad; });
+    return player == std::end(sPlayers) ? -1 : int(player - std::begin(sPlayers));
 }

@@ -78,6 +78,8 @@ unsigned PadsHeld(int pad);
 PadKind PadsKind(int pad);
 PadSource PadsSource(int pad);
 float PadsAxis(int pad, JoypadAxis axis);
+// Which corner of the keyboard plays it, 0 to 3; -1 for a pad that is no keyboard's.
+int PadsKeyboardPlayer(int pad);
 
 // More controllers are connected than there are pads.
 bool PadsOverflow();

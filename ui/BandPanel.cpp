@@ -8,6 +8,7 @@
 #include "system/JoypadMsgs.h"
 #include "ui/UILabel.h"
 #include "ui/UIList.h"
+#include "ui/UIMsgs.h"
 
 #include <algorithm>
 
@@ -97,18 +98,19 @@ void BandPanel::Choose(Seat& seat) {
     } else {
         seat.mUser->SetDifficulty(choice);
         SetStep(seat, kReady);
-        CheckReady();
     }
 }
 
-void BandPanel::CheckReady() {
-    const bool ready = std::all_of(mSeats.begin(), mSeats.end(), [](const Seat& seat) {
-        return seat.mStep == kFree || seat.mStep == kReady;
-    });
-    if (ready) Handle(Message("band_ready"), false);
+bool BandPanel::AllReady() const {
+    const auto isIn = [](Step step) { return [step](const Seat& seat) { return seat.mStep == step; }; };
+    return std::any_of(mSeats.begin(), mSeats.end(), isIn(kReady)) &&
+           std::none_of(mSeats.begin(), mSeats.end(), isIn(kPart)) &&
+           std::none_of(mSeats.begin(), mSeats.end(), isIn(kDifficulty));
 }
 
 // ---- Buttons
+
+static void PlaySound(const char* cue) { TellUI(Message("play", DataNode(Symbol(cue)))); }
 
 // What somebody without a seat cancels is the whole screen.
 DataNode BandPanel::OnButtonDown(Args args) {
@@ -119,15 +121,22 @@ DataNode BandPanel::OnButtonDown(Args args) {
     const int number = SeatOf(user);
     if (number == -1) {
         const bool joins = action == kActionConfirm || action == kActionStart;
-        return joins && TakeSeat(user) ? DataNode(1) : DataNode::Unhandled();
+        if (!joins || !TakeSeat(user)) return DataNode::Unhandled();
+        PlaySound("button_select");
+        return DataNode(1);
     }
     Seat& seat = mSeats[number];
     const int count = static_cast<int>(seat.mChoices.size());
-    if (action == kActionConfirm && seat.mStep != kReady) {
+    if (action == kActionConfirm && seat.mStep == kReady) {
+        if (AllReady()) Handle(Message("band_ready"), false);
+    } else if (action == kActionConfirm) {
+        PlaySound("button_select");
         Choose(seat);
     } else if (action == kActionCancel) {
+        PlaySound("button_back");
         seat.mStep == kPart ? LeaveSeat(seat) : SetStep(seat, static_cast<Step>(seat.mStep - 1));
     } else if ((action == kActionUp || action == kActionDown) && count > 0) {
+        PlaySound("button_scroll");
         seat.mChoice = (seat.mChoice + (action == kActionDown ? 1 : count - 1)) % count;
         Show(seat);
     }
@@ -135,6 +144,16 @@ DataNode BandPanel::OnButtonDown(Args args) {
 }
 
 // ---- The scene
+
+// Its text stands under "keys_guitar0" for the first player at the keyboard, "keys_guitar_pad" for a plain
+// controller, and so on. Real instruments need none.
+Symbol BandPanel::KeysFor(const LocalRovuUser& user) {
+    const int pad = user.GetPadNum(), corner = PadsKeyboardPlayer(pad);
+    if (user.GetControllerType() == kControllerMic) return "keys_mic";
+    if (PadsSource(pad) == PadSource::Instrument) return {};
+    const Symbol instrument = user.GetControllerSym();
+    return corner >= 0 ? MakeString("keys_%s%d", instrument, corner) : MakeString("keys_%s_pad", instrument);
+}
 
 void BandPanel::Show(const Seat& seat) {
     if (!LoadedDir()) return;
@@ -144,6 +163,9 @@ void BandPanel::Show(const Seat& seat) {
         label->SetTextToken(kTitles[seat.mStep]);
         label->SetState(seat.mStep == kReady ? UIComponent::kSelected : UIComponent::kNormal);
     }
+    if (auto* const label = LoadedDir()->Find<UILabel>(MakeString("keys%d.lbl", number)))
+        label->SetTextToken(seat.mStep == kReady ? KeysFor(*seat.mUser) : Symbol());
+    if (auto* const go = LoadedDir()->Find<UILabel>("go.lbl")) go->SetShowing(AllReady());
     auto* const list = LoadedDir()->Find<UIList>(MakeString("seat%d.lst", number));
     if (!list) return;
     DataArrayPtr rows(new DataArray(static_cast<int>(seat.mChoices.size())));
