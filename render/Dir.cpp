@@ -14,8 +14,10 @@ constexpr int kRevision = 1;
 // Reads what the file around a proxy says about its place, and lets the proxy keep its own.
 void SkipPlace(Record& record) {
     RndDrawable::DumpLoad(record.Stream());
-    RndTransformable scratch;
-    scratch.RndTransformable::SyncRecord(record);
+    struct Place : RndTransformable { // part of another object's record
+        Symbol ClassName() const override { return RndDir::StaticClassName(); }
+    } skipped;
+    skipped.SyncRecord(record);
 }
 
 // Copying bones come first, so that whatever reads them finds this frame's.

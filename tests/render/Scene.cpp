@@ -1,5 +1,6 @@
 // Scene objects: places, plays, groups and directories, cameras, and their records.
 #include "core/DataFunc.h"
+#include "core/DirLoader.h"
 #include "core/Dir.h"
 #include "core/MemStream.h"
 #include "core/Msg.h"
@@ -12,6 +13,7 @@
 #include "render/Group.h"
 #include "render/PostProc.h"
 #include "render/Rnd.h"
+#include "tests/MemoryFile.h"
 
 #include <gtest/gtest.h>
 
@@ -360,6 +362,29 @@ TEST(Renderer, SpreadsItsWorkOverFrames) {
     EXPECT_EQ(next(5), "71421");
     counter.SetProcAndLock(true);
     EXPECT_EQ(next(2), "77");
+}
+
+// What the file around it said about its place holds.
+TEST_F(Scene, ASceneInsideAnotherOneReadsItsOwnFile) {
+    TheLoadMgr.Init();
+    Yrn::Object::Register<RndDir>();
+    Yrn::Object::Register<RndGroup>();
+    MemoryFile file("");
+    {
+        RndDir source;
+        source.SetName("lamp", &source);
+        source.SetLocalPos({9, 9, 9});
+        (new RndGroup)->SetName("light.grp", &source);
+        ASSERT_TRUE(DirLoader::SaveObjects("lamp.tolv", &source));
+        source.DeleteObjects();
+    }
+    RndDir* const placed = new RndDir;
+    placed->SetName("lamp_1", &dir);
+    placed->SetLocalPos({1, 2, 3});
+    placed->SetProxyFile(FilePath("lamp.tolv"), false);
+    EXPECT_TRUE(placed->Find<RndGroup>("light.grp", false));
+    ExpectNear(placed->LocalXfm().v, {1, 2, 3});
+    EXPECT_STREQ(placed->Name(), "lamp_1");
 }
 
 } // namespace
