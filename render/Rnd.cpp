@@ -271,7 +271,9 @@ void Rnd::UnregisterPostProcessor(PostProcessor* processor) { std::erase(mPostPr
 void Rnd::AddPreClearDraw(RndDrawable* draw) { mPreClearDraws.push_back(draw); }
 void Rnd::RemovePreClearDraw(RndDrawable* draw) { mPreClearDraws.remove(draw); }
 void Rnd::DrawPreClear() {
+    mDrawingPreClear = true;
     for (auto next = mPreClearDraws.begin(); next != mPreClearDraws.end();) (*next++)->Draw();
+    mDrawingPreClear = false;
 }
 
 // ---- Point tests

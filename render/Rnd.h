@@ -107,6 +107,7 @@ public:
     // Before the picture, after it, and around it.
     void AddPreClearDraw(RndDrawable* draw);
     void RemovePreClearDraw(RndDrawable* draw);
+    bool DrawingPreClear() const { return mDrawingPreClear; }
     void RegisterPostProcessor(PostProcessor* processor);
     void UnregisterPostProcessor(PostProcessor* processor);
     bool PostProcsEnabled() const { return mPostProcsEnabled; }
@@ -167,6 +168,7 @@ private:
     int mSuppression = 0;
     bool mPostProcsEnabled = true;
     std::list<RndDrawable*> mPreClearDraws;
+    bool mDrawingPreClear = false;
     std::vector<PostProcessor*> mPostProcessors; // by priority
     Timer mFrameTimer;
     Timer mRateTimer;

@@ -76,6 +76,7 @@ void RndTexRenderer::ListDrawChildren(std::list<RndDrawable*>& children) {
 
 void RndTexRenderer::DrawShowing() {
     if (!mDraw || !mOutputTexture || (!mDirty && !mForce)) return;
+    if (mDrawPreClear && !TheRnd->DrawingPreClear()) return; // its turn was before the picture
     if (mDrawWorldOnly && !(TheRnd->ProcCmds() & kProcessWorld)) return;
     DrawBefore();
     DrawToTexture();

@@ -27,10 +27,10 @@ void WiiEnviron::SelectLights() {
         if (slot == slots) break;
         if (!light->Showing()) continue;
         if (light->GetType() != wanted) {
-            if (light->GetType() != RndLight::kProjected || light->OnlyProjection()) continue;
-            if (projected == kMaxProjected) continue;
-            ++projected;
+            if (light->GetType() != RndLight::kProjected) continue;
             mProjLightSelected = true;
+            if (light->OnlyProjection() || projected == kMaxProjected) continue;
+            ++projected;
         }
         const GXLightID diffuse = GXLightID(GX_LIGHT0 << slot);
         const GXLightID specular = mSpecularUsed ? GXLightID(GX_LIGHT4 << slot) : GX_LIGHT_NULL;

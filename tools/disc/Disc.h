@@ -19,3 +19,6 @@ void AddSceneBuilder();  // .scene: object files
 void AddSoundBanks();    // what scenes need to be sound banks
 void AddFonts();         // {draw_font ...}
 void AddShapes();        // {draw_card ...}, {draw_shape ...} and {draw_edge}
+void AddPictures();      // {paint ...}
+void AddLines();         // {draw_line ...}
+void AddSolids();        // {box ...}, {sphere ...} and others

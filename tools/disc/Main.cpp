@@ -174,6 +174,9 @@ int main(int argc, char** argv) {
     AddSoundBanks();
     AddFonts();
     AddShapes();
+    AddPictures();
+    AddLines();
+    AddSolids();
     for (int i = 4; i < argc; ++i) BuildSources(argv[i], false, stage);
 
     if (sFailures == 0 && !Pack(stage, argv[2])) ++sFailures;

@@ -1,0 +1,72 @@
+// Paints textures and films by rule:
+//
+//     (Tex checks.tex {paint 64 ($x $y) {if_else {== {< $x 0.5} {< $y 0.5}} {pack_color 1 1 1} 0}})
+//     (Tex halo.tex {paint 32 ($x $y) 0xFFFFFF {- 1 {dist $x 0 $y 0.5 0 0.5}}})
+//     (TexMovie dawn.mov (tex dawn.tex) {paint_film "dawn.ogv" 48 90 ($x $y $t) {pack_color $t $y 0}})
+//
+// The number is the side in texels. For each, the rule gives a colour from its place, 0 to 1 from the left
+// and the top; a second rule gives alpha, 0 to 1. A film has a second number, of frames, 30 of them a second;
+// its rule knows the time as well, 0 to 1.
+#include "tools/disc/Disc.h"
+
+#include "core/DataFunc.h"
+#include "core/DataUtl.h"
+#include "core/FilePath.h"
+#include "core/FileStream.h"
+#include "platform/Film.h"
+#include "render/Tex.h"
+#include "render/TexMovie.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace {
+
+uint8_t Byte(int value) { return static_cast<uint8_t>(value); }
+
+// Evaluates the rules for each texel, in rows.
+std::vector<GXColor> PaintRows(int side, const DataArray* place, DataArray* rules, int first) {
+    std::vector<GXColor> texels;
+    DataNode &x = *place->Var(0), &y = *place->Var(1);
+    for (int i = 0; i < side * side; ++i) {
+        x = (float(i % side) + 0.5f) / float(side);
+        y = (float(i / side) + 0.5f) / float(side);
+        const int color = rules->Int(first);
+        const float alpha = rules->Size() > first + 1 ? std::clamp(rules->Float(first + 1), 0.f, 1.f) : 1;
+        texels.push_back({Byte(color), Byte(color >> 8), Byte(color >> 16), Byte(int(255 * alpha))});
+    }
+    return texels;
+}
+
+DataNode Paint(DataArray* command) {
+    auto* const tex = dynamic_cast<RndTex*>(gDataThis);
+    if (!tex) return 0;
+    const int side = command->Int(1);
+    tex->SetBitmap(side, side, 32, RndTex::kRegular, false, nullptr);
+    RndBitmap picture;
+    tex->LockBitmap(picture, RndTex::kLockWrite);
+    picture.SetPixels(PaintRows(side, command->LiteralArray(2), command, 3).data());
+    tex->UnlockBitmap();
+    return 0;
+}
+
+DataNode PaintFilm(DataArray* command) {
+    if (!gDataThis) return 0;
+    constexpr int kFramesPerSecond = 30, kQuality = 40;
+    const FilePath file(command->Str(1));
+    const int side = command->Int(2), frames = command->Int(3);
+    DataNode& time = *command->LiteralArray(4)->Var(2);
+    FileStream stream(file.c_str(), FileStream::kWrite, kLittleEndian);
+    FilmWriter film([&](const void* data, int size) { stream.Write(data, size); }, side, side,
+                    kFramesPerSecond, kQuality);
+    for (int i = 0; i < frames; ++i) {
+        time = float(i) / float(frames);
+        film.AddFrame(PaintRows(side, command->LiteralArray(4), command, 5).data(), i + 1 == frames);
+    }
+    gDataThis->SetProperty("movie_file", command->Str(1));
+    return 0;
+}
+
+} // namespace
+
+void AddPictures() { DataRegisterFuncs({{"paint", Paint}, {"paint_film", PaintFilm}}); }
