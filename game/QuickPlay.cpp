@@ -15,30 +15,62 @@ static void Quit(int status) { TheDebug.Exit(status, false); }
 
 QuickPlay::QuickPlay() {
     TheSetlist.Provide(this);
-    const std::vector<Symbol>& songs = TheSongMgr->GetSongs();
-    mSong = OptionStr("song", songs.empty() ? "" : songs[0].Str());
-    const char* const parts = OptionStr("part", "guitar");
-    const Symbol difficulty = OptionStr("difficulty", "medium");
-    if (TheSongMgr->HasSong(mSong) && SetUpBand(parts, difficulty, OptionBool("autoplay", false))) return;
-    std::printf("-song NAME -part PART[,PART...] -difficulty easy|medium|hard|expert [-autoplay]\n");
-    for (Symbol song : songs) std::printf("  %-12s %s\n", song.Str(), TheSongMgr->SongName(song));
-    Quit(EXIT_FAILURE);
+    TheContentMgr->RegisterCallback(this);
 }
 
 QuickPlay::~QuickPlay() {
     mScreen.UnloadSong();
     for (RovuUser* user : TheRovuUserMgr->GetRovuUsers()) user->SetTrack(nullptr);
+    TheContentMgr->UnregisterCallback(this);
     TheSetlist.Provide(nullptr);
+}
+
+void QuickPlay::Poll() {
+    if (TheDebug.Exiting()) return;
+    if (!mScreen.GetGame()) {
+        // Which songs there are is known once the downloads have been looked through.
+        if (TheContentMgr->RefreshDone() && ChooseSong() && HandOutInstruments() && MountSong())
+            mScreen.StartLoadSong();
+        return;
+    }
+    mScreen.Poll();
+    const Game& game = *mScreen.GetGame();
+    if (mScreen.HasSongFailed()) {
+        std::printf("%s cannot be played\n", TheSongMgr->SongName(mSong));
+        Quit(EXIT_FAILURE);
+    } else if (game.IsWaiting() && game.IsReady()) {
+        std::printf("%s\n", TheSongMgr->SongName(mSong));
+        mScreen.StartGame();
+    } else if (mScreen.GetState() == PlayScreen::kGameOver) {
+        PrintResults();
+        Quit(EXIT_SUCCESS);
+    }
+}
+
+// ---- Before the song
+
+bool QuickPlay::ChooseSong() {
+    if (!mSong.Null()) return true;
+    const std::vector<Symbol>& songs = TheSongMgr->GetSongs();
+    mSong = OptionStr("song", songs.empty() ? "" : songs[0].Str());
+    const char* const parts = OptionStr("part", "guitar");
+    const Symbol difficulty = OptionStr("difficulty", "medium");
+    const bool autoplay = OptionBool("autoplay", false);
+    if (TheSongMgr->HasSong(mSong) && SetUpBand(parts, difficulty, autoplay)) return true;
+    PrintHelp();
+    Quit(EXIT_FAILURE);
+    return false;
 }
 
 // The first part is for the first pad, and so on.
 bool QuickPlay::SetUpBand(const char* parts, Symbol difficulty, bool autoplay) {
+    if (SymToDifficulty(difficulty) == kNumDifficulties) return false;
     std::istringstream list(parts);
     int slot = 0;
     for (std::string part; std::getline(list, part, ','); ++slot) {
         const TrackType track = SymToTrackType(part.c_str());
-        RovuUser* user = slot < RovuUserMgr::kNumSlots ? TheRovuUserMgr->GetRovuUsers()[slot] : nullptr;
-        if (!user || track == kTrackNone || SymToDifficulty(difficulty) == kNumDifficulties) return false;
+        if (slot == RovuUserMgr::kNumSlots || track == kTrackNone) return false;
+        RovuUser* const user = TheRovuUserMgr->GetRovuUsers()[slot];
         user->SetSlot(slot);
         user->SetTrack(&mTracks[slot]);
         user->SetTrackType(track);
@@ -49,7 +81,7 @@ bool QuickPlay::SetUpBand(const char* parts, Symbol difficulty, bool autoplay) {
     return slot > 0 && !TheSongMgr->IsSongUnplayable(mSong, kEveryPartNeeded, *TheRovuUserMgr);
 }
 
-// Whoever holds a controller gets the instrument of the part. True once everybody has it.
+// Whoever holds a controller gets the instrument of the part.
 bool QuickPlay::HandOutInstruments() {
     static constexpr PadKind kKinds[] = {PadKind::Drums, PadKind::Guitar, PadKind::Plain};
     std::vector<LocalRovuUser*> users;
@@ -64,23 +96,24 @@ bool QuickPlay::HandOutInstruments() {
     return ready;
 }
 
-void QuickPlay::Poll() {
-    if (TheDebug.Exiting()) return;
-    if (!mScreen.GetGame() && HandOutInstruments()) mScreen.StartLoadSong();
-    const Game* game = mScreen.GetGame();
-    if (!game) return;
-    mScreen.Poll();
-    if (mScreen.HasSongFailed()) {
-        std::printf("%s cannot be played\n", TheSongMgr->SongName(mSong));
-        Quit(EXIT_FAILURE);
-    } else if (game->IsWaiting() && game->IsReady()) {
-        std::printf("%s\n", TheSongMgr->SongName(mSong));
-        mScreen.StartGame();
-    } else if (mScreen.GetState() == PlayScreen::kGameOver) {
-        PrintResults();
-        Quit(EXIT_SUCCESS);
-    }
+bool QuickPlay::MountSong() const {
+    const char* const pack = TheSongMgr->ContentName(mSong);
+    return !pack || TheContentMgr->MountContent(pack);
 }
+
+void QuickPlay::ContentFailed(const char* pack) {
+    if (TheContentMgr->RefreshInProgress()) return;
+    std::printf("The download %s is damaged\n", pack);
+    Quit(EXIT_FAILURE);
+}
+
+void QuickPlay::PrintHelp() const {
+    std::printf("-song NAME -part PART[,PART...] -difficulty easy|medium|hard|expert [-autoplay]\n");
+    for (Symbol song : TheSongMgr->GetSongs())
+        std::printf("  %-12s %s\n", song.Str(), TheSongMgr->SongName(song));
+}
+
+// ---- After it
 
 void QuickPlay::PrintResults() const {
     const Game& game = *mScreen.GetGame();

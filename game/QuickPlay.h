@@ -4,11 +4,12 @@
 //
 //     falwen -song lanterns -part guitar,vocals -difficulty hard [-autoplay]
 
+#include "game/ContentMgr.h"
 #include "game/PlayScreen.h"
 #include "game/RovuUserMgr.h"
 #include "game/TrackDisplay.h"
 
-class QuickPlay : private SetlistHost {
+class QuickPlay : private SetlistHost, private ContentMgr::Callback {
 public:
     QuickPlay();
     ~QuickPlay() override;
@@ -17,9 +18,15 @@ public:
 
 private:
     Symbol Song() const override { return mSong; }
+    void ContentFailed(const char* pack) override;
 
+    // Each is true once it is done.
+    bool ChooseSong();
     bool SetUpBand(const char* parts, Symbol difficulty, bool autoplay);
     bool HandOutInstruments();
+    bool MountSong() const;
+
+    void PrintHelp() const;
     void PrintResults() const;
 
     Symbol mSong;

@@ -3,6 +3,7 @@
 #include "../TempFolder.h"
 #include "beatmatch/MidiParser.h"
 #include "core/Task.h"
+#include "game/ContentMgr.h"
 #include "game/GameInit.h"
 #include "game/SongMgr.h"
 #include "platform/Clock.h"
@@ -37,6 +38,7 @@ void StartGame() {
 void NextFrame() {
     SystemPoll();
     TheSynth->Poll();
+    TheContentMgr->PollRefresh();
     TheTaskMgr.Poll();
     ClockNextFrame();
 }
@@ -60,10 +62,7 @@ Stage::Stage(const char* song, Difficulty difficulty, const std::vector<Part>& b
         user->SetAutoplay(band[i].mAutoplay);
     }
     mScreen.StartLoadSong();
-    while (!mScreen.IsSongReady() && !mScreen.HasSongFailed()) {
-        NextFrame();
-        mScreen.Poll();
-    }
+    while (!mScreen.IsSongReady() && !mScreen.HasSongFailed()) Frame();
 }
 
 Stage::~Stage() {
@@ -72,12 +71,20 @@ Stage::~Stage() {
     TheSetlist.Provide(nullptr);
 }
 
+void Stage::Frame() {
+    NextFrame();
+    mScreen.Poll();
+}
+
 void Stage::Play(const std::function<void()>& frame) {
     ASSERT_TRUE(mScreen.IsSongReady());
     mScreen.StartGame();
     while (mScreen.GetState() != PlayScreen::kGameOver) {
         if (frame) frame();
-        NextFrame();
-        mScreen.Poll();
+        Frame();
     }
+}
+
+void Stage::PlayTo(float ms) {
+    while (GetGame().GetSongMs() < ms) Frame();
 }

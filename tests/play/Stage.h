@@ -23,11 +23,16 @@ public:
 
     // Until the game is over. Every frame may bring input.
     void Play(const std::function<void()>& frame = {});
+    void PlayTo(float ms); // of the song's clock
+    void Frame();
 
     PlayScreen& Screen() { return mScreen; }
     Game& GetGame() { return *mScreen.GetGame(); }
 
+    PersistentGameData* mSetlistData = nullptr;
+
 private:
+    PersistentGameData* GetPersistentGameData() override { return mSetlistData; }
     Symbol Song() const override { return mSong; }
     bool GetNoOverdrive() const override { return true; } // energy would multiply the scores
 

@@ -1,0 +1,111 @@
+#include "game/SongMgr.h"
+
+#include "Band.h"
+#include "core/MemStream.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+class Catalogue : public testing::Test {
+protected:
+    void Add(const char* text, Symbol pack = Symbol()) {
+        DataArray* catalogue = DataReadString(text, ScriptTrust::kOutside);
+        if (!catalogue) return;
+        mSongs.AddSongs(catalogue, pack);
+        catalogue->Release();
+    }
+
+    MainDir mMainDir;
+    GameRules mRules;
+    SongMgr mSongs;
+};
+
+// What a sound entry needs, for others to break.
+#define SOUND "(song (name \"songs/x/x\") (tracks ((drum (0)))))"
+
+TEST_F(Catalogue, RefusesBrokenEntriesAndKeepsTheRest) {
+    Add("(here (song_id 1) " SOUND ")");
+    const char* const kBroken[] = {
+        "7",
+        "broken",
+        "()",
+        "(7 (song_id 2) " SOUND ")",
+        "(broken (song_id 2))",
+        "(broken " SOUND ")",
+        "(broken (song_id -2) " SOUND ")",
+        "(broken (song_id 1) " SOUND ")",
+        "(broken (song_id 2) (song))",
+        "(broken (song_id 2) (song (name 5)))",
+        "(broken (song_id 2) (song (name \"/etc/passwd\")))",
+        "(broken (song_id 2) (song (name \"songs/../../save\")))",
+        "(broken (song_id 2) (song (name \"songs/x/x\") (midi_file \"..\")))",
+        "(broken (song_id 2) (song (name \"songs/x/x\") (name_alt \"c:x\")))",
+        "(here (song_id 2) (name \"Impostor\") " SOUND ")",
+    };
+    int next = 10;
+    for (const char* broken : kBroken) {
+        SCOPED_TRACE(broken);
+        const std::string good = "song" + std::to_string(next);
+        Add((std::string(broken) + " (" + good + " (song_id " + std::to_string(next) + ") " SOUND ")")
+                .c_str());
+        EXPECT_FALSE(mSongs.HasSong("broken"));
+        EXPECT_TRUE(mSongs.HasSong(good.c_str()));
+        ++next;
+    }
+    EXPECT_STREQ(mSongs.SongName("here"), "");
+    EXPECT_EQ(mSongs.GetSongs().size(), 1 + std::size(kBroken));
+}
+
+TEST_F(Catalogue, DownloadsStayInTheirPack) {
+    Add("(there (song_id 5) " SOUND ")", "pack");
+    EXPECT_STREQ(mSongs.ContentName("there"), "pack");
+    EXPECT_STREQ(mSongs.MidiFile("there").c_str(), "dlc/content/songs/x/x.mid");
+    EXPECT_STREQ(mSongs.GetAlbumArtPath("there").c_str(), "dlc/content/songs/x/x_keep.png");
+
+    // Another machine of the session has none of it, then the same.
+    EXPECT_TRUE(mSongs.IsSongShared("there"));
+    mSongs.ProcessRemoteSharedSongs({});
+    EXPECT_FALSE(mSongs.IsSongShared("there"));
+
+    // A result keeps its song's name after the pack is gone.
+    EXPECT_TRUE(mSongs.SongCacheNeedsWrite());
+    MemStream stream;
+    mSongs.SaveCachedSongInfo(stream);
+    EXPECT_FALSE(mSongs.SongCacheNeedsWrite());
+    SongMgr later;
+    stream.Seek(0, BinStream::kSeekBegin);
+    later.LoadCachedSongInfo(stream);
+    EXPECT_EQ(later.GetShortNameFromSongID(5, false), "there");
+    EXPECT_FALSE(later.HasSong("there"));
+}
+
+TEST_F(Catalogue, KnowsWhatABandCanPlay) {
+    Add("(duo (song_id 1) (rank (drum 90) (guitar 300) (rovu 200)) " SOUND ")"
+        "(solo (song_id 2) (rank (guitar 150) (rovu 150)) " SOUND ")"
+        "(secret (song_id 3) (private 1) (rank (guitar 150)) " SOUND ")");
+    EXPECT_EQ(mSongs.MissingPartsCount("duo"), 2);
+    RovuUserMgr users;
+    for (int slot = 0; slot < 2; ++slot) {
+        auto user = std::make_unique<RemoteRovuUser>();
+        user->SetTrackType(slot == 0 ? kTrackGuitar : kTrackDrum);
+        user->SetSlot(slot);
+        users.AddUser(std::move(user));
+    }
+    const struct {
+        MissingPartType rule;
+        float minRank, maxRank;
+        std::list<Symbol> songs;
+    } kCases[] = {
+        {kEveryPartNeeded, -1, -1, {"duo"}}, {kSomePartNeeded, -1, -1, {"duo", "solo"}},
+        {kNoPartNeeded, 160, -1, {"duo"}},   {kNoPartNeeded, -1, 160, {"solo"}},
+        {kEveryPartNeeded, -1, 160, {}},
+    };
+    for (const auto& test : kCases) {
+        std::list<Symbol> songs;
+        mSongs.GetValidSongs(users, test.rule, true, songs, test.minRank, test.maxRank);
+        EXPECT_EQ(songs, test.songs) << test.rule << ' ' << test.minRank << ' ' << test.maxRank;
+    }
+}
+
+} // namespace
