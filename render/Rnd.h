@@ -92,6 +92,7 @@ public:
     virtual void SetOverscan(bool /*on*/) {}
     virtual void ConfigureRenderMode() {}
     virtual void ChangeYScale(bool /*on*/) {}
+    bool InGame() const { return mInGame; } // frames may share out their work
     void SetInGame(bool inGame) { mInGame = inGame; }
     void SetGSTiming(bool on) { mGSTiming = on; } // the overlay shows the graphics processor's time as well
 

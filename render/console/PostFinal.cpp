@@ -20,8 +20,15 @@ constexpr float kTwoPi = 6.2831853f;
 } // namespace
 
 WiiPostProc* WiiPostProc::CurrentFinal() {
+    if (!TheRnd->PostProcsEnabled()) return nullptr;
     return static_cast<WiiPostProc*>(PostOverride() ? PostOverride() : RndPostProc::Current());
 }
+
+bool WiiPostProc::ChangesFinal() const {
+    return ColorXfmEnabled() || DoRefraction() || mKaleidoscopeComplexity >= 2;
+}
+
+bool WiiPostProc::LooksBack() const { return HallOfTime() || DoMotionBlur() || BlendPrevious(); }
 
 void WiiPostProc::PrepareFinalTEV() {
     GXSetNumIndStages(0);

@@ -31,7 +31,12 @@ bool IsPostFrame() { return TheRnd->ProcCmds() & kProcessPost; }
 uint8_t Byte(float value) { return uint8_t(std::clamp(Truncate(value * 255), 0, 255)); }
 GXColor Grey(float value, float alpha = 0) { return {Byte(value), Byte(value), Byte(value), Byte(alpha)}; }
 
-void SelectPreviousFrame() { TheWiiRnd->PostProcessTexture()->Select(GX_TEXMAP0); }
+// False when the last picture was not kept: the effect begins with the next one.
+bool SelectPreviousFrame() {
+    WiiTex* const picture = TheWiiRnd->PostProcessTexture();
+    if (picture) picture->Select(GX_TEXMAP0);
+    return picture;
+}
 
 // The map's colour, at an alpha that constant colour 0 holds.
 constexpr TevStage kShowMap = {.mCoord = GX_TEXCOORD0,
@@ -129,7 +134,8 @@ void WiiPostProc::DoPost() {
     if (PostOverride() && PostOverride() != this) return;
     RndPostProc::DoPost();
     if (!IsPostFrame()) return;
-    CaptureFrameMip();
+    // The small picture shows the world before any effect.
+    if (DoChromaticAberration() || mBloomIntensity > 0 || BlendPrevious()) CaptureFrameMip();
     DoHallOfTime();
     DoChromatic();
     DoPosterize();
@@ -202,7 +208,7 @@ void WiiPostProc::BlurBloomMip() {
 
 // The last picture, a little larger, behind everything.
 void WiiPostProc::DoHallOfTime() const {
-    if (!HallOfTime()) return;
+    if (!HallOfTime() || !SelectPreviousFrame()) return;
     ScreenPass pass;
     const float scale = 1 - 0.05f * mHallOfTimeRate, width = float(TheWiiRnd->DrawnWidth()),
                 height = float(TheWiiRnd->Height());
@@ -210,7 +216,6 @@ void WiiPostProc::DoHallOfTime() const {
     pass.SetCoord(0, zoom);
     GXSetViewport(0, 0, width, height, 1, 1);
     GXSetZMode(true, GX_EQUAL, false); // only where nothing was drawn
-    SelectPreviousFrame();
     GXSetTevColor(GX_TEVREG0, MakeGXColor(mHallOfTimeColor));
     GXSetTevKColor(GX_KCOLOR0, Grey(mHallOfTimeMix));
     pass.Draw({{.mCoord = GX_TEXCOORD0,
@@ -348,9 +353,8 @@ void WiiPostProc::Vignette() const {
 void WiiPostProc::DoLightTrail() const {
     if (!BlendPrevious()) return;
     const float fade = mDeltaSecs / mTrailDuration;
-    if (fade >= 1) return;
+    if (fade >= 1 || !SelectPreviousFrame()) return;
     ScreenPass pass;
-    SelectPreviousFrame();
     GXSetTevKColor(GX_KCOLOR0, Grey(fade));
     GXSetTevKColor(GX_KCOLOR1, Grey(mTrailThreshold));
     pass.Draw({{.mCoord = GX_TEXCOORD0,
@@ -384,8 +388,8 @@ void WiiPostProc::MotionBlur() const {
         alpha = std::min(1 - mTrailThreshold, 0.9f);
     else
         return;
+    if (!SelectPreviousFrame()) return;
     ScreenPass pass;
-    SelectPreviousFrame();
     GXSetTevKColor(GX_KCOLOR0, {0, 0, 0, Byte(alpha)});
     pass.Draw({kShowMap}, GX_BL_SRCALPHA, GX_BL_INVSRCALPHA);
 }

@@ -26,7 +26,9 @@ public:
     static void BlurFrameMip();
 
     // Around drawing the finished picture: stages and coordinates, then the geometry.
-    static WiiPostProc* CurrentFinal(); // whose composite it is; null for none
+    static WiiPostProc* CurrentFinal(); // whose composite it is; null for none, or while effects are off
+    bool ChangesFinal() const;
+    bool LooksBack() const; // at the last finished picture
     void PrepareFinalTEV();
     void DrawKaleidoscope();
 

@@ -34,6 +34,7 @@ void WiiSplitPostProc::BeginWorld() {
 
 void WiiSplitPostProc::DoPost() {
     const int commands = TheRnd->ProcCmds();
+    if (commands == kProcessAll) return CaptureWhole();
     if (commands & kProcessPost) {
         mFinal->CopyContent(true);
         mFinalCaptured = true;
@@ -44,6 +45,16 @@ void WiiSplitPostProc::DoPost() {
     } else if (commands & kProcessChars) {
         mWorldColor->CopyContent(true);
     }
+    mFinalShown = mFinalCaptured;
+}
+
+// A picture that was made in one go is on the screen already. It is kept only for whoever needs it: an effect
+// that changes it as a whole or looks back at it, or the next frame of a game, which shows it again.
+void WiiSplitPostProc::CaptureWhole() {
+    const WiiPostProc* const proc = WiiPostProc::CurrentFinal();
+    mFinalShown = proc && proc->ChangesFinal();
+    mFinalCaptured = mFinalShown || (proc && proc->LooksBack()) || TheRnd->InGame();
+    if (mFinalCaptured) mFinal->CopyContent(mFinalShown);
 }
 
 void WiiSplitPostProc::DrawWorldTex() {
@@ -68,10 +79,10 @@ void WiiSplitPostProc::DrawWorldColorTex() {
 }
 
 void WiiSplitPostProc::DrawFinalTex() {
-    if (!mFinalCaptured) return;
+    if (!mFinalShown) return;
     ScreenPass pass;
     mFinal->Select(GX_TEXMAP0);
-    WiiPostProc* const proc = TheRnd->PostProcsEnabled() ? WiiPostProc::CurrentFinal() : nullptr;
+    WiiPostProc* const proc = WiiPostProc::CurrentFinal();
     if (!proc) return pass.Draw({kPicture}, GX_BL_ONE, GX_BL_ZERO);
     proc->PrepareFinalTEV();
     GXSetBlendMode(GX_BM_BLEND, GX_BL_ONE, GX_BL_ZERO);

@@ -85,9 +85,9 @@ TEST_F(EffectsTest, VignettesDarkenTheCorners) {
 }
 
 TEST_F(EffectsTest, MotionBlurKeepsTheLastPicture) {
-    DrawPicture();
     effects->mMotionBlurBlend = 0.5f;
     effects->mMotionBlurWeight = {1, 1, 1};
+    DrawPicture(); // has none to look back at
     const RndBitmap picture = Draw([] {
         TheRnd->DrawRect({0, 0, 608, 456}, {0, 0, 1}, nullptr, nullptr, nullptr);
     });
@@ -96,8 +96,9 @@ TEST_F(EffectsTest, MotionBlurKeepsTheLastPicture) {
 
 // Its far depth tells where nothing was drawn.
 TEST_F(EffectsTest, HallOfTimeShowsThePastBehindThePresent) {
-    DrawPicture();
+    DrawPicture(); // nobody keeps it
     effects->mHallOfTimeRate = 1;
+    DrawPicture(); // so this one has no past
     const RndBitmap picture = Draw([this] {
         RndCam* const cam = AddCam();
         auto* mat = Add<RndMat>("mat");
