@@ -61,6 +61,9 @@ void LoadSource(ObjDirPtr<ObjectDir>& dir, const FilePath& file) {
 } // namespace
 
 bool gLoadingProxyFromDisk = false;
+
+bool ObjectDir::OwnsRecord() const { return TopLevel() || gLoadingProxyFromDisk; }
+
 ObjectDir* ObjectDir::sMainDir = nullptr;
 
 FilePath ReadFilePath(BinStream& stream) {

@@ -62,6 +62,8 @@ public:
     const char* PathName() const { return mPathName.c_str(); }
     void SetPathName(const char* path) { mPathName = path; }
     bool TopLevel() const { return Dir() == this; }
+    // Whether its record is the one in its own file. In the file around it a proxy leaves most things out.
+    bool OwnsRecord() const;
     DirLoader* GetLoader() const { return mLoader; }
     void SetLoader(DirLoader* loader) { mLoader = loader; }
     void DeleteLoader();

@@ -7,7 +7,10 @@
 Yrn::Object* ReadObjectName(BinStream& stream, Yrn::Object* owner, ObjectDir* dir, bool& found) {
     String name;
     stream >> name;
-    if (owner && !dir) dir = owner->Dir();
+    if (owner && !dir) {
+        auto* const proxy = gLoadingProxyFromDisk ? dynamic_cast<ObjectDir*>(owner) : nullptr;
+        dir = proxy ? proxy : owner->Dir(); // a proxy's own file names what is in it
+    }
     found = true;
     if (!owner || !dir || name.empty()) return nullptr;
     Yrn::Object* const object = dir->FindObject(name.c_str(), false);

@@ -411,7 +411,7 @@ void GemTrackDir::SyncObjects() {
 
 // Its fields stand before those of the track.
 void GemTrackDir::SyncFields(Record& record, int revision) {
-    const bool proxy = !TopLevel();
+    const bool proxy = !OwnsRecord();
     const bool keep = record.Loading() && gLoadingProxyFromDisk;
     record(mMultiplier, mEffectSelector);
     if (revision < 1) {

@@ -228,5 +228,5 @@ void H2HTrackPanelDir::PreLoad(BinStream& stream) {
 void H2HTrackPanelDir::PostLoad(BinStream& stream) {
     const int revision = PopRev();
     TrackPanelDirBase::PostLoad(stream);
-    if (revision == 0 && TopLevel()) stream >> mVocalGame;
+    if (revision == 0 && OwnsRecord()) stream >> mVocalGame;
 }

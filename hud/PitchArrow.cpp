@@ -201,7 +201,7 @@ void PitchArrow::SyncFields(Record& record) {
     record(mLook.mPitched, mLook.mSpotlight, mLook.mDeploying);
     record(mLook.mScore, mLook.mHarmony, mLook.mVolume, mLook.mTilt);
     record(mTestColor, mLook.mColorFade);
-    if (revision > 0 && TopLevel())
+    if (revision > 0 && OwnsRecord())
         record(mSpin.mSpeed, mSpinAnim, mSpin.mBeginFrame, mSpin.mEndFrame, mSpin.mRestFrame);
 }
 

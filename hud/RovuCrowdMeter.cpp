@@ -233,7 +233,7 @@ void RovuCrowdMeter::SyncObjects() {
 
 // Its fields stand before the directory's record.
 void RovuCrowdMeter::SyncFields(Record& record, int revision) {
-    if (TopLevel()) {
+    if (OwnsRecord()) {
         record(mSlotAnims);
         mSlotAnims.resize(kInstruments);
         if (revision > 1) record(mLevelColors);

@@ -62,7 +62,7 @@ void RovuLeadMeter::SyncParts(Record& record, int revision) {
 void RovuLeadMeter::Save(BinStream& stream) {
     stream << kRevision << mScoreDiff;
     Record record(stream, Record::kSave);
-    if (TopLevel()) SyncParts(record, kRevision);
+    if (OwnsRecord()) SyncParts(record, kRevision);
     RndDir::Save(stream);
 }
 
@@ -73,7 +73,7 @@ void RovuLeadMeter::PreLoad(BinStream& stream) {
         const int kept = mScoreDiff;
         record(mScoreDiff);
         if (gLoadingProxyFromDisk) mScoreDiff = kept;
-        if (TopLevel()) SyncParts(record, revision);
+        if (OwnsRecord()) SyncParts(record, revision);
     }
     RndDir::PreLoad(stream);
     PushRev(revision);

@@ -40,7 +40,7 @@ void RovuScoreDisplay::Enter() {
 
 void RovuScoreDisplay::Save(BinStream& stream) {
     stream << kRevision;
-    if (TopLevel()) stream << mDigits << mDigitMats << mBlankMat;
+    if (OwnsRecord()) stream << mDigits << mDigitMats << mBlankMat;
     stream << mScore << mPlayer;
     RndDir::Save(stream);
 }
@@ -49,7 +49,7 @@ void RovuScoreDisplay::PreLoad(BinStream& stream) {
     Record record(stream, Record::kLoad);
     const int revision = record.Revision(kRevision, 1);
     if (revision > 2) {
-        if (TopLevel()) record(mDigits, mDigitMats, mBlankMat);
+        if (OwnsRecord()) record(mDigits, mDigitMats, mBlankMat);
         int score = mScore, player = mPlayer;
         record(score, player);
         if (!gLoadingProxyFromDisk) {

@@ -55,7 +55,7 @@ void RovuStarMeter::PollReadyGroup() {
 // ---- As an object: its fields stand before the directory's record.
 
 void RovuStarMeter::SyncFields(Record& record, int revision) {
-    if (revision < 2 || TopLevel()) {
+    if (revision < 2 || OwnsRecord()) {
         record(mMainGroup, mFillGroup, mReadyGroup);
         if (revision > 3) record(mEngageAnim1, mEngageAnim2);
         if (revision > 4) record(mAnimGroup);

@@ -204,7 +204,7 @@ void StreakMeter::SyncParts() {
 // Its fields stand before the directory's record.
 void StreakMeter::SyncFields(Record& record, int revision) {
     record(mStreakMultiplier, mRovuMultiplier, mMaxMultiplier);
-    if (!TopLevel()) return;
+    if (!OwnsRecord()) return;
     record(mNewStreak, mEndStreak, mShowBlue, mMultiMeter);
     if (revision > 0)
         record(mLabel);

@@ -145,7 +145,7 @@ void TrackPanelDirBase::ToggleNowbar() {
 // ---- As an object
 
 void TrackPanelDirBase::SyncFields(Record& record) {
-    if (TopLevel()) record(mViewTimeEasy, mViewTimeExpert, mNetTrackAlpha, mConfigurables);
+    if (OwnsRecord()) record(mViewTimeEasy, mViewTimeExpert, mNetTrackAlpha, mConfigurables);
 }
 
 void TrackPanelDirBase::Save(BinStream& stream) {

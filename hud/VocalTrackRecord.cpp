@@ -37,8 +37,8 @@ void VocalTrackDir::Save(BinStream& stream) {
     stream << kRevision;
     RndDir::Save(stream);
     Record record(stream, Record::kSave);
-    if (TopLevel()) SyncFields(record, kRevision);
-    SyncTrackRecord(record, !TopLevel(), true);
+    if (OwnsRecord()) SyncFields(record, kRevision);
+    SyncTrackRecord(record, !OwnsRecord(), true);
 }
 
 void VocalTrackDir::PreLoad(BinStream& stream) {
@@ -52,11 +52,11 @@ void VocalTrackDir::PostLoad(BinStream& stream) {
     const int revision = PopRev();
     RndDir::PostLoad(stream);
     Record record(stream, Record::kLoad);
-    if (TopLevel() && revision < 2)
+    if (OwnsRecord() && revision < 2)
         LoadOldFields(record, revision);
-    else if (TopLevel())
+    else if (OwnsRecord())
         SyncFields(record, revision);
-    SyncTrackRecord(record, !TopLevel(), true);
+    SyncTrackRecord(record, !OwnsRecord(), true);
 }
 
 void VocalTrackDir::SyncFields(Record& record, int revision) {

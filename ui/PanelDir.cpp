@@ -230,9 +230,6 @@ void PanelDir::RemovingObject(Yrn::Object* object) {
 
 // ---- The record
 
-// Whether it is the record of the scene's own file. In another scene, it leaves the camera to that one.
-bool PanelDir::OwnsRecord() const { return TopLevel() || gLoadingProxyFromDisk; }
-
 void PanelDir::Save(BinStream& stream) {
     stream << kRevision;
     RndDir::Save(stream);

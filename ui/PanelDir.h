@@ -62,7 +62,6 @@ public:
     void Copy(const Yrn::Object* from, CopyType type) override;
 
 protected:
-    bool OwnsRecord() const;
     void SendTransition(Symbol event, Symbol forward, Symbol back);
 
 private:
