@@ -1,6 +1,7 @@
 #include "game/WiiContentMgr.h"
 
 #include "platform/CNT.h"
+#include "platform/NAND.h"
 #include "system/BackgroundFile.h"
 
 WiiContentMgr* TheWiiContentMgr = nullptr;
@@ -39,20 +40,21 @@ bool WiiContentMgr::Mount(Symbol pack) {
     return true;
 }
 
-// ---- The mounted pack's files
+// ---- Files
 
-// The path inside the pack, or null for a file that is none of its.
-static const char* InPack(const char* path) {
-    static constexpr std::string_view kFolder = "dlc/content/";
-    return std::string_view(path).starts_with(kFolder) ? path + kFolder.size() : nullptr;
+// The path inside the folder, or null for a file that is somewhere else.
+static const char* Inside(std::string_view folder, const char* path) {
+    return std::string_view(path).starts_with(folder) ? path + folder.size() : nullptr;
 }
 
 File* WiiContentMgr::Open(const char* path, int flags) {
-    const char* const name = mPack.Null() ? nullptr : InPack(path);
-    if (!name || (flags & (File::kWrite | File::kAppend))) return nullptr;
+    if (flags & (File::kWrite | File::kAppend)) return nullptr;
     auto file = std::make_unique<HostFile>();
-    if (!CNTOpen(*file, mPack.Str(), name)) return nullptr;
-    return new BackgroundFile(std::move(file));
+    if (const char* name = Inside("nand/", path))
+        file->Open(HostPath(NANDFolder(), name));
+    else if (const char* name = mPack.Null() ? nullptr : Inside("dlc/content/", path))
+        CNTOpen(*file, mPack.Str(), name);
+    return file->IsOpen() ? new BackgroundFile(std::move(file)) : nullptr;
 }
 
 bool WiiContentMgr::Stat(const char* path, FileStat& stat) {

@@ -1,6 +1,6 @@
 #pragma once
 // Downloaded content as the console keeps it: a folder a pack in the internal storage. The files of the
-// mounted pack are at "dlc/content/", laid out as on the disc.
+// mounted pack are at "dlc/content/", laid out as on the disc; the storage's own can be read at "nand/".
 
 #include "core/File.h"
 #include "game/ContentMgr.h"

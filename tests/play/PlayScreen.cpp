@@ -2,6 +2,7 @@
 #include "Stage.h"
 
 #include "beatmatch/MasterAudio.h"
+#include "core/File.h"
 #include "core/Task.h"
 #include "game/ContentMgr.h"
 #include "game/RovuPerformer.h"
@@ -98,6 +99,9 @@ TEST(PlayScreen, ADownloadedSongPlays) {
     EXPECT_FALSE(TheContentMgr->MountContent("moon"));
     NextFrame();
     ASSERT_TRUE(TheContentMgr->MountContent("moon"));
+    FileStat stat;
+    EXPECT_EQ(FileGetStat("nand/content/moon/songs.dta", &stat), 0);
+    EXPECT_EQ(stat.mSize, static_cast<int>(text.size()));
     Stage stage("moonlight", kDifficultyExpert, {{"drum"}});
     ASSERT_TRUE(stage.Screen().IsSongReady());
     stage.Screen().StartGame();
