@@ -1,5 +1,6 @@
 #include "game/PlayScreen.h"
 
+#include "beatmatch/MasterAudio.h"
 #include "core/Config.h"
 #include "core/DataArray.h"
 #include "core/Msg.h"
@@ -99,6 +100,7 @@ void PlayScreen::OnGameEnded(int result) {
         nullptr, "game_lost", "game_won", "first_rovu_won", "second_rovu_won", "game_tied", "finale_won",
     };
     mState = kGameOver;
+    if (result == kGameLost) mGame->GetAudio()->SetPaused(true); // nobody wants to hear the rest
     for (Player* player : mGame->GetActivePlayers()) player->Handle(Message("on_game_over"), false);
     if (PersistentGameData* data = TheSetlist->GetPersistentGameData()) mGame->SavePersistentGameData(*data);
     const bool known = result > 0 && result < static_cast<int>(std::size(kMessages));

@@ -2,6 +2,7 @@
 // mistakes.
 #include "Stage.h"
 
+#include "beatmatch/MasterAudio.h"
 #include "beatmatch/TimeConversion.h"
 #include "game/RovuPerformer.h"
 #include "game/Scoring.h"
@@ -101,6 +102,7 @@ TEST_P(DiscSong, IsLostWhenNobodyPlays) {
         stage.Play();
         const RovuPerformer& band = *stage.GetGame().GetMainPerformer();
         EXPECT_TRUE(band.IsLost());
+        EXPECT_FALSE(stage.GetGame().GetAudio()->GetStream()->IsPlaying());
         EXPECT_EQ(band.GetScore(), 0);
         EXPECT_LT(band.GetPercentComplete(), 60);
         constexpr float kFrameMs = 17;
@@ -112,41 +114,56 @@ TEST_P(DiscSong, IsLostWhenNobodyPlays) {
     }
 }
 
+// The gem's frets and the strum bar.
+void Press(const GameGem& gem, bool down = true) {
+    static constexpr JoypadButton kFrets[] = {kPadSouth, kPadEast, kPadNorth, kPadWest, kPadL1};
+    for (int lane = 0; lane < 5; ++lane)
+        if (gem.mSlots >> lane & 1) PadsSetButton(0, kFrets[lane], down);
+    PadsSetButton(0, kPadDown, down);
+}
+
 // Late, early, missing and extra strums, over and over, at a guitar's buttons.
 class Strummer {
 public:
     explicit Strummer(Stage& stage) : mStage(stage) {}
 
     void Frame() {
-        for (int button : mHeld) PadsSetButton(0, static_cast<JoypadButton>(button), false);
-        mHeld.clear();
-        const Player& player = *mStage.GetGame().GetActivePlayer(0);
-        const float now = mStage.GetGame().GetSongMs();
-        if (mNext >= TheSongDB->GetTotalGems(player.GetTrackNum())) return;
-        const GameGem& gem = TheSongDB->GetGem(player.GetTrackNum(), mNext);
+        if (mHeld) Press(*mHeld, false);
+        PadsSetButton(0, kPadUp, false);
+        mHeld = nullptr;
+        const int track = mStage.GetGame().GetActivePlayer(0)->GetTrackNum();
+        if (mNext >= TheSongDB->GetTotalGems(track)) return;
+        const GameGem& gem = TheSongDB->GetGem(track, mNext);
         constexpr int kMissing = 1000;
         static constexpr int kOffsets[] = {0, 60, -60, 0, kMissing, 0, 90, 150, -30, 0};
         const int offset = kOffsets[mNext % std::size(kOffsets)];
-        if (now < gem.mMs + static_cast<float>(offset == kMissing ? 0 : offset)) return;
+        if (mStage.GetGame().GetSongMs() < gem.mMs + static_cast<float>(offset % kMissing)) return;
         ++mNext;
         if (offset == kMissing) return;
-        static constexpr JoypadButton kFrets[] = {kPadSouth, kPadEast, kPadNorth, kPadWest, kPadL1};
-        for (int lane = 0; lane < 5; ++lane)
-            if (gem.mSlots >> lane & 1) Press(kFrets[lane]);
-        Press(kPadDown);
-        if (mNext % 17 == 0) Press(kPadUp); // one too many
+        Press(gem);
+        mHeld = &gem;
+        if (mNext % 17 == 0) PadsSetButton(0, kPadUp, true); // one too many
     }
 
 private:
-    void Press(JoypadButton button) {
-        PadsSetButton(0, button, true);
-        mHeld.push_back(button);
-    }
-
     Stage& mStage;
     int mNext = 0;
-    std::vector<int> mHeld;
+    const GameGem* mHeld = nullptr;
 };
+
+TEST(Mistakes, AreNoneOfTheProgramsDelay) {
+    StartGame();
+    PadsSetKind(0, PadKind::Guitar);
+    NextFrame();
+    Stage stage("lanterns", kDifficultyEasy, {{"guitar", false}});
+    const Player& player = *stage.GetGame().GetActivePlayer(0);
+    stage.Screen().StartGame();
+    const GameGem& gem = TheSongDB->GetGem(player.GetTrackNum(), 0);
+    stage.PlayTo(gem.mMs);
+    Press(gem);
+    stage.Frame();
+    EXPECT_EQ(player.GetTotalHits(), 1) << "judged in the frame of the key press";
+}
 
 TEST(Mistakes, CostTheSameEveryTime) {
     StartGame();

@@ -1,15 +1,47 @@
-// The whole game without its pictures, started once from its disc: stepped time, and the sound into a file.
 #pragma once
-#include "core/Dir.h"
+// The whole game without its pictures, started once from its disc: stepped time, and the sound into a file.
+#include <cstdlib>
+#include <functional>
+#include <vector>
+
+#include "../TempFolder.h"
+#include "beatmatch/MidiParser.h"
+#include "core/Task.h"
+#include "game/ContentMgr.h"
 #include "game/Game.h"
-#include "game/GameHost.h"
+#include "game/GameInit.h"
 #include "game/PlayScreen.h"
 #include "game/RovuUserMgr.h"
 #include "game/TrackDisplay.h"
+#include "platform/Clock.h"
+#include "synth/Synth.h"
+#include "system/System.h"
 
-#include <functional>
-#include <memory>
-#include <vector>
+inline void StartGame() {
+    static bool sStarted = false;
+    if (std::exchange(sStarted, true)) return;
+    static const TempFolder sFolder;
+    setenv("FALWEN_DISC", FALWEN_BINARY_DIR "/disc", 1);
+    setenv("FALWEN_STORAGE", (sFolder.Path() / "storage").c_str(), 1);
+    setenv("FALWEN_SOUND", (sFolder.Path() / "sound.wav").c_str(), 1);
+    setenv("FALWEN_VIDEO", "offscreen", 1);
+    ClockSetStepped(true);
+    static char program[] = "stage";
+    char* arguments[] = {program, nullptr};
+    if (!SystemPreInit(1, arguments, "config/falwen_preinit.dta")) std::exit(EXIT_FAILURE);
+    SystemInit("config/falwen.dta");
+    Synth::Init();
+    BeatMatchInit();
+    GameInit();
+}
+
+inline void NextFrame() {
+    SystemPoll();
+    TheSynth->Poll();
+    TheContentMgr->PollRefresh();
+    TheTaskMgr.Poll();
+    ClockNextFrame();
+}
 
 class Stage : SetlistHost {
 public:
@@ -18,13 +50,46 @@ public:
         bool mAutoplay = true;
     };
 
-    Stage(const char* song, Difficulty difficulty, const std::vector<Part>& band);
-    ~Stage() override;
+    // With the song loaded, or refused.
+    Stage(const char* song, Difficulty difficulty, const std::vector<Part>& band) : mSong(StartedName(song)) {
+        TheSetlist.Provide(this);
+        for (size_t i = 0; i < band.size(); ++i) {
+            RovuUser* user = TheRovuUserMgr->GetRovuUsers()[i];
+            user->SetSlot(static_cast<int>(i));
+            user->SetTrack(&mTracks[i]);
+            user->SetTrackType(Symbol(band[i].mTrack));
+            user->SetControllerType(TrackTypeToControllerType(user->GetTrackType()));
+            user->SetDifficulty(difficulty);
+            user->SetAutoplay(band[i].mAutoplay);
+        }
+        mScreen.StartLoadSong();
+        while (!mScreen.IsSongReady() && !mScreen.HasSongFailed()) Frame();
+    }
+
+    ~Stage() override {
+        mScreen.UnloadSong();
+        TheRovuUserMgr->ResetSlots();
+        for (RovuUser* user : TheRovuUserMgr->GetRovuUsers()) user->SetTrack(nullptr);
+        TheSetlist.Provide(nullptr);
+    }
+
+    void Frame() {
+        NextFrame();
+        mScreen.Poll();
+    }
 
     // Until the game is over. Every frame may bring input.
-    void Play(const std::function<void()>& frame = {});
-    void PlayTo(float ms); // of the song's clock
-    void Frame();
+    void Play(const std::function<void()>& input = {}) {
+        mScreen.StartGame();
+        while (mScreen.GetState() != PlayScreen::kGameOver) {
+            if (input) input();
+            Frame();
+        }
+    }
+
+    void PlayTo(float ms) {
+        while (GetGame().GetSongMs() < ms) Frame();
+    }
 
     PlayScreen& Screen() { return mScreen; }
     Game& GetGame() { return *mScreen.GetGame(); }
@@ -36,10 +101,13 @@ private:
     Symbol Song() const override { return mSong; }
     bool GetNoOverdrive() const override { return true; } // energy would multiply the scores
 
+    // Names from before the start mean nothing afterwards.
+    static Symbol StartedName(const char* name) {
+        StartGame();
+        return name;
+    }
+
     const Symbol mSong;
     TrackDisplay mTracks[RovuUserMgr::kNumSlots];
     PlayScreen mScreen;
 };
-
-void StartGame(); // the stage does it too
-void NextFrame();
