@@ -18,7 +18,11 @@ const Messages<EventTrigger> EventTrigger::kMessages = {
          if (self.mWaiting) self.Trigger();
      }},
     {"proxy_calls", &EventTrigger::OnProxyCalls},
-    {"supported_events", [](EventTrigger& self) { return DataNode(self.SupportedEvents(), kDataArray); }},
+    {"supported_events",
+     [](EventTrigger& self) {
+         DataArray* const events = self.SupportedEvents();
+         return events ? DataNode(events, kDataArray) : DataNode(DataArrayPtr());
+     }},
     {"basic_cleanup", &EventTrigger::BasicReset},
 };
 

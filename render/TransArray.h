@@ -60,6 +60,9 @@ public:
     void SetFrame(float frame, float blend) override;
     float EndFrame() override { return mLayout ? mLayout->EndFrame() : 0; }
     void UpdateLayout();
+    GridLayout& Grid() { return mGrid; }
+    RingLayout& Ring() { return mRing; }
+    TnmLayout& Tnm() { return mTnm; }
 
     void SetTypeDef(DataArray* def) override;
     void SyncRecord(Record& record) override;

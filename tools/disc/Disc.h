@@ -22,3 +22,4 @@ void AddShapes();        // {draw_card ...}, {draw_shape ...} and {draw_edge}
 void AddPictures();      // {paint ...}
 void AddLines();         // {draw_line ...}
 void AddSolids();        // {box ...}, {sphere ...} and others
+void AddKeyframes();     // {keys ...}, {drive ...}, {play_style ...} and {fill ...}

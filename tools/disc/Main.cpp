@@ -177,6 +177,7 @@ int main(int argc, char** argv) {
     AddPictures();
     AddLines();
     AddSolids();
+    AddKeyframes();
     for (int i = 4; i < argc; ++i) BuildSources(argv[i], false, stage);
 
     if (sFailures == 0 && !Pack(stage, argv[2])) ++sFailures;

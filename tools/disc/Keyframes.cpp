@@ -1,0 +1,261 @@
+// What scenes say about movement: keys written by hand, and lists such as those of triggers.
+//
+//     (TransAnim fly.tnm {drive bird.mesh}
+//        {keys trans (0 0 0 0) (60 0 40 10)}         ; frame, x, y, z
+//        {keys rot (0 0 0 0) (60 0 0 90)}            ; degrees
+//        {play_style trans_spline follow_path})
+//     (PropAnim dawn.anim
+//        {keys color (sky.mat color) (0 0.1 0.1 0.2) (300 1.0 0.7 0.3)}
+//        {keys float (sun.lit range) ease (0 100) (300 1000)}
+//        {keys bool (stars.mesh showing) (0 1) (200 0)})
+//     (EventTrigger begin.trig {fill trigger_events start}
+//        {fill anims ((anim fly.tnm)) ((anim dawn.anim) (blend 0.5) (delay 2))}
+//        {fill hide_delays ((hide moon.mesh) (delay 1.5))})
+//
+// A colour's key has its parts, from 0 to 1, or one packed number. In a property animation the kind of value
+// comes first: float, color, object, bool, rotation, vector or symbol; then the object with the property; and
+// if wanted step, linear, spline, slerp or ease.
+#include "tools/disc/Disc.h"
+
+#include "core/DataFunc.h"
+#include "core/DataUtl.h"
+#include "core/Debug.h"
+#include "core/MakeString.h"
+#include "core/Trig.h"
+#include "render/CamAnim.h"
+#include "render/EnvAnim.h"
+#include "render/LitAnim.h"
+#include "render/MatAnim.h"
+#include "render/MeshAnim.h"
+#include "render/PartAnim.h"
+#include "render/PropAnim.h"
+#include "render/TransAnim.h"
+#include "render/TransArray.h"
+
+namespace {
+
+DataNode Fault(const DataArray& command, const char* what) {
+    TheDebug.Fail(MakeString("%s:%d: %s", command.File(), command.Line(), what));
+    return 0;
+}
+
+// ---- A key's value, from its parts behind the frame
+
+void Read(const DataArray& key, int first, float& value) { value = key.Float(first); }
+void Read(const DataArray& key, int first, bool& value) { value = key.Int(first) != 0; }
+void Read(const DataArray& key, int first, Symbol& value) { value = key.ForceSym(first); }
+void Read(const DataArray& key, int first, Yrn::Object*& value) { value = key.GetObj(first); }
+void Read(const DataArray& key, int first, RndTex*& value) {
+    value = dynamic_cast<RndTex*>(key.GetObj(first));
+}
+void Read(const DataArray& key, int first, Vector2& value) {
+    value = {key.Float(first), key.Float(first + 1)};
+}
+void Read(const DataArray& key, int first, Vector3& value) {
+    value = {key.Float(first), key.Float(first + 1), key.Float(first + 2)};
+}
+void Read(const DataArray& key, int first, Yrn::Color& value) {
+    const int parts = key.Size() - first;
+    if (parts == 1)
+        value = Yrn::Color(key.Int(first));
+    else
+        value = {key.Float(first), key.Float(first + 1), key.Float(first + 2),
+                 parts > 3 ? key.Float(first + 3) : 1};
+}
+void Read(const DataArray& key, int first, Yrn::Quat& value) {
+    Vector3 euler;
+    Read(key, first, euler);
+    euler *= kPi / 180;
+    value.Set(euler);
+}
+// A value for each vertex, in brackets of its own.
+template <class T> void Read(const DataArray& key, int first, std::vector<T>& values) {
+    for (int i = first; i < key.Size(); ++i) Read(*key.Array(i), 0, values.emplace_back());
+}
+
+template <class T1, class T2> void AddKey(Keys<T1, T2>& keys, const T2& value, float frame) {
+    keys.Add(value, frame, false);
+}
+template <class T> void AddKey(RefKeys<T>& keys, T* value, float frame) { keys.Add(value, frame, false); }
+
+template <class T1, class T2> T2 ValueOf(const Keys<T1, T2>&);
+
+// The keys of a command, which stand behind its other words.
+template <class List> bool AddKeys(List& keys, const DataArray& command) {
+    for (int i = 2; i < command.Size(); ++i) {
+        if (command.Type(i) != kDataArray || command.Array(i)->Type(0) == kDataSymbol) continue;
+        const DataArray& key = *command.Array(i);
+        decltype(ValueOf(keys)) value{};
+        Read(key, 1, value);
+        AddKey(keys, value, key.Float(0));
+    }
+    return true;
+}
+
+// ---- The lists of each class
+
+template <class Anim, class List> Anim* ClassOf(List (Anim::*)());
+
+template <auto List> bool KeysOf(Yrn::Object* object, const DataArray& command) {
+    auto* const anim = dynamic_cast<decltype(ClassOf(List))>(object);
+    return anim && AddKeys((anim->*List)(), command);
+}
+
+template <auto Layout, auto List> bool ArrayKeysOf(Yrn::Object* object, const DataArray& command) {
+    auto* const array = dynamic_cast<RndTransArray*>(object);
+    return array && AddKeys((array->*Layout)().*List, command);
+}
+
+// A texture is turned by Euler angles, which the list keeps in radians.
+bool TextureTurns(Yrn::Object* object, const DataArray& command) {
+    auto* const anim = dynamic_cast<RndMatAnim*>(object);
+    Keys<Vector3, Vector3> turns;
+    AddKeys(turns, command);
+    for (Key<Vector3>& key : turns) {
+        key.value *= kPi / 180;
+        if (anim) anim->RotKeys().Add(key.value, key.frame, false);
+    }
+    return anim;
+}
+
+struct NamedKeys {
+    const char* mName;
+    bool (*mAdd)(Yrn::Object* object, const DataArray& command); // false: the object has no such keys
+};
+constexpr NamedKeys kLists[] = {
+    {"trans", KeysOf<&RndTransAnim::TransKeys>},
+    {"rot", KeysOf<&RndTransAnim::RotKeys>},
+    {"scale", KeysOf<&RndTransAnim::ScaleKeys>},
+    {"color", KeysOf<&RndMatAnim::ColorKeys>},
+    {"alpha", KeysOf<&RndMatAnim::AlphaKeys>},
+    {"trans", KeysOf<&RndMatAnim::TransKeys>},
+    {"rot", TextureTurns},
+    {"scale", KeysOf<&RndMatAnim::ScaleKeys>},
+    {"tex", KeysOf<&RndMatAnim::GetTexKeys>},
+    {"points", KeysOf<&RndMeshAnim::VertPointsKeys>},
+    {"texs", KeysOf<&RndMeshAnim::VertTexsKeys>},
+    {"colors", KeysOf<&RndMeshAnim::VertColorsKeys>},
+    {"fov", KeysOf<&RndCamAnim::FovKeys>},
+    {"color", KeysOf<&RndLightAnim::ColorKeys>},
+    {"ambient_color", KeysOf<&RndEnvAnim::AmbientColorKeys>},
+    {"fog_color", KeysOf<&RndEnvAnim::FogColorKeys>},
+    {"fog_range", KeysOf<&RndEnvAnim::FogRangeKeys>},
+    {"start_color", KeysOf<&RndParticleSysAnim::StartColorKeys>},
+    {"end_color", KeysOf<&RndParticleSysAnim::EndColorKeys>},
+    {"emit_rate", KeysOf<&RndParticleSysAnim::EmitRateKeys>},
+    {"speed", KeysOf<&RndParticleSysAnim::SpeedKeys>},
+    {"life", KeysOf<&RndParticleSysAnim::LifeKeys>},
+    {"start_size", KeysOf<&RndParticleSysAnim::StartSizeKeys>},
+    {"rows", ArrayKeysOf<&RndTransArray::Grid, &GridLayout::mRowKeys>},
+    {"cols", ArrayKeysOf<&RndTransArray::Grid, &GridLayout::mColKeys>},
+    {"row_spacing", ArrayKeysOf<&RndTransArray::Grid, &GridLayout::mRowSpacingKeys>},
+    {"col_spacing", ArrayKeysOf<&RndTransArray::Grid, &GridLayout::mColSpacingKeys>},
+    {"radius", ArrayKeysOf<&RndTransArray::Ring, &RingLayout::mRadiusKeys>},
+    {"offset", ArrayKeysOf<&RndTransArray::Tnm, &TnmLayout::mOffsetKeys>},
+};
+
+// ---- Any property
+
+template <std::size_t N> int IndexOf(const char* const (&names)[N], Symbol name) {
+    for (std::size_t i = 0; i < N; ++i)
+        if (name == names[i]) return static_cast<int>(i);
+    return -1;
+}
+
+DataNode AnimateProperty(RndPropAnim& anim, const DataArray& command) {
+    constexpr const char* kTypes[] = {"float", "color", "object", "bool", "rotation", "vector", "symbol"};
+    constexpr const char* kInterpolations[] = {"step", "linear", "spline", "slerp", "ease"};
+    const int type = IndexOf(kTypes, command.Sym(1));
+    if (type < 0) return Fault(command, "there are no keys of that kind");
+    const DataArray* const place = command.Type(2) == kDataArray ? command.Array(2) : nullptr;
+    Yrn::Object* const target = place && place->Size() > 1 ? place->GetObj(0) : nullptr;
+    if (!target) return Fault(command, "(object property) is missing, or there is no such object");
+
+    const DataArrayPtr path(place->Clone(true, false));
+    path->Remove(0);
+    PropKeys& track = *anim.AddKeys(target, path, PropKeys::AnimKeysType(type));
+    if (command.Type(3) == kDataSymbol) {
+        const int interpolation = IndexOf(kInterpolations, command.Sym(3));
+        if (interpolation < 0) return Fault(command, "there is no such way between keys");
+        track.SetInterpolation(PropKeys::Interpolation(interpolation));
+    }
+    const auto add = [&](auto* keys) { return keys && AddKeys(*keys, command); };
+    const bool added = add(track.AsFloatKeys()) || add(track.AsColorKeys()) || add(track.AsObjectKeys()) ||
+                       add(track.AsBoolKeys()) || add(track.AsQuatKeys()) || add(track.AsVector3Keys()) ||
+                       add(track.AsSymbolKeys());
+    return added;
+}
+
+DataNode OnKeys(DataArray* command) {
+    Yrn::Object* const object = DataThis();
+    if (auto* const anim = dynamic_cast<RndPropAnim*>(object)) return AnimateProperty(*anim, *command);
+    const Symbol name = command->Sym(1);
+    for (const NamedKeys& list : kLists)
+        if (name == list.mName && list.mAdd(object, *command)) return 1;
+    return Fault(*command, MakeString("%s has no such keys", SafeName(object)));
+}
+
+// ---- Targets and styles
+
+template <class Anim> bool DriveAs(Yrn::Object* object, Yrn::Object* target) {
+    auto* const anim = dynamic_cast<Anim*>(object);
+    if (!anim) return false;
+    anim->SetTarget(dynamic_cast<decltype(anim->GetTarget())>(target));
+    return anim->GetTarget();
+}
+
+DataNode Drive(DataArray* command) {
+    Yrn::Object *const object = DataThis(), *const target = command->GetObj(1);
+    const bool drives = DriveAs<RndTransAnim>(object, target) || DriveAs<RndMatAnim>(object, target) ||
+                        DriveAs<RndMeshAnim>(object, target) || DriveAs<RndCamAnim>(object, target) ||
+                        DriveAs<RndLightAnim>(object, target) || DriveAs<RndEnvAnim>(object, target) ||
+                        DriveAs<RndParticleSysAnim>(object, target);
+    return drives ? DataNode(1) : Fault(*command, "this cannot be driven by that");
+}
+
+DataNode SetStyle(DataArray* command) {
+    using Style = RndTransAnim::Style;
+    constexpr const char* kNames[] = {"trans_spline", "scale_spline", "rot_slerp",
+                                      "rot_spline",   "repeat_trans", "follow_path"};
+    constexpr bool Style::*kFlags[] = {&Style::mTransSpline, &Style::mScaleSpline, &Style::mRotSlerp,
+                                       &Style::mRotSpline,   &Style::mRepeatTrans, &Style::mFollowPath};
+    auto* const anim = dynamic_cast<RndTransAnim*>(DataThis());
+    for (int i = 1; i < command->Size(); ++i) {
+        const int flag = IndexOf(kNames, command->Sym(i));
+        if (!anim || flag < 0) return Fault(*command, "there is no such style");
+        anim->GetStyle().*kFlags[flag] = true;
+    }
+    return 1;
+}
+
+// ---- Lists
+
+// Appends to a list property: objects and names as they are, records as (field value) pairs.
+DataNode Fill(DataArray* command) {
+    Yrn::Object* const object = DataThis();
+    const Symbol list = command->Sym(1);
+    for (int i = 2; i < command->Size(); ++i) {
+        const int at = object->PropertySize(DataArrayPtr{DataNode(list)});
+        const DataNode value = command->Value(i);
+        const DataArrayPtr element(list, at);
+        object->InsertProperty(element, value);
+        if (object->PropertySize(DataArrayPtr{DataNode(list)}) != at + 1)
+            return Fault(*command, MakeString("%s takes no such element", list));
+        if (value.Type() != kDataArray) continue;
+        for (const DataNode& field : *value.LiteralArray()) {
+            const DataArray* const pair = field.LiteralArray();
+            if (!pair || pair->Size() != 2) return Fault(*command, "a record is made of (field value) pairs");
+            object->SetProperty(DataArrayPtr(list, at, pair->Sym(0)), pair->Value(1));
+        }
+    }
+    return 1;
+}
+
+} // namespace
+
+void AddKeyframes() {
+    DataRegisterFunc("keys", OnKeys);
+    DataRegisterFunc("drive", Drive);
+    DataRegisterFunc("play_style", SetStyle);
+    DataRegisterFunc("fill", Fill);
+}
