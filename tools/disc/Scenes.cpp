@@ -6,10 +6,12 @@
 //
 // (property value) sets a property, with a path in front where a part is meant; (type name) chooses the
 // object's type; a command runs with the object as $this. All of that happens once every object is there, so
-// they may name one another in any order.
+// they may name one another in any order. Commands for scenes: Keyframes.cpp, Shapes.cpp, Fonts.cpp and
+// Sounds.cpp.
 #include "tools/disc/Disc.h"
 
 #include "core/DataFile.h"
+#include "core/DataFunc.h"
 #include "core/DataUtl.h"
 #include "core/Debug.h"
 #include "core/Dir.h"
@@ -17,6 +19,7 @@
 #include "core/FileStream.h"
 #include "core/FileUtil.h"
 #include "core/MakeString.h"
+#include "render/Trans.h"
 
 #include <memory>
 
@@ -106,6 +109,17 @@ bool CompileScene(const std::string& path) {
     return DirLoader::SaveObjects(file.c_str(), dir.get());
 }
 
+// {carry_all}: whatever in the scene has no parent yet moves with it, wherever another scene puts this one.
+DataNode CarryAll(DataArray*) {
+    auto* const root = dynamic_cast<RndTransformable*>(gDataThis);
+    for (ObjDirItr<RndTransformable> part(dynamic_cast<ObjectDir*>(gDataThis), false); part && root; ++part)
+        if (part != root && !part->TransParent()) part->SetTransParent(root, false);
+    return DataNode(0);
+}
+
 } // namespace
 
-void AddSceneBuilder() { AddDiscBuilder("scene", CompileScene); }
+void AddSceneBuilder() {
+    AddDiscBuilder("scene", CompileScene);
+    DataRegisterFunc("carry_all", CarryAll);
+}
