@@ -178,6 +178,7 @@ void Game::CheckCoda() {
 void Game::Restart(float ms) {
     mWaitingForAudio = false;
     mBonusPoints.clear();
+    ClearState();
     mMaster->Reset();
     for (const auto& band : mBands) band->Restart();
     SetPaused(false);

@@ -43,21 +43,20 @@ float PlayScreen::GetStartMs() const {
 }
 
 void PlayScreen::StartGame() {
-    if (!IsSongReady()) return;
-    if (PersistentGameData* data = TheSetlist->GetPersistentGameData()) mGame->LoadPersistentGameData(*data);
-    mState = kIntro;
-    mClock.Reset();
-    mTrackIntroEndMs = GetStartMs();
-    mGame->Start(GetStartMs());
-    SetClock();
+    if (IsSongReady()) Begin(&Game::Start);
 }
 
 void PlayScreen::Restart() {
-    if (!mGame || mGame->IsWaiting()) return;
+    if (mGame && !mGame->IsWaiting()) Begin(&Game::Restart);
+}
+
+void PlayScreen::Begin(void (Game::*start)(float)) {
     mState = kIntro;
     mClock.Reset();
     mTrackIntroEndMs = GetStartMs();
-    mGame->Restart(GetStartMs());
+    (*mGame.*start)(GetStartMs());
+    if (const PersistentGameData* data = TheSetlist->GetPersistentGameData())
+        mGame->LoadPersistentGameData(*data);
     SetClock();
 }
 
@@ -102,7 +101,8 @@ void PlayScreen::OnGameEnded(int result) {
     mState = kGameOver;
     if (result == kGameLost) mGame->GetAudio()->SetPaused(true); // nobody wants to hear the rest
     for (Player* player : mGame->GetActivePlayers()) player->Handle(Message("on_game_over"), false);
-    if (PersistentGameData* data = TheSetlist->GetPersistentGameData()) mGame->SavePersistentGameData(*data);
+    PersistentGameData* data = TheSetlist->GetPersistentGameData();
+    if (data && result != kGameLost) mGame->SavePersistentGameData(*data);
     const bool known = result > 0 && result < static_cast<int>(std::size(kMessages));
     if (Yrn::Object* panel = known ? GetPanel() : nullptr) panel->Handle(Message(kMessages[result]), false);
 }

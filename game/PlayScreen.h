@@ -48,6 +48,7 @@ public:
     bool IsPlayingTrackIntro() const;
 
 private:
+    void Begin(void (Game::*start)(float));
     float GetStartMs() const;
     void SetClock();
 

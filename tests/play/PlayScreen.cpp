@@ -5,6 +5,7 @@
 #include "core/File.h"
 #include "core/Task.h"
 #include "game/ContentMgr.h"
+#include "game/GameMode.h"
 #include "game/RovuPerformer.h"
 #include "game/SongMgr.h"
 #include "platform/NAND.h"
@@ -77,6 +78,38 @@ TEST(PlayScreen, ASetlistAddsUp) {
     }
     EXPECT_GE(data.mTotalStars, 8);
     EXPECT_GT(data.mLongestStreak, 100) << "it runs on from song to song";
+}
+
+// Puts the mode back for the next test.
+class Mode {
+public:
+    explicit Mode(const char* mode) {
+        StartGame();
+        TheGameMode->SetMode(mode);
+    }
+    ~Mode() { TheGameMode->SetMode("qp_coop"); }
+};
+
+TEST(PlayScreen, ContestsAreWonByScore) {
+    const Mode mode("h2h");
+    for (const auto& [first, second, result] : {std::tuple(true, true, kGameTied),
+                                                {true, false, kGameFirstRovuWon},
+                                                {false, true, kGameSecondRovuWon}}) {
+        Stage stage("lanterns", kDifficultyMedium, {{"guitar", first}, {"guitar", second}});
+        ASSERT_EQ(stage.GetGame().NumBands(), 2);
+        stage.Play();
+        EXPECT_EQ(stage.GetGame().GetResult(true), result);
+    }
+}
+
+TEST(PlayScreen, PracticeBeginsAtOnceAndNeverEnds) {
+    const Mode mode("practice");
+    Stage stage("lanterns", kDifficultyHard, {{"bass", false}});
+    stage.Screen().StartGame();
+    stage.Frame();
+    EXPECT_TRUE(stage.GetGame().HasSongStarted());
+    stage.PlayTo(TheSongDB->GetSongDurationMs() + 5000);
+    EXPECT_FALSE(stage.Screen().IsGameOver());
 }
 
 TEST(PlayScreen, ADownloadedSongPlays) {
