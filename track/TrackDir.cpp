@@ -2,6 +2,7 @@
 
 #include "core/Record.h"
 #include "render/Cam.h"
+#include "render/Env.h"
 #include "render/Group.h"
 #include "track/SongTime.h"
 #include "track/TrackWidget.h"
@@ -117,6 +118,7 @@ void TrackDir::DrawShowing() {
     }
     RndCam* const previous = Cam() ? RndCam::sCurrent : nullptr;
     if (Cam()) Cam()->Select();
+    const RndEnvironTracker lit(Environ(), nullptr);
     if (mDrawGroup->Showing()) {
         PreDraw();
         mDrawGroup->DrawShowing();
