@@ -4,6 +4,7 @@
 #include "platform/GX.h"
 #include "render/console/Cam.h"
 #include "render/console/Convert.h"
+#include "render/console/Mat.h"
 #include "render/console/Rnd.h"
 
 #include <algorithm>
@@ -137,6 +138,7 @@ void WiiTex::InitTextures() {
 }
 
 void WiiTex::DeleteSurface() {
+    WiiMat::Forget(); // it may show this
     // Texels in the bitmap go with it.
     if (mPixels && mPixels == mBitmap.Pixels()) GXReleaseMemory(mPixels, mBitmap.LevelBytes());
     mOwnPixels = {};
@@ -214,6 +216,7 @@ void WiiTex::MovieSwapFrames() {
     mPixels = mMovie[mMovieNext].Data();
     mMovie[mMovieNext].Store();
     mMovieNext ^= 1;
+    WiiMat::Forget();
     GXInitTexObjData(mTexture, mPixels);
 }
 
@@ -230,6 +233,7 @@ void WiiTex::LockBitmap(RndBitmap& view, int flags) {
 
 void WiiTex::UnlockBitmap() {
     if (mPixels && mLockFlags & kLockWrite) {
+        WiiMat::Forget();
         if (mType != kRegular)
             mOwnPixels.Store();
         else if (mOwnPixels.Data())
