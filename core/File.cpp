@@ -40,8 +40,11 @@ File* NewFile(const char* path, int flags) {
 
 int FileGetStat(const char* path, FileStat* stat) {
     const std::string tree = TreePath(path);
-    const auto hasFile = [&](FileSource* source) { return source->Stat(tree.c_str(), *stat); };
-    return !tree.empty() && std::any_of(Sources().begin(), Sources().end(), hasFile) ? 0 : -1;
+    FileStat found;
+    const auto hasFile = [&](FileSource* source) { return source->Stat(tree.c_str(), found); };
+    if (tree.empty() || std::none_of(Sources().begin(), Sources().end(), hasFile)) return -1;
+    if (stat) *stat = found;
+    return 0;
 }
 
 void FileRecursePattern(const char* pattern, const FileSource::Visitor& callback, bool recurse) {

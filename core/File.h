@@ -56,7 +56,7 @@ void FileRemoveSource(FileSource* source);
 
 // Null when no source has the file.
 File* NewFile(const char* path, int flags);
-// Negative when the file does not exist.
+// Negative when the file does not exist. `stat` may be null.
 int FileGetStat(const char* path, FileStat* stat);
 // Calls back with the folder and name of each file that fits the pattern behind the last slash.
 void FileRecursePattern(const char* pattern, const FileSource::Visitor& callback, bool recurse);

@@ -20,7 +20,8 @@ void WiiMesh::OnSync(int flags) {
         ReleaseFaces();
         return;
     }
-    RndMesh::OnSync(flags);
+    // Faces that may change are drawn one by one, so nobody asks for their patches.
+    RndMesh::OnSync(Mutable() & kSyncFaces ? flags | kSyncKeepPatches : flags);
     const bool keep = flags & kSyncKeepMeshData;
     if (flags & kSyncVerts) SyncVerts();
     if (flags & kSyncFaces) SyncFaces(keep);
