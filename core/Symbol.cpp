@@ -31,6 +31,7 @@ int Symbol::Ordinal() const { return Null() ? 0 : gStringTable->PositionOf(mStr)
 bool Symbol::operator==(const char* text) const { return text ? std::strcmp(mStr, text) == 0 : Null(); }
 
 void Symbol::PreInit(int stringSize, int hashSize) {
+    if (gStringTable) return; // symbols that were made already stay good
     gStringTable = new StringTable(stringSize);
     gHashTable = new SymbolHash(hashSize, nullptr, kRemoved);
 }

@@ -51,7 +51,7 @@ public:
     };
 
     // With the song loaded, or refused.
-    Stage(const char* song, Difficulty difficulty, const std::vector<Part>& band) : mSong(StartedName(song)) {
+    Stage(const char* song, Difficulty difficulty, const std::vector<Part>& band) : mSong(StartFor(song)) {
         TheSetlist.Provide(this);
         for (size_t i = 0; i < band.size(); ++i) {
             RovuUser* user = TheRovuUserMgr->GetRovuUsers()[i];
@@ -101,8 +101,8 @@ private:
     Symbol Song() const override { return mSong; }
     bool GetNoOverdrive() const override { return true; } // energy would multiply the scores
 
-    // Names from before the start mean nothing afterwards.
-    static Symbol StartedName(const char* name) {
+    // The screen is made next, and needs the configuration.
+    static Symbol StartFor(const char* name) {
         StartGame();
         return name;
     }
