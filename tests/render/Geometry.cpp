@@ -1,0 +1,205 @@
+// Lines, instanced meshes, deformed meshes and wind.
+#include "core/DataFunc.h"
+#include "core/Dir.h"
+#include "core/MemStream.h"
+#include "core/Msg.h"
+#include "core/Record.h"
+#include "core/Trig.h"
+#include "render/Cam.h"
+#include "render/Line.h"
+#include "render/MeshDeform.h"
+#include "render/MultiMesh.h"
+#include "render/Wind.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+class Geometry : public testing::Test {
+protected:
+    void SetUp() override {
+        DataInitFuncs();
+        Yrn::Object::Register<RndMesh>();
+        dir.SetName("scene", &dir);
+    }
+    void TearDown() override { dir.DeleteObjects(); }
+    template <class T> T* Add(const char* name) {
+        T* object = new T;
+        object->SetName(name, &dir);
+        return object;
+    }
+    template <class T> T* Reloaded(T* object, const char* name) {
+        MemStream stream(kBigEndian);
+        object->Save(stream);
+        stream.Seek(0, BinStream::kSeekBegin);
+        T* const copy = Add<T>(name);
+        copy->Load(stream);
+        EXPECT_TRUE(!stream.Fail() && stream.Eof());
+        return copy;
+    }
+    ObjectDir dir;
+};
+
+// ---- Lines
+
+TEST_F(Geometry, LinesHaveAColumnForEachPointAndCap) {
+    struct Case {
+        int points;
+        bool caps, pairs;
+        int verts, faces;
+    };
+    const Case cases[] = {{2, true, false, 8, 6}, {2, false, false, 4, 2}, {4, true, true, 16, 12},
+                          {3, true, true, 8, 6},  {3, false, true, 4, 2},  {5, true, false, 14, 12}};
+    for (const Case& c : cases) {
+        RndLine line;
+        line.SetHasCaps(c.caps);
+        line.SetLinePairs(c.pairs);
+        line.SetNumPoints(c.points);
+        EXPECT_EQ(line.Mesh()->NumVerts(), c.verts) << c.points;
+        EXPECT_EQ(line.Mesh()->NumFaces(), c.faces) << c.points;
+        for (const RndMesh::Face& face : line.Mesh()->Faces()) EXPECT_LT(face.v3, c.verts);
+        line.SetPointsColor(0, c.points - 1, {0, 0, 0, 1});
+        for (const RndMesh::Vert& vertex : line.Mesh()->Verts()) EXPECT_EQ(vertex.color.r, 0);
+    }
+}
+
+// Where the ribbon's first and second edge run, seen from in front.
+std::vector<Vector2> Edge(RndLine& line, int side) {
+    line.UpdateLine({{}, {0, -10, 0}}, 1);
+    std::vector<Vector2> edge;
+    for (int v = side; v < line.Mesh()->NumVerts(); v += 2)
+        edge.push_back({line.Mesh()->Verts(v).pos.x, line.Mesh()->Verts(v).pos.z});
+    return edge;
+}
+
+TEST_F(Geometry, LinesMitreTheirCorners) {
+    RndLine line;
+    line.SetHasCaps(false);
+    line.SetNumPoints(3);
+    line.SetPointPos(1, {10, 0, 0});
+    line.SetPointPos(2, {20, 0, 0});
+    EXPECT_EQ(Edge(line, 0), (std::vector<Vector2>{{0, -1}, {10, -1}, {20, -1}}));
+    EXPECT_EQ(Edge(line, 1), (std::vector<Vector2>{{0, 1}, {10, 1}, {20, 1}}));
+    line.SetPointPos(2, {17, 0, 7}); // by 45 degrees
+    const float reach = std::tan(kPi / 8);
+    EXPECT_NEAR(Edge(line, 0)[1].x, 10 + reach, 1e-4f);
+    EXPECT_NEAR(Edge(line, 0)[1].y, -1, 1e-4f);
+    line.SetPointPos(2, {10, 0, 10}); // a right angle folds it over
+    EXPECT_NEAR(Edge(line, 0)[2].x, 9, 1e-4f);
+}
+
+TEST_F(Geometry, LinesEndWhereTheCameraBeginsToSee) {
+    auto* line = Add<RndLine>("line");
+    line->SetHasCaps(false);
+    line->SetNumPoints(3);
+    for (int i = 0; i < 3; ++i) line->SetPointPos(i, {0, 10.0f * i - 5, 1});
+    line->UpdateLine({}, 1);
+    EXPECT_NEAR(line->Mesh()->Verts(0).pos.y, 1.01f, 1e-4f);
+    EXPECT_NEAR(line->Mesh()->Verts(4).pos.y, 15, 1e-4f);
+
+    // One pair behind the camera leaves the other.
+    line->SetNumPoints(4);
+    line->SetLinePairs(true);
+    const float depths[] = {-3, -2, 5, 6};
+    for (int i = 0; i < 4; ++i) line->SetPointPos(i, {float(i), depths[i], 0});
+    line->UpdateLine({}, 1);
+    EXPECT_EQ(Vector3(line->Mesh()->Verts(0).pos), Vector3(line->Mesh()->Verts(3).pos));
+    EXPECT_EQ(line->Mesh()->Verts(6).pos.y, 6);
+
+    EXPECT_EQ(Reloaded(line, "copy")->Mesh()->NumVerts(), 8);
+}
+
+// ---- Instanced meshes
+
+TEST_F(Geometry, InstancesAreMovedByScriptAndByProxy) {
+    auto* multi = Add<RndMultiMesh>("multi");
+    multi->Handle(Message("add_xfms", 3), false);
+    EXPECT_EQ(multi->Handle(Message("num_xfms"), false).Int(), 3);
+    multi->Handle(Message("set_rot", 0, 0, 0, 0.5f), false);
+    multi->Handle(Message("set_scale", 0, 2, 2, 2), false);
+    DataNode parts[3];
+    const auto get = [&](const char* what) {
+        multi->Handle(Message(what, 0, &parts[0], &parts[1], &parts[2]), false);
+        return Vector3(parts[0].Float(), parts[1].Float(), parts[2].Float());
+    };
+    EXPECT_NEAR(get("get_rot").z, 28.65f, 0.01f);
+    EXPECT_NEAR(get("get_scale").x, 2, 1e-4f);
+
+    auto* proxy = Add<RndMultiMeshProxy>("proxy");
+    proxy->SetMultiMesh(multi, std::next(multi->Instances().begin()));
+    proxy->SetLocalPos({4, 5, 6});
+    proxy->WorldXfm();
+    EXPECT_EQ(multi->Instances(1).xfm.v, Vector3(4, 5, 6));
+    multi->Handle(Message("remove_xfm", 1), false);
+    proxy->SetLocalPos({7, 8, 9}); // moves nothing now
+    proxy->WorldXfm();
+    EXPECT_EQ(proxy->MultiMesh(), nullptr);
+    EXPECT_EQ(Reloaded(multi, "copy")->Instances().size(), 2u);
+
+    MemStream old(kBigEndian);
+    Record record(old, Record::kSave);
+    old << 1;
+    multi->Yrn::Object::SyncRecord(record);
+    multi->RndDrawable::SyncRecord(record);
+    old << "" << 1 << Transform({}, {1, 2, 3});
+    old.Seek(0, BinStream::kSeekBegin);
+    multi->Load(old);
+    EXPECT_TRUE(!old.Fail() && old.Eof());
+    EXPECT_EQ(multi->Instances(0).xfm.v, Vector3(1, 2, 3));
+    EXPECT_EQ(multi->Instances(0).color, Yrn::Color(1, 1, 1, 1));
+}
+
+// ---- Deformed meshes
+
+TEST_F(Geometry, DeformersMoveTheirMeshOnce) {
+    struct Cache : SyncMeshCB {
+        RndMesh* mKnown = nullptr;
+        void SyncMesh(RndMesh* mesh, int) override { mKnown = mesh; }
+        bool HasMesh(RndMesh* mesh) override { return mesh == mKnown; }
+    } cache;
+    auto* mesh = Add<RndMesh>("mesh");
+    mesh->Verts().resize(2, true);
+    auto* bone = Add<RndTransformable>("EXO_hat");
+    bone->SetLocalPos({1, 0, 0});
+
+    MemStream stream(kBigEndian);
+    Record record(stream, Record::kSave);
+    auto* deform = Add<RndMeshDeform>("deform");
+    stream << 0;
+    deform->Yrn::Object::SyncRecord(record);
+    stream << "mesh" << 2 << 1 << 1.0f << 0.5f << "EXO_hat" << Transform() << Transform({}, {0, 1, 0});
+    stream << Transform();
+    stream.Seek(0, BinStream::kSeekBegin);
+    deform->Load(stream);
+    ASSERT_TRUE(!stream.Fail() && stream.Eof());
+
+    for (int i = 0; i < 2; ++i) {
+        RndMeshDeform::ReskinAll(&dir, &cache, false);
+        EXPECT_EQ(Vector3(mesh->Verts(0).pos), Vector3(1, 1, 0));
+        EXPECT_EQ(Vector3(mesh->Verts(1).pos), Vector3(0.5f, 0.5f, 0));
+        EXPECT_EQ(mesh->Verts(0).norm, Normal3s8());
+    }
+}
+
+// ---- Wind
+
+TEST_F(Geometry, WindBlowsInGustsThatReturn) {
+    RndWind::Init();
+    RndWind wind;
+    const auto at = [&](float seconds) {
+        Vector3 result;
+        wind.GetWind({}, seconds, result);
+        return result;
+    };
+    EXPECT_EQ(at(0).x, 0);
+    EXPECT_NE(at(25).x, 0);
+    EXPECT_NEAR(at(25).x, at(125).x, 1e-3f);
+    EXPECT_NEAR(at(25).x, at(-75).x, 1e-3f);
+    at(-1e-7f); // just before the gusts begin again
+    wind.SetProperty("time_loop", 0);
+    EXPECT_EQ(at(25), at(60));
+    wind.Zero();
+    EXPECT_EQ(at(25), Vector3());
+}
+
+} // namespace
