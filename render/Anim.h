@@ -13,7 +13,7 @@ class RndAnimatable : public virtual Yrn::Object {
     OBJECT_MIXIN(RndAnimatable, "Anim");
 
 public:
-    enum Rate {
+    enum Rate : int {
         kRateSong,     // 30 frames a second of the song
         kRateBeatFine, // 480 frames a beat
         kRateUI,       // 30 frames a second of the interface

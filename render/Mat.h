@@ -32,7 +32,7 @@ class RndMat : public virtual Yrn::Object {
 
 public:
     // How its colour meets the picture.
-    enum Blend {
+    enum Blend : int {
         kBlendDest, // not at all
         kBlendSrc,  // replaces it
         kBlendAdd,
@@ -42,7 +42,7 @@ public:
         kBlendMultiply,
         kBlendPreMultAlpha,
     };
-    enum ZMode {
+    enum ZMode : int {
         kZModeDisable,
         kZModeNormal,      // nearer than what is drawn
         kZModeTransparent, // tests without writing
@@ -50,7 +50,7 @@ public:
         kZModeDecal,       // nearer or just as near
     };
     // Where texture coordinates come from.
-    enum TexGen {
+    enum TexGen : int {
         kTexGenNone, // the vertices
         kTexGenXfm,  // through tex_xfm, about the middle
         kTexGenSphere,
@@ -58,7 +58,7 @@ public:
         kTexGenXfmOrigin, // through tex_xfm, about the corner
         kTexGenEnviron,
     };
-    enum TexWrap {
+    enum TexWrap : int {
         kTexWrapClamp,
         kTexWrapRepeat,
         kTexBorderBlack,

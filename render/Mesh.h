@@ -114,7 +114,7 @@ public:
     };
 
     // What segments hit.
-    enum Volume {
+    enum Volume : int {
         kVolumeNone,
         kVolumeTriangles, // the faces, one by one
         kVolumeBsp,       // the solid that the faces enclose

@@ -115,7 +115,7 @@ class RndParticleSys : public RndAnimatable,
     OBJECT_CLASS(RndParticleSys, "ParticleSys", RndDrawable, RndAnimatable, RndTransformable, RndPollable);
 
 public:
-    enum Type { kPlain, kFancy };
+    enum Type : int { kPlain, kFancy };
 
     RndParticleSys() : ParticleSettings(this) {}
     ~RndParticleSys() override { FreeAllParticles(); }

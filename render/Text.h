@@ -15,7 +15,7 @@ class RndText : public RndTransformable, public RndDrawable {
     OBJECT_CLASS(RndText, "Text", RndDrawable, RndTransformable);
 
 public:
-    enum Alignment { // one of each group
+    enum Alignment : int { // one of each group
         kLeft = 0x01,
         kCenter = 0x02,
         kRight = 0x04,
@@ -32,7 +32,7 @@ public:
         kBottomCenter = kBottom | kCenter,
         kBottomRight = kBottom | kRight,
     };
-    enum CapsMode { kCapsKeep, kCapsLower, kCapsUpper };
+    enum CapsMode : int { kCapsKeep, kCapsLower, kCapsUpper };
 
     struct Style {
         Yrn::Color color;

@@ -15,7 +15,7 @@ class RndTransformable : public virtual Yrn::Object {
     OBJECT_CLASS(RndTransformable, "Trans");
 
 public:
-    enum Constraint {
+    enum Constraint : int {
         kConstraintNone,
         kConstraintLocalRotate,      // the parent moves it but does not turn it
         kConstraintParentWorld,      // stands exactly where its parent does
