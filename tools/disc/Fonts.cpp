@@ -5,22 +5,31 @@
 //     (Font title.font (mat title.mat) {draw_font "LeagueSpartan-Bold.otf" 48})
 //
 // fills the font and the texture of its material (data/common/look.scene has the game's own). The number is
-// the height of the letters' square in texels. A font for a few words alone names their letters behind it:
-// 140 "Falwen". A text of such a font is as high as its size says, from one line to the next.
+// the letters' size in texels. Behind it stand the characters, by the name of their set or one by one; those
+// of western Europe when there are none:
+//
+//     {draw_font "Inter-SemiBold.otf" 40 west greek}    {draw_font "LeagueSpartan-Bold.otf" 160 "Falwen"}
+//
+// A text of such a font is as high as its size says, from the tops of its letters to their tails. Accents on
+// capitals may need more: then there is as much room below as above.
 #include "tools/disc/Disc.h"
 
 #include "core/DataFunc.h"
 #include "core/DataUtl.h"
 #include "core/Debug.h"
 #include "core/MakeString.h"
+#include "core/UTF8.h"
 #include "render/Font.h"
 
 #include <ft2build.h>
 #include FT_FREETYPE_H
+#include <hb-ft.h>
 
 #include <algorithm>
-#include <cmath>
+#include <bit>
+#include <cstring>
 #include <filesystem>
+#include <set>
 #include <vector>
 
 namespace {
@@ -35,30 +44,69 @@ std::string FindFont(const std::string& name) {
     return {};
 }
 
-// What the game's languages are written with.
-std::vector<unsigned short> Characters(const char* only) {
-    std::vector<unsigned short> characters;
-    for (const char* ch = only; *ch; ++ch)
-        if (std::find(characters.begin(), characters.end(), *ch) == characters.end())
-            characters.push_back(*ch);
-    if (*only) return characters;
-    for (unsigned short ch = ' '; ch <= '~'; ++ch) characters.push_back(ch);
-    for (unsigned short ch = 0xA0; ch <= 0xFF; ++ch) characters.push_back(ch);
-    // Dashes, quotation marks, a dot between words, an ellipsis, the euro sign and arrows.
-    for (const int ch : {0x2013, 0x2014, 0x2018, 0x2019, 0x201C, 0x201D, 0x201E, 0x2022, 0x2026, 0x20AC,
-                         0x2190, 0x2191, 0x2192, 0x2193})
-        characters.push_back(static_cast<unsigned short>(ch));
+struct CharacterSet {
+    const char* mName;
+    std::vector<std::pair<int, int>> mRanges;
+};
+const CharacterSet kSets[] = {
+    {"ascii", {{' ', '~'}}},
+    // With dashes, quotation marks, a dot between words, an ellipsis, the euro sign and arrows.
+    {"west",
+     {{' ', '~'},
+      {0xA0, 0xFF},
+      {0x2013, 0x2014},
+      {0x2018, 0x2019},
+      {0x201C, 0x201E},
+      {0x2022, 0x2022},
+      {0x2026, 0x2026},
+      {0x20AC, 0x20AC},
+      {0x2190, 0x2193}}},
+    {"east", {{0x100, 0x17F}, {0x218, 0x21B}}}, // Latin letters of central and eastern Europe
+    {"greek", {{0x386, 0x3CE}}},
+    {"cyrillic", {{0x400, 0x45F}, {0x490, 0x491}}},
+    {"kana",
+     {{0x3000, 0x3002},
+      {0x300C, 0x300F},
+      {0x3041, 0x3096},
+      {0x30A1, 0x30FE},
+      {0xFF01, 0xFF01},
+      {0xFF1F, 0xFF1F}}},
+};
+
+void AddSet(const char* name, std::set<unsigned short>& characters) {
+    for (const CharacterSet& set : kSets) {
+        if (std::strcmp(set.mName, name) != 0) continue;
+        for (const auto& [low, high] : set.mRanges)
+            for (int ch = low; ch <= high; ++ch) characters.insert(static_cast<unsigned short>(ch));
+        return;
+    }
+    TheDebug.Fail(MakeString("there are no characters called %s", name));
+}
+
+// Those that the command names, from argument `first` on.
+std::set<unsigned short> ReadCharacters(const DataArray* command, int first) {
+    std::set<unsigned short> characters;
+    if (command->Size() <= first) AddSet("west", characters);
+    for (int i = first; i < command->Size(); ++i) {
+        const DataNode& node = command->Node(i);
+        if (node.Type() == kDataSymbol) {
+            AddSet(node.LiteralSym().Str(), characters);
+            continue;
+        }
+        unsigned short ch;
+        for (const char* text = node.Str(); *text; characters.insert(ch)) text += DecodeUTF8(ch, text);
+    }
     return characters;
 }
 
 class FontDrawer {
 public:
-    FontDrawer(const std::string& path, int size) {
+    FontDrawer(const std::string& path, int size, const std::set<unsigned short>& wanted) : mSize(size) {
         if (FT_Init_FreeType(&mLibrary) || FT_New_Face(mLibrary, path.c_str(), 0, &mFace)) return;
         FT_Set_Pixel_Sizes(mFace, 0, size);
-        mAscent = int(mFace->size->metrics.ascender >> 6);
-        mCell = mAscent - int(mFace->size->metrics.descender >> 6) + 2 * kMargin;
-        mReady = true;
+        for (const unsigned short ch : wanted)
+            if (FT_Get_Char_Index(mFace, ch)) mCharacters.push_back(ch);
+        PlaceLine();
     }
     ~FontDrawer() {
         if (mFace) FT_Done_Face(mFace);
@@ -67,36 +115,62 @@ public:
     FontDrawer(const FontDrawer&) = delete;
     FontDrawer& operator=(const FontDrawer&) = delete;
 
-    bool Ready() const { return mReady; }
+    bool Ready() const { return !mCharacters.empty(); }
 
-    void Draw(RndFont& font, RndTex& tex, std::vector<unsigned short> characters) {
-        std::erase_if(characters, [this](unsigned short ch) { return !FT_Get_Char_Index(mFace, ch); });
-        const int columns = kTextureWidth / mCell, rows = (int(characters.size()) + columns - 1) / columns;
-        int height = 64;
-        while (height < rows * mCell) height *= 2;
+    void Draw(RndFont& font, RndTex& tex) const {
+        const int columns = kTextureWidth / mCell, count = int(mCharacters.size());
+        const int rows = (count + columns - 1) / columns;
+        const int height = int(std::bit_ceil(unsigned(rows * mHeight)));
+        font.SetCells(float(mCell), float(mHeight));
+        std::vector<GXColor> pixels(size_t(kTextureWidth) * height, GXColor{255, 255, 255, 0});
+        for (int i = 0; i < count; ++i)
+            font.SetGlyph(mCharacters[i], DrawGlyph(mCharacters[i], i % columns, i / columns, pixels));
         tex.SetBitmap(kTextureWidth, height, 32, RndTex::kRegular, false, nullptr);
-        font.SetCells(float(mCell), float(mCell));
         RndBitmap picture;
         tex.LockBitmap(picture, RndTex::kLockWrite);
-        std::vector<GXColor> pixels(size_t(kTextureWidth) * height, GXColor{255, 255, 255, 0});
-        for (int i = 0; i < int(characters.size()); ++i)
-            font.SetGlyph(characters[i], DrawGlyph(characters[i], i % columns, i / columns, pixels));
         picture.SetPixels(pixels.data());
         tex.UnlockBitmap();
-        ReadKerning(font, characters);
+        ReadKerning(font);
     }
 
 private:
-    RndFont::Glyph DrawGlyph(unsigned short ch, int cellX, int cellY, std::vector<GXColor>& pixels) {
+    FT_GlyphSlot Load(unsigned short ch) const {
+        const bool loaded = !FT_Load_Char(mFace, ch, FT_LOAD_RENDER | FT_LOAD_NO_HINTING);
+        return loaded ? mFace->glyph : nullptr;
+    }
+
+    // A cell is as wide as the line is high, and higher only where that is too little. Other scripts
+    // stand beside the letters for reading, so they take the same room.
+    void PlaceLine() {
+        constexpr float kReadingLine = 1.21f; // in sizes
+        const FT_Size_Metrics& metrics = mFace->size->metrics;
+        int ascent = int(metrics.ascender >> 6), descent = -int(metrics.descender >> 6);
+        if (!mCharacters.empty() && mCharacters.front() > '~') {
+            const int more = std::max(int(kReadingLine * mSize) - ascent - descent, 0);
+            ascent += more / 2;
+            descent += more - more / 2;
+        }
+        int beyond = 0;
+        for (const unsigned short ch : mCharacters) {
+            const FT_GlyphSlot slot = Load(ch);
+            if (slot)
+                beyond = std::max(
+                    {beyond, slot->bitmap_top - ascent, int(slot->bitmap.rows) - slot->bitmap_top - descent});
+        }
+        mCell = ascent + descent + 2 * kMargin;
+        mHeight = mCell + 2 * beyond;
+        mBaseline = kMargin + beyond + ascent;
+    }
+
+    RndFont::Glyph DrawGlyph(unsigned short ch, int cellX, int cellY, std::vector<GXColor>& pixels) const {
         RndFont::Glyph glyph{.mCellX = cellX, .mCellY = cellY};
-        if (FT_Load_Char(mFace, ch, FT_LOAD_RENDER | FT_LOAD_NO_HINTING)) return glyph;
-        const FT_GlyphSlot slot = mFace->glyph;
+        const FT_GlyphSlot slot = Load(ch);
+        if (!slot) return glyph;
         const FT_Bitmap& shape = slot->bitmap;
-        const int left = std::max(0, slot->bitmap_left), top = kMargin + mAscent - slot->bitmap_top;
+        const int left = std::max(0, slot->bitmap_left), top = mBaseline - slot->bitmap_top;
         const int width = std::min(int(shape.width), mCell - left - kMargin);
         for (int y = 0; y < int(shape.rows); ++y) {
-            if (top + y < 0 || top + y >= mCell) continue;
-            const size_t row = size_t(cellY * mCell + top + y) * kTextureWidth + cellX * mCell + left;
+            const size_t row = size_t(cellY * mHeight + top + y) * kTextureWidth + cellX * mCell + left;
             for (int x = 0; x < width; ++x) pixels[row + x].a = shape.buffer[y * shape.pitch + x];
         }
         if (width > 0) glyph.mWidth = float(left + width + kMargin) / mCell;
@@ -104,32 +178,43 @@ private:
         return glyph;
     }
 
-    void ReadKerning(RndFont& font, const std::vector<unsigned short>& characters) {
-        if (!FT_HAS_KERNING(mFace)) return;
-        for (const unsigned short before : characters) {
-            for (const unsigned short ch : characters) {
-                FT_Vector kerning{};
-                FT_Get_Kerning(mFace, FT_Get_Char_Index(mFace, before), FT_Get_Char_Index(mFace, ch),
-                               FT_KERNING_UNFITTED, &kerning);
-                if (kerning.x) font.SetKerning(before, ch, kerning.x / 64.0f / mCell);
-            }
-        }
+    // What a pair is wider or narrower by than without kerning, as a typesetter would have it.
+    void ReadKerning(RndFont& font) const {
+        hb_font_t* const shaper = hb_ft_font_create(mFace, nullptr);
+        hb_buffer_t* const buffer = hb_buffer_create();
+        const auto advance = [&](unsigned short a, unsigned short b, unsigned kerned) {
+            const uint32_t pair[2] = {a, b};
+            const hb_feature_t features[] = {{HB_TAG('k', 'e', 'r', 'n'), kerned, 0, ~0u},
+                                             {HB_TAG('l', 'i', 'g', 'a'), 0, 0, ~0u}};
+            hb_buffer_clear_contents(buffer);
+            hb_buffer_add_utf32(buffer, pair, 2, 0, 2);
+            hb_buffer_guess_segment_properties(buffer);
+            hb_shape(shaper, buffer, features, 2);
+            return hb_buffer_get_glyph_positions(buffer, nullptr)[0].x_advance;
+        };
+        for (const unsigned short a : mCharacters)
+            for (const unsigned short b : mCharacters)
+                if (const int kerning = advance(a, b, 1) - advance(a, b, 0))
+                    font.SetKerning(a, b, kerning / 64.0f / mCell);
+        hb_buffer_destroy(buffer);
+        hb_font_destroy(shaper);
     }
 
     FT_Library mLibrary = nullptr;
     FT_Face mFace = nullptr;
-    int mAscent = 0;
-    int mCell = 0; // a square's side: a line and its margins
-    bool mReady = false;
+    int mSize;
+    std::vector<unsigned short> mCharacters; // those that the face has, in order
+    int mCell = 0, mHeight = 0;              // of a cell
+    int mBaseline = 0;                       // from its top
 };
 
 DataNode DrawFont(DataArray* command) {
     auto* const font = dynamic_cast<RndFont*>(gDataThis);
     RndTex* const tex = font && font->GetMat() ? font->GetMat()->DiffuseTex() : nullptr;
     const std::string path = FindFont(command->Str(1));
-    FontDrawer drawer(path, std::clamp(command->Int(2), 8, 200));
+    const FontDrawer drawer(path, std::clamp(command->Int(2), 8, 200), ReadCharacters(command, 3));
     if (tex && drawer.Ready())
-        drawer.Draw(*font, *tex, Characters(command->Str(3)));
+        drawer.Draw(*font, *tex);
     else
         TheDebug.Fail(MakeString("%s:%d: no font %s, or no texture for it", command->File(), command->Line(),
                                  command->Str(1)));
