@@ -214,7 +214,7 @@ void RndText::UpdateText(bool updateMeshes) {
 // ---- Fonts and markup
 
 RndFont* RndText::GetFont(int page) const {
-    RndFont* font = mFont;
+    RndFont* font = page < kMaxPages ? mFont.Ptr() : nullptr;
     for (; font && page > 0; --page) font = font->FallbackFont();
     return font;
 }

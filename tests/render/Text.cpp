@@ -148,6 +148,7 @@ TEST_F(Texts, FallbackFontsHaveMeshesOfTheirOwn) {
     EXPECT_EQ(text->MaxLineWidth(), 3);
     EXPECT_EQ(Lefts(0), (std::vector<float>{0, 2}));
     EXPECT_EQ(Lefts(1), (std::vector<float>{1}));
+    EXPECT_EQ(text->GetFont(100), nullptr);
 
     delete other;
     text->SetText("b1a"); // nobody has the digit now
