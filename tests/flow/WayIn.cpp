@@ -9,6 +9,10 @@
 #include "game/GameHost.h"
 #include "platform/PadSources.h"
 #include "platform/VI.h"
+#include "render/Mat.h"
+#include "track/TrackDir.h"
+#include "track/TrackPanel.h"
+#include "track/TrackWidget.h"
 #include "ui/UIComponent.h"
 #include "ui/UIScreen.h"
 
@@ -58,6 +62,24 @@ int FreeBytes() {
         sum += total;
     }
     return sum;
+}
+
+// Each look that the configuration has for a gem is something to see on the highway.
+void CheckGemLooks() {
+    auto& highway = *GetTrackPanel()->LoadedDir()->Find<ObjectDir>("guitar");
+    const DataArray& tracks = *SystemConfig("track_graphics", "gem", "gems");
+    for (int track = 1; track < tracks.Size(); ++track) {
+        for (int lane = 1; lane < tracks.Array(track)->Size(); ++lane) {
+            const DataArray& looks = *tracks.Array(track)->Array(lane);
+            for (int look = 1; look < looks.Size(); ++look) {
+                const Symbol name = looks.Array(look)->Sym(1);
+                auto* const widget = highway.Find<TrackWidget>(name.Str(), false);
+                std::list<RndMat*> mats;
+                if (widget) widget->Mats(mats, false);
+                EXPECT_FALSE(mats.empty()) << name.Str();
+            }
+        }
+    }
 }
 
 void Follow() {
@@ -116,6 +138,7 @@ TEST(WayIn, ThroughThreeSongsAndBack) {
         Tap(kPadSouth);
         Tap(kPadSouth); // everybody is ready
         WaitFor("play_screen");
+        if (round == 0) Check(CheckGemLooks);
         Tap(kPadStart);
         WaitFor("pause_screen");
         Tap(kPadStart);
