@@ -16,7 +16,9 @@ GameGem::GameGem(const MultiGemInfo& info)
 int GameGem::GetSlot() const { return mSlots ? std::countr_zero(mSlots) : -1; }
 int GameGem::NumSlots() const { return GemNumSlots(mSlots); }
 bool GameGem::HasSlot(int slot) const { return ::HasSlot(mSlots, slot); }
-bool GameGem::PlayableBy(int playerSlot) const { return GemPlayableBy(mPlayers, playerSlot); }
+bool GameGem::PlayableBy(int playerSlot) const {
+    return !(mPlayers & kOff) && GemPlayableBy(mPlayers, playerSlot);
+}
 
 void GameGem::Flip() {
     constexpr uint8_t kLane1 = 1 << 1, kLane2 = 1 << 2;

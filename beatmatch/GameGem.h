@@ -42,7 +42,8 @@ struct GameGem {
     uint16_t mDurationMs = 0;
     uint16_t mDurationTicks = 0;
     uint8_t mSlots = 0;
-    bool mNoStrum : 1 = false;        // a hammer-on: may be played without a strum
-    bool mIgnoreDuration : 1 = false; // judged and shown without a sustain
+    bool mNoStrum : 1 = false;            // a hammer-on: may be played without a strum
+    bool mIgnoreDuration : 1 = false;     // judged and shown without a sustain
+    static constexpr uint8_t kOff = 0x80; // of mPlayers: nobody plays it, whoever else may
     uint8_t mPlayers = 0;
 };

@@ -423,11 +423,11 @@ void SongData::CopyGems(int difficulty, int startTick, int endTick, int destTick
 }
 
 void SongData::EnableGems(int track, float startMs, float endMs) {
-    constexpr uint8_t kNobody = 0x80;
     GameGemList& gems = *GetGemList(track);
     for (int i = 0; i < gems.NumGems(); ++i) {
         GameGem& gem = gems.GetGem(i);
         const float end = gem.mIgnoreDuration ? gem.mMs : gem.mMs + gem.mDurationMs;
-        if (gem.mMs < startMs || end >= endMs) gem.mPlayers = kNobody;
+        const bool inside = gem.mMs >= startMs && end < endMs;
+        gem.mPlayers = inside ? gem.mPlayers & ~GameGem::kOff : gem.mPlayers | GameGem::kOff;
     }
 }

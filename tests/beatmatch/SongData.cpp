@@ -74,10 +74,15 @@ TEST(SongData, SwitchesOffGemsOutsideAWindow) {
         .Note(4790, 4810, 97);
     song.AddPlayer(1, "guitar");
     SongData& data = song.Load();
-    data.EnableGems(0, 1000, 5000);
-    std::vector<int> players;
-    for (int i = 0; i < 4; ++i) players.push_back(data.GetGemList(0)->GetGem(i).mPlayers);
-    EXPECT_EQ(players, (std::vector<int>{0x80, 0, 0x80, 0}));
+    const auto playable = [&](float startMs, float endMs) {
+        data.EnableGems(0, startMs, endMs);
+        std::vector<int> gems;
+        for (int i = 0; i < 4; ++i)
+            if (data.GetGemList(0)->GetGem(i).PlayableBy(0)) gems.push_back(i);
+        return gems;
+    };
+    EXPECT_EQ(playable(1000, 5000), (std::vector{1, 3}));
+    EXPECT_EQ(playable(0, 1200), (std::vector{0})) << "another window";
 }
 
 TEST(SongData, PutsFlippedMixesRight) {
