@@ -98,6 +98,7 @@ void UIManager::Init() {
     ReadSettings();
     RegisterClasses();
     TheDebug.AddExitCallback(TerminateCallback);
+    ThePlatformMgr.GetHomeMenu().SetAllowedTest([] { return TheUI->GetHomeMenuAllowed(); });
 
     // Fonts and looks that are used everywhere stay loaded while the script sets up its screens.
     std::vector<ObjDirPtr<ObjectDir>> shared;
@@ -163,6 +164,7 @@ void UIManager::Terminate() {
     mJoypadClient.reset();
     for (const auto& resource : mResources) resource->ForceRelease();
     mResources.clear();
+    ThePlatformMgr.GetHomeMenu().SetAllowedTest(nullptr);
     TheDebug.RemoveExitCallback(TerminateCallback);
 }
 
@@ -247,6 +249,7 @@ void UIManager::GotoScreenImpl(UIScreen* screen, bool force, bool back) {
     CancelTransition();
     mWentBack = back;
     Handle(UIScreenChangeMsg(screen, mCurrentScreen, back), false);
+    CancelTransition(); // of a handler's own
     mTransitionState = kTransitionTo;
     mTransitionScreen = screen;
     if (mCurrentScreen)
@@ -266,6 +269,7 @@ void UIManager::PushScreen(UIScreen* screen) {
 void UIManager::PopScreen(UIScreen* screen) {
     if (mPushedScreens.empty()) return;
     GotoScreenImpl(nullptr, false, false);
+    if (mTransitionScreen) return; // a handler has chosen another way
     mTransitionState = kTransitionPop;
     mTransitionScreen = screen ? screen : mPushedScreens.back();
 }

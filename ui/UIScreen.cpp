@@ -169,6 +169,7 @@ bool UIScreen::Entering() {
 void UIScreen::Exit(UIScreen* to) {
     const ObjPtr<UIScreen> next(nullptr, to);
     HandleType(Message("exit", DataNode(to)));
+    if (TheUI && TheUI->TransitionScreen() != next) return; // the script has chosen another way
     // A screen that is entered anew loads its panels once more before it lets go of them, so that those that
     // are still wanted never unload.
     if (next == this)

@@ -60,6 +60,17 @@ TEST_F(Screens, ANewWishReplacesTheOldOne) {
     EXPECT_EQ(mUI->CurrentScreen(), c);
 }
 
+TEST_F(Screens, AHandlerMayChooseAnotherWay) {
+    SetType(a, "(panels shared p) (exit ($to) {if {== $to b} {ui goto_screen c}})");
+    mUI->GotoScreen(a, true, false);
+    Settle();
+    Log();
+    mUI->GotoScreen(b, false, false);
+    Settle();
+    EXPECT_EQ(mUI->CurrentScreen(), c);
+    EXPECT_EQ(Panel("q")->GetState(), UIPanel::kUnloaded) << "nothing is left of the first wish";
+}
+
 TEST_F(Screens, APushedScreenLeavesWhatTheOneBelowShows) {
     mUI->PushScreen(b);
     Settle();
