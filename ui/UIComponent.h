@@ -25,7 +25,7 @@ class UIComponent : public RndDrawable, public RndTransformable, public RndPolla
     OBJECT_CLASS(UIComponent, "UIComponent", RndTransformable, RndDrawable, RndPollable);
 
 public:
-    enum State {
+    enum State : int {
         kNormal,
         kFocused,
         kDisabled,  // the focus passes it by

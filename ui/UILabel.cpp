@@ -17,6 +17,10 @@
 #include <string>
 
 static constexpr int kRevision = 16;
+static constexpr int kAnyAlignment = 0x77;
+// What there may be room for, whatever a file asks.
+static constexpr int kMostLines = 1000;
+static constexpr int kMostCharacters = 10000;
 
 bool UILabel::sDebugHighlight = false;
 
@@ -174,8 +178,11 @@ void UILabel::LabelUpdate(bool force, bool lookOnly) {
     const float kerning = font ? font->BaseKerning() : 0;
     if (font) font->SetBaseKerning(kerning + mKerning);
     mText->DeferUpdateText();
-    mText->SetData(RndText::Alignment(mAlignment), mDisplayText.c_str(), font, mLeading, mWidth, mTextSize,
-                   mItalics, mText->GetColor(), mMarkup, RndText::CapsMode(mCapsMode), mFixedLength);
+    // Files and scripts may say anything.
+    const auto alignment = RndText::Alignment(mAlignment & kAnyAlignment);
+    const auto capsMode = RndText::CapsMode(std::clamp<int>(mCapsMode, 0, RndText::kCapsUpper));
+    mText->SetData(alignment, mDisplayText.c_str(), font, mLeading, mWidth, mTextSize, mItalics,
+                   mText->GetColor(), mMarkup, capsMode, mFixedLength);
     if (mFitType != kFitStretch) FitText();
     if (force) mText->UpdateText(true);
     mText->ResolveUpdateText();
@@ -384,6 +391,8 @@ void UILabel::SyncRecord(Record& record) {
     if (revision < 4) MoveToAnchor();
     if (revision >= 6) record(mFixedLength);
     if (revision >= 7) record(mReserveLines);
+    mFixedLength = std::clamp(mFixedLength, 0, kMostCharacters);
+    mReserveLines = std::clamp(mReserveLines, 0, kMostLines);
     if (revision >= 9 && revision <= 15) {
         record.Skip<bool>();
         for (int i = 0; i < 3; ++i) record.Skip<int>();

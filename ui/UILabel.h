@@ -74,7 +74,7 @@ public:
     void PostLoad(BinStream& stream) override;
 
 private:
-    enum FitType { kFitWrap, kFitStretch, kFitShrink, kFitEllipsis };
+    enum FitType : int { kFitWrap, kFitStretch, kFitShrink, kFitEllipsis };
     enum { kMiddleCenter = 0x22 };
 
     bool AllowEditText() const;

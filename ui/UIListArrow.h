@@ -20,7 +20,7 @@ public:
     void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
-    enum Position { kBack, kNext };
+    enum Position : int { kBack, kNext };
 
     ObjPtr<RndMesh> mMesh{this};
     ObjPtr<RndAnimatable> mScrollAnim{this}; // played when the list goes its way

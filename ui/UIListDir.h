@@ -79,7 +79,7 @@ public:
     void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
-    enum Orientation { kVertical, kHorizontal };
+    enum Orientation : int { kVertical, kHorizontal };
     class Fade;
 
     int TestNumDisplay() const { return mTestState.NumDisplay(); }

@@ -20,7 +20,7 @@ class UIListSubList;
 class UIListWidget;
 
 // How a row is drawn.
-enum UIListWidgetState {
+enum UIListWidgetState : int {
     kUIListWidgetActive,
     kUIListWidgetHighlight, // the selected one
     kUIListWidgetInactive,

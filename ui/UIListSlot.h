@@ -45,7 +45,7 @@ protected:
     const std::vector<std::unique_ptr<UIListSlotElement>>& Elements() const { return mElements; }
 
 private:
-    enum SlotDrawType { kEveryRow, kSelectedRow, kOtherRows };
+    enum SlotDrawType : int { kEveryRow, kSelectedRow, kOtherRows };
     bool IsRowDrawn(const UIListElementDrawState& row, const UIListWidgetDrawState& draw) const;
 
     std::vector<std::unique_ptr<UIListSlotElement>> mElements; // in the order of the rows

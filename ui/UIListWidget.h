@@ -50,7 +50,7 @@ protected:
                     const Transform& list, UIComponent::State componentState, Box* box);
 
 private:
-    enum DrawType { kDrawAlways, kDrawFocused };
+    enum DrawType : int { kDrawAlways, kDrawFocused };
     static constexpr int kNumColors = int(kNumUIListWidgetStates) * UIComponent::kNumStates;
     static int ColorIndex(UIListWidgetState widgetState, UIComponent::State componentState);
     template <UIListWidgetState, UIComponent::State>

@@ -1,4 +1,6 @@
 // The scene of a panel, with one of each component.
+#include "core/Config.h"
+#include "core/DataFile.h"
 #include "core/DirLoader.h"
 #include "core/MemStream.h"
 #include "render/Rnd.h"
@@ -9,6 +11,7 @@
 static ObjectDir sMain;
 
 std::vector<std::string> FuzzSeeds() {
+    SetSystemConfig(DataReadString("(objects (UIComponent (select_frames 3)))", ScriptTrust::kDisc));
     ObjectDir::sMainDir = &sMain;
     static Rnd renderer;
     renderer.PreInit();
