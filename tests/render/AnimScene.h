@@ -51,6 +51,7 @@ protected:
     }
     template <class T> T* Loaded(MemStream& stream, const char* name) {
         stream.Seek(0, BinStream::kSeekBegin);
+        delete dir.FindObject(name, false); // a former one
         T* copy = Add<T>(name);
         copy->Load(stream);
         EXPECT_FALSE(stream.Fail());

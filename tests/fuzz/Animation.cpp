@@ -1,0 +1,82 @@
+// Scenes that move: every animator with keys, and a trigger. What is read is played as well.
+#include "core/DataFunc.h"
+#include "core/DirLoader.h"
+#include "core/MemStream.h"
+#include "render/AnimFilter.h"
+#include "render/Dir.h"
+#include "render/EventTrigger.h"
+#include "render/MeshAnim.h"
+#include "render/Morph.h"
+#include "render/PartAnim.h"
+#include "render/PropAnim.h"
+#include "render/Rnd.h"
+#include "render/TransArray.h"
+#include "tests/fuzz/Driver.h"
+
+static ObjectDir sMain;
+
+static void SetUp() {
+    DataInitFuncs();
+    ObjectDir::sMainDir = &sMain;
+    sMain.SetName("main", &sMain);
+    static Rnd renderer;
+    renderer.PreInit();
+    TheTaskMgr.Init();
+}
+
+template <class T> static T* Add(RndDir& scene, const char* name) {
+    T* const object = new T;
+    object->SetName(name, &scene);
+    return object;
+}
+
+std::vector<std::string> FuzzSeeds() {
+    SetUp();
+    RndDir scene;
+    scene.SetName("scene", &scene);
+    // The keys of everything that the animators drive, as it stands.
+    const auto drive = [&](auto* anim, auto* target) {
+        anim->SetTarget(target);
+        for (float frame : {0, 10, 30}) anim->SetKey(frame);
+    };
+    auto* const mesh = Add<RndMesh>(scene, "mesh");
+    drive(Add<RndTransAnim>(scene, "trans"), static_cast<RndTransformable*>(mesh));
+    drive(Add<RndParticleSysAnim>(scene, "part"), Add<RndParticleSys>(scene, "particles"));
+    auto* const meshAnim = Add<RndMeshAnim>(scene, "vertices");
+    meshAnim->SetTarget(mesh);
+    meshAnim->VertPointsKeys().Add({{1, 2, 3}, {4, 5, 6}}, 5, true);
+    auto* const morph = Add<RndMorph>(scene, "morph");
+    morph->SetNumPoses(2);
+    morph->SetPoseMesh(0, mesh);
+    morph->SetPoseWeight(1, 0, 1);
+    Add<RndAnimFilter>(scene, "filter")->SetAnim(morph);
+    Add<RndTransArray>(scene, "array")->Grid().mRowKeys.Add(3, 10, true);
+    auto* const props = Add<RndPropAnim>(scene, "props");
+    for (const char* path : {"position", "rotation", "showing", "sphere"}) {
+        const DataArrayPtr prop{DataNode(Symbol(path))};
+        props->AddKeys(mesh, prop, PropKeys::AnimKeysType(path[1] % PropKeys::kNumTypes))->SetKey(4);
+    }
+    auto* const trigger = Add<EventTrigger>(scene, "trigger");
+    const DataArrayPtr anims(Symbol("anims"), 0), anim(Symbol("anims"), 0, Symbol("anim"));
+    trigger->InsertProperty(anims, 0);
+    trigger->SetProperty(anim, props);
+    MemStream stream;
+    DirLoader::SaveObjects(stream, &scene);
+    scene.DeleteObjects();
+    return {std::string(stream.Buffer(), stream.Size())};
+}
+
+int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    MemStream stream;
+    stream.Write(data, static_cast<int>(size));
+    stream.Seek(0, BinStream::kSeekBegin);
+    ObjectDir* const scene = DirLoader::LoadObjects(FilePath("scene.tolv"), nullptr, &stream);
+    if (!scene) return 0;
+    for (ObjDirItr<RndAnimatable> anim(scene, false); anim; ++anim)
+        for (float frame : {-5, 4, 10, 1000}) anim->SetFrame(frame, 0.5f);
+    for (ObjDirItr<EventTrigger> trigger(scene, false); trigger; ++trigger) trigger->Trigger();
+    TheTaskMgr.Poll();
+    TheTaskMgr.ClearTasks();
+    delete scene;
+    return 0;
+}
