@@ -8,7 +8,7 @@ class RndAnimFilter : public RndAnimatable {
     OBJECT_CLASS(RndAnimFilter, "AnimFilter", RndAnimatable);
 
 public:
-    enum Type { kRange, kLoop, kShuttle }; // stops at the ends; begins again; turns round
+    enum Type : int { kRange, kLoop, kShuttle }; // stops at the ends; begins again; turns round
 
     RndAnimatable* GetAnim() const { return mAnim; }
     void SetAnim(RndAnimatable* anim); // and its whole range, at its rate

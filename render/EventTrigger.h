@@ -102,7 +102,6 @@ private:
     void UnpauseMovies();
     void Hide();
     void SendLater(Yrn::Object* target, const Message& message, float delay);
-    void CopyActions(const EventTrigger& from);
     void StartAnew();
 
     void SyncAnim(Record& record, Anim& entry, int revision);

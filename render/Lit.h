@@ -11,7 +11,7 @@ class RndLight : public virtual RndHighlightable, public RndTransformable {
     OBJECT_CLASS(RndLight, "Light", RndTransformable);
 
 public:
-    enum Type { kPoint = 0, kDirectional = 1, kFakeSpot = 2, kProjected = 3 };
+    enum Type : int { kPoint = 0, kDirectional = 1, kFakeSpot = 2, kProjected = 3 };
 
     RndLight();
 

@@ -17,12 +17,12 @@ class RndTransformable;
 class PropKeys {
 public:
     // What a track's keys are, as files have it.
-    enum AnimKeysType { kFloat, kColor, kObject, kBool, kQuat, kVector3, kSymbol, kNumTypes };
+    enum AnimKeysType : int { kFloat, kColor, kObject, kBool, kQuat, kVector3, kSymbol, kNumTypes };
     // Between the keys, as files have it. Objects, booleans and symbols always step; with another kind than
     // that they are written every frame.
-    enum Interpolation { kStep, kLinear, kSpline, kSlerp, kEase };
+    enum Interpolation : int { kStep, kLinear, kSpline, kSlerp, kEase };
     // Where the value goes, as files have it.
-    enum Exception {
+    enum Exception : int {
         kNoException, // into the property
         kTransQuat,   // an object's rotation
         kTransScale,

@@ -6,8 +6,7 @@
 //
 // (property value) sets a property, with a path in front where a part is meant; (type name) chooses the
 // object's type; a command runs with the object as $this. All of that happens once every object is there, so
-// they may name one another in any order. Commands for scenes: Keyframes.cpp, Shapes.cpp, Fonts.cpp and
-// Sounds.cpp.
+// they may name one another in any order. The files beside this one add commands for scenes.
 #include "tools/disc/Disc.h"
 
 #include "core/DataFile.h"
