@@ -27,7 +27,9 @@ protected:
         ObjectDir::sMainDir = nullptr;
     }
 
+    // A former one of that name goes.
     template <class T> T* Add(const char* name) {
+        delete dir.FindObject(name, false);
         T* object = new T;
         object->SetName(name, &dir);
         return object;
@@ -51,7 +53,6 @@ protected:
     }
     template <class T> T* Loaded(MemStream& stream, const char* name) {
         stream.Seek(0, BinStream::kSeekBegin);
-        delete dir.FindObject(name, false); // a former one
         T* copy = Add<T>(name);
         copy->Load(stream);
         EXPECT_FALSE(stream.Fail());
