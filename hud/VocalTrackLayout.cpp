@@ -173,8 +173,8 @@ void VocalTrackDir::ConfigMesh(RndMesh* mesh, float x, float z, float height, fl
     const int had = shape.NumVerts();
     const Vector2 first = had ? shape.Verts(0).uv : Vector2(0, 0);
     const Vector2 last = had ? shape.Verts(had - 1).uv : Vector2(1, 1);
-    shape.SetNumVerts(2 * segments + 2);
-    shape.SetNumFaces(2 * segments);
+    shape.Verts().resize(2 * segments + 2, false);
+    shape.Faces().resize(2 * segments);
     for (int i = 0; i < shape.NumVerts(); ++i) {
         const float way = static_cast<float>(i / 2) / segments;
         const bool upper = i % 2 == 0;
