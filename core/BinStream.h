@@ -12,6 +12,7 @@
 #include <utility>
 #include <vector>
 
+#include "core/EnumFrom.h"
 #include "core/Platform.h"
 #include "core/Rand2.h"
 #include "core/Symbol.h"
@@ -47,13 +48,13 @@ public:
         return *this;
     }
     // As 32-bit integers. What is read may be none of the enumeration's values.
-    template <class T> requires std::is_enum_v<T> BinStream& operator<<(T value) {
-        return *this << static_cast<int>(value);
-    }
-    template <class T> requires std::is_enum_v<T> BinStream& operator>>(T& value) {
+    template <class T>
+    requires std::is_enum_v<T> BinStream& operator<<(T value) { return *this << static_cast<int>(value); }
+    template <class T>
+    requires std::is_enum_v<T> BinStream& operator>>(T& value) {
         int number;
         *this >> number;
-        value = static_cast<T>(number);
+        value = EnumFrom<T>(number);
         return *this;
     }
 

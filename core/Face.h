@@ -75,7 +75,9 @@ template <class A> A Argument(Args args, int i) {
         return args.Bool(i);
     else if constexpr (std::is_same_v<V, float>)
         return args.Float(i);
-    else if constexpr (std::is_enum_v<V> || std::is_integral_v<V>)
+    else if constexpr (std::is_enum_v<V>)
+        return EnumFrom<V>(args.Int(i));
+    else if constexpr (std::is_integral_v<V>)
         return static_cast<V>(args.Int(i));
     else if constexpr (std::is_same_v<V, Symbol>)
         return args.Sym(i);

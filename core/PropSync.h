@@ -6,6 +6,7 @@
 // something here; when it does not, the search goes on in the class's bases.
 
 #include "core/DataArray.h"
+#include "core/EnumFrom.h"
 #include <list>
 #include <type_traits>
 #include <vector>
@@ -69,7 +70,10 @@ requires(std::is_enum_v<T> || (std::is_integral_v<T> && !std::is_same_v<T, int> 
                                                                         PropOp op) {
     int number = static_cast<int>(field);
     const bool found = PropSync(number, value, path, index, op);
-    field = static_cast<T>(number);
+    if constexpr (std::is_enum_v<T>)
+        field = EnumFrom<T>(number);
+    else
+        field = static_cast<T>(number);
     return found;
 }
 

@@ -48,7 +48,7 @@ class Rnd : public virtual Yrn::Object, public RndOverlay::Callback {
     OBJECT_MIXIN(Rnd, "Rnd");
 
 public:
-    enum Aspect { kSquare, kRegular, kWidescreen };
+    enum Aspect : int { kSquare, kRegular, kWidescreen };
     // A flare that wants to know whether something stands before it.
     struct PointTest {
         int mX, mY;

@@ -18,7 +18,7 @@ class Fader : public virtual Yrn::Object {
 public:
     // The curve of a fade. While one fader falls exponentially and another rises by the inverse, both are 6
     // dB down halfway, and the sum of two equal sounds stays as loud as one.
-    enum Mode { kLinear, kExponential, kInverseExponential };
+    enum Mode : int { kLinear, kExponential, kInverseExponential };
 
     float GetVal() const; // now, in dB
     float GetTargetDb() const { return mTo; }

@@ -11,7 +11,7 @@
 #include <memory>
 
 // Which sides of the sound go through the effect; the other side passes unchanged.
-enum SendChannels { kSendLeft, kSendRight, kSendAll };
+enum SendChannels : int { kSendLeft, kSendRight, kSendAll };
 
 // Keeps the audio callbacks away from effect parameters while it lives, so that several change at once.
 class FxParamAutoLock {

@@ -87,7 +87,7 @@ class GroupSeq : public Sequence {
     OBJECT_CLASS(GroupSeq, "GroupSeq", Sequence);
 
 public:
-    enum Order {
+    enum Order : int {
         kTogether,
         kInTurn, // one after the other
         kOneOf,  // any one, but not the same twice running

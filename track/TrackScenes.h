@@ -11,7 +11,7 @@ class RndGroup;
 class RndText;
 class TrackPanelInterface;
 
-enum CrowdMeterState {
+enum CrowdMeterState : int {
     kCrowdMeterNormal = 0,
     kCrowdMeterFailing = 1,
     kCrowdMeterFailed = 2,
