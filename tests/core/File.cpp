@@ -116,6 +116,7 @@ TEST(File, OnlyOpensWhatLiesInTheTree) {
     }
     FileStat stat;
     EXPECT_EQ(FileGetStat("ui/a.txt", &stat), 0);
+    EXPECT_EQ(FileGetStat("ui/a.txt", nullptr), 0);
     EXPECT_EQ(stat.mSize, 5);
     EXPECT_LT(FileGetStat(outside.c_str(), &stat), 0);
 

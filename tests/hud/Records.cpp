@@ -98,6 +98,7 @@ TEST_F(Records, UnknownRevisionsAreLeftAlone) {
         EXPECT_TRUE(stream.Fail());
         EXPECT_EQ(meter->Property(Symbol("score_diff"))->Int(), 0);
         EXPECT_EQ(Yrn::Object::RevDepth(), depth);
+        delete meter;
     }
 }
 

@@ -21,7 +21,7 @@ class Disc : public testing::Test {
 protected:
     void SetUp() override {
         std::filesystem::create_directories(mFolder + "/gen");
-        for (int i = 0; i < 100000; ++i) mBig += static_cast<char>(i * i >> 5);
+        for (int i = 0; i < 100000; ++i) mBig += static_cast<char>(1u * i * i >> 5);
         ArchiveWriter writer(mFolder.c_str(), "gen/main_wii");
         writer.Add("songs/b/b.mid", mBig.data(), static_cast<int>(mBig.size()));
         writer.Add("config/gen/a.dtb", "small", 5);
@@ -35,7 +35,8 @@ protected:
     }
 
     void TearDown() override {
-        for (const auto& entry : std::filesystem::directory_iterator(mFolder)) std::filesystem::remove_all(entry);
+        for (const auto& entry : std::filesystem::directory_iterator(mFolder))
+            std::filesystem::remove_all(entry);
     }
 
     const std::string mFolder = DVDFolder();
