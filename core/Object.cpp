@@ -160,6 +160,12 @@ void Object::RegisterFactory(Symbol name, Factory factory) { Factories()[name] =
 
 bool Object::RegisteredFactory(Symbol name) { return Factories().contains(name); }
 
+std::vector<Symbol> Object::RegisteredClasses() {
+    std::vector<Symbol> names;
+    for (const auto& [name, factory] : Factories()) names.push_back(name);
+    return names;
+}
+
 Object* Object::NewObject(Symbol name) {
     const auto factory = Factories().find(name);
     if (factory != Factories().end()) {

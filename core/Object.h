@@ -63,7 +63,7 @@ namespace Yrn {
 class Object : public ObjRef {
 public:
     // How much Copy takes.
-    enum CopyType {
+    enum CopyType : int {
         kCopyFull = 0,    // everything
         kCopyShared = 1,  // as full, but bulky content may be shared with the source
         kCopyPartial = 2, // the settings only: no type, and not what an object's own files supply
@@ -79,6 +79,7 @@ public:
     // class under a general name.
     static void RegisterFactory(Symbol name, Factory factory);
     static bool RegisteredFactory(Symbol name);
+    static std::vector<Symbol> RegisteredClasses();
     static Object* NewObject(Symbol name); // null, with a notice, for an unknown name
     template <class T> static T* New() {
         Object* object = NewObject(T::StaticClassName());
