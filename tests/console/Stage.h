@@ -24,9 +24,10 @@ public:
         setenv("FALWEN_VIDEO", "offscreen", 1);
         ClockSetStepped(true);
         DataInitFuncs();
-        SetSystemConfig(
+        const DataArrayPtr config(
             DataReadString("(math (sin_table_size 1024)) (rnd (gpu_queue 1048576) (movie_readahead 4))",
                            ScriptTrust::kDisc));
+        SetSystemConfig(config);
         sMain = new ObjectDir;
         ObjectDir::sMainDir = sMain;
         sMain->SetName("main", sMain);
