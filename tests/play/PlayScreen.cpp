@@ -116,7 +116,7 @@ TEST(PlayScreen, ADownloadedSongPlays) {
     StartGame();
     namespace fs = std::filesystem;
     const fs::path pack = NANDFolder() + "/content/moon";
-    const fs::path made = FALWEN_BINARY_DIR "/made/songs/lanterns";
+    const fs::path made = FALWEN_MADE_DIR "/songs/lanterns";
     fs::create_directories(pack / "songs");
     fs::copy(made, pack / "songs/lanterns", fs::copy_options::recursive);
     std::stringstream entry;
