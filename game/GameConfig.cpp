@@ -83,9 +83,9 @@ bool GameConfig::IsInstrumentUsed(Symbol track) const {
                        [track](const RovuUser* user) { return user->GetTrackSym() == track; });
 }
 
-void GameConfig::GetInstrumentTrackOrder(std::vector<TrackInstrument>* order, bool vocalsToo) const {
+void GameConfig::GetInstrumentTrackOrder(std::vector<TrackInstrument>* order, bool gemsOnly) const {
     for (const RovuUser* user : Participants())
-        if (vocalsToo || user->GetTrackType() != kTrackVocals)
+        if (!gemsOnly || user->GetTrackType() != kTrackVocals)
             order->push_back(GetTrackInstrument(user->GetTrackSym()));
 }
 

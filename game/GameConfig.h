@@ -27,7 +27,7 @@ public:
     Symbol GetController(RovuUser* user) const;  // what the user plays with, as the configuration calls it
     int GetAverageDifficulty() const;
     bool IsInstrumentUsed(Symbol track) const;
-    void GetInstrumentTrackOrder(std::vector<TrackInstrument>* order, bool vocalsToo) const; // from the left
+    void GetInstrumentTrackOrder(std::vector<TrackInstrument>* order, bool gemsOnly) const; // from the left
     // The guitar's effect switch. No controller of this machine has one, which reads as -1.
     int GetFxSwitchPosition(LocalRovuUser*) const { return -1; }
     // A singer needs a microphone, or two of them against another one.

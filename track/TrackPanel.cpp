@@ -326,8 +326,8 @@ void TrackPanel::UnisonPlayerFailure(Player* player) {
 
 bool TrackPanel::InGame() const { return TheGame != nullptr; }
 int TrackPanel::GetNumPlayers() const { return TheRovuUserMgr->GetNumParticipants(); }
-void TrackPanel::GetTrackOrder(std::vector<TrackInstrument>* order, bool vocalsToo) const {
-    TheGameConfig->GetInstrumentTrackOrder(order, vocalsToo);
+void TrackPanel::GetTrackOrder(std::vector<TrackInstrument>* order, bool gemsOnly) const {
+    TheGameConfig->GetInstrumentTrackOrder(order, gemsOnly);
 }
 bool TrackPanel::ShouldUpdateScrollSpeed() const { return !TheGameMode->InMode("drum_trainer"); }
 int TrackPanel::GetGameExcitement() const { return TheGame ? TheGame->GetCrowdExcitement() : 0; }

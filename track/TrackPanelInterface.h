@@ -16,8 +16,8 @@ public:
     virtual bool IsGameOver() const = 0;
     virtual int GetNumPlayers() const = 0;
     virtual void GetTrackOrder(std::vector<TrackInstrument>* order,
-                               bool vocalsToo) const = 0; // from the left
-    virtual bool ShouldUpdateScrollSpeed() const = 0;     // whether the scene chooses it
+                               bool gemsOnly) const = 0; // from the left
+    virtual bool ShouldUpdateScrollSpeed() const = 0;    // whether the scene chooses it
 
     // The crowd
     virtual bool GetNoCrowdMeter() const = 0;
