@@ -1,5 +1,7 @@
 #include "platform/SC.h"
 
+#include "platform/Settings.h"
+
 #include <cstdlib>
 #include <string_view>
 
@@ -46,4 +48,7 @@ SCRegion SCGetRegion() {
     return SCRegion::Europe;
 }
 
-SCAspectRatio SCGetAspectRatio() { return SCAspectRatio::Ratio16x9; }
+SCAspectRatio SCGetAspectRatio() {
+    const bool standard = std::string_view(SettingText(Setting::Screen)) == "standard";
+    return standard ? SCAspectRatio::Ratio4x3 : SCAspectRatio::Ratio16x9;
+}

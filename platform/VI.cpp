@@ -13,6 +13,8 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <sstream>
+#include <string>
 #include <vector>
 
 const GXRenderModeObj GXNtsc480Prog = {VI_NTSC, true, 640, 480, 480, 40, 0, 640, 480};
@@ -115,13 +117,17 @@ void ShowFrame() {
     WindowSwap();
 }
 
-// "120:frame.bmp": frame 120 goes into that file.
-void WriteAskedPicture() {
-    static const char* const sAskedPicture = SettingText(Setting::Picture);
-    char* path;
-    const long frame = std::strtol(sAskedPicture, &path, 10);
-    if (*path != ':' || frame != ClockFrame()) return;
-    if (!VIWritePicture(path + 1)) OSReport("Cannot write the picture %s\n", path + 1);
+// "120:a.bmp,300:b.bmp": each of these frames goes into its file.
+void WriteAskedPictures() {
+    static const char* const sAskedPictures = SettingText(Setting::Picture);
+    if (!*sAskedPictures) return;
+    std::istringstream list(sAskedPictures);
+    for (std::string entry; std::getline(list, entry, ',');) {
+        char* path;
+        const long frame = std::strtol(entry.c_str(), &path, 10);
+        if (*path != ':' || frame != ClockFrame()) continue;
+        if (!VIWritePicture(path + 1)) OSReport("Cannot write the picture %s\n", path + 1);
+    }
 }
 
 } // namespace
@@ -144,14 +150,14 @@ void VIWaitForRetrace() {
     if (sPostRetrace) sPostRetrace();
     ShowFrame();
     ClockNextFrame();
-    WriteAskedPicture();
+    WriteAskedPictures();
     EventsPump();
 }
 
 void VISetPreRetraceCallback(void (*callback)()) { sPreRetrace = callback; }
 void VISetPostRetraceCallback(void (*callback)()) { sPostRetrace = callback; }
 
-bool VIWritePicture(const char* path) {
+VIPicture VIReadPicture() {
     const int height = 480, width = int(std::lround(height * Proportions(sShown.mMode))) & ~3;
     GLuint frameBuffer, color;
     glGenFramebuffers(1, &frameBuffer);
@@ -162,12 +168,17 @@ bool VIWritePicture(const char* path) {
     glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, color);
     Present(width, height, false);
     std::vector<uint8_t> pixels(size_t(width) * height * 3);
-    glReadPixels(0, 0, width, height, GL_BGR, GL_UNSIGNED_BYTE, pixels.data());
+    glReadPixels(0, 0, width, height, GL_RGB, GL_UNSIGNED_BYTE, pixels.data());
     glDeleteFramebuffers(1, &frameBuffer);
     glDeleteRenderbuffers(1, &color);
+    return {width, height, std::move(pixels)};
+}
 
-    SDL_Surface* surface = SDL_CreateRGBSurfaceWithFormatFrom(pixels.data(), width, height, 24, width * 3,
-                                                              SDL_PIXELFORMAT_BGR24);
+bool VIWritePicture(const char* path) {
+    VIPicture picture = VIReadPicture();
+    SDL_Surface* surface =
+        SDL_CreateRGBSurfaceWithFormatFrom(picture.mPixels.data(), picture.mWidth, picture.mHeight, 24,
+                                           picture.mWidth * 3, SDL_PIXELFORMAT_RGB24);
     const bool written = surface && SDL_SaveBMP(surface, path) == 0;
     SDL_FreeSurface(surface);
     return written;

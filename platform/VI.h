@@ -4,6 +4,7 @@
 // fills the window, keeping the proportions that the picture would have on a television.
 
 #include <cstdint>
+#include <vector>
 
 enum VITvFormat { VI_NTSC, VI_PAL, VI_MPAL, VI_EURGB60 };
 
@@ -34,6 +35,15 @@ void VIFlush();
 void VIWaitForRetrace();
 void VISetPreRetraceCallback(void (*callback)());
 void VISetPostRetraceCallback(void (*callback)());
+
+// The frame on show, in square dots: red, green and blue of each, in rows from the top.
+struct VIPicture {
+    int mWidth, mHeight;
+    std::vector<uint8_t> mPixels;
+
+    const uint8_t* At(int x, int y) const { return &mPixels[3 * (y * mWidth + x)]; }
+};
+VIPicture VIReadPicture();
 
 // Writes the frame on show as a BMP file; false when that fails. FALWEN_PICTURE does it at a given frame.
 bool VIWritePicture(const char* path);

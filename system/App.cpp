@@ -33,13 +33,21 @@ App::App(int argc, char** argv, std::span<const AppPart> parts, void (*draw)(), 
 
 int App::Run() {
     if (!mStarted) return EXIT_FAILURE;
-    // Whatever is polled may end the program, and with it all parts.
     while (!TheDebug.Exiting()) {
-        SystemPoll();
-        for (const AppPart& part : mParts) {
-            if (part.mPoll && !TheDebug.Exiting()) part.mPoll();
-        }
-        if (!TheDebug.Exiting()) mDraw();
+        Poll();
+        Draw();
     }
     return EXIT_SUCCESS;
+}
+
+// Whatever is polled may end the program, and with it all parts.
+void App::Poll() {
+    if (!TheDebug.Exiting()) SystemPoll();
+    for (const AppPart& part : mParts) {
+        if (part.mPoll && !TheDebug.Exiting()) part.mPoll();
+    }
+}
+
+void App::Draw() {
+    if (!TheDebug.Exiting()) mDraw();
 }

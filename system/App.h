@@ -1,6 +1,6 @@
 #pragma once
 // The program: starts the system and the game's parts in their order, and runs the main loop until it is told
-// to stop. The parts are listed in one table, by whoever sees them all (Main.cpp).
+// to stop. The parts are listed in one table, by whoever sees them all (app/Falwen.cpp).
 
 #include <span>
 
@@ -19,6 +19,10 @@ public:
 
     // Until the program ends; answers its status.
     int Run();
+
+    // The halves of one pass of the main loop, for whoever runs it by hand.
+    void Poll();
+    void Draw();
 
 private:
     std::span<const AppPart> mParts;

@@ -25,12 +25,13 @@ public:
     }
     const std::filesystem::path& Path() const { return mPath; }
 
-private:
+    // For whoever needs a folder that is not mounted, and removes it.
     static std::filesystem::path MakeFolder() {
         std::string name = (std::filesystem::temp_directory_path() / "falwen-XXXXXX").string();
         return mkdtemp(name.data());
     }
 
+private:
     std::filesystem::path mPath;
     HostFolder mSource;
 };

@@ -1,8 +1,7 @@
-// The one place that sees the whole game: which parts it is made of, and in which order they start and run.
+#include "app/Falwen.h"
 
 #include "beatmatch/MidiParser.h"
 #include "core/Config.h"
-#include "core/StreamChecksum.h"
 #include "core/Task.h"
 #include "game/GameInit.h"
 #include "game/QuickPlay.h"
@@ -11,7 +10,6 @@
 #include "render/Splash.h"
 #include "render/console/Rnd.h"
 #include "synth/Synth.h"
-#include "system/App.h"
 #include "system/PlatformMgr.h"
 #include "track/Track.h"
 #include "ui/UI.h"
@@ -79,12 +77,4 @@ static void DrawFrame() {
     TheRnd->EndDrawing();
 }
 
-// Made with the disc.
-extern const FileChecksum kFileChecksums[];
-extern const int kNumFileChecksums;
-
-int main(int argc, char** argv) {
-    SetFileChecksumData(kFileChecksums, kNumFileChecksums);
-    App app(argc, argv, kParts, DrawFrame, DrawSplash);
-    return app.Run();
-}
+App StartFalwen(int argc, char** argv) { return App(argc, argv, kParts, DrawFrame, DrawSplash); }

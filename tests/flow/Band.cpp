@@ -1,0 +1,21 @@
+// Bands on screen, from the intro to the results.
+#include "tests/flow/Session.h"
+
+#include "game/Game.h"
+#include "game/Player.h"
+
+#include <gtest/gtest.h>
+
+TEST(Band, PlaysASongToItsResults) {
+    Session session;
+    session.Play("gaslight", {{"guitar"}, {"drum"}, {"bass"}, {"vocals"}});
+    for (const int second : {10, 30, 50}) {
+        session.UntilSongMs(1000.f * second);
+        session.TakePicture("band_" + std::to_string(second));
+    }
+    session.UntilScreen("results_screen");
+    session.Frames(240);
+    session.TakePicture("band_results");
+    ASSERT_EQ(TheGame->NumActivePlayers(), 4);
+    for (const Player* player : TheGame->GetActivePlayers()) EXPECT_GT(player->GetNotesHitFraction(), 0.99f);
+}

@@ -1,0 +1,117 @@
+#include "tests/flow/Session.h"
+
+#include "app/Falwen.h"
+#include "core/Debug.h"
+#include "core/Dir.h"
+#include "game/Game.h"
+#include "game/GameMode.h"
+#include "game/RovuUserMgr.h"
+#include "platform/PadSources.h"
+#include "tests/TempFolder.h"
+#include "ui/GamePanel.h"
+#include "ui/UI.h"
+#include "ui/UIScreen.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <stdexcept>
+
+Session::Session(const Machine& machine) : mStorage(TempFolder::MakeFolder()) {
+    setenv("FALWEN_DISC", FALWEN_BINARY_DIR "/disc", 1);
+    setenv("FALWEN_STORAGE", mStorage.c_str(), 1);
+    setenv("FALWEN_CLOCK", "step", 1);
+    setenv("FALWEN_VIDEO", "offscreen", 1);
+    setenv("FALWEN_SCREEN", machine.mWidescreen ? "" : "standard", 1);
+    setenv("FALWEN_SOUND", "/dev/null", 1);
+    setenv("FALWEN_INPUT", "/dev/null", 1);
+    setenv("FALWEN_MIC", machine.mMicrophones.c_str(), 1);
+    static char name[] = "falwen";
+    static char* arguments[] = {name, nullptr};
+    mApp = StartFalwen(1, arguments);
+    UntilScreen("start_screen");
+}
+
+Session::~Session() {
+    TheDebug.Exit(EXIT_SUCCESS, false);
+    std::filesystem::remove_all(mStorage);
+}
+
+// ---- Time
+
+void Session::Frames(int count) {
+    for (int i = 0; i < count; ++i) {
+        mApp->Poll();
+        VIWaitForRetrace();
+    }
+}
+
+void Session::DrawnFrames(int count) {
+    for (int i = 0; i < count; ++i) {
+        mApp->Poll();
+        mApp->Draw();
+    }
+}
+
+void Session::Until(const std::string& what, const std::function<bool()>& hasCome) {
+    constexpr int kPatience = 4 * 60 * 60; // frames
+    for (int waited = 0; !hasCome(); ++waited) {
+        if (waited == kPatience) throw std::runtime_error(what + " never came; the screen is " + Screen());
+        Frames();
+    }
+}
+
+void Session::UntilScreen(const std::string& name) {
+    Until(name, [&] { return Screen() == name; });
+}
+
+void Session::UntilSongMs(float ms) {
+    Until("that time of the song", [=] { return TheGame && TheGame->GetSongMs() >= ms; });
+}
+
+// ---- What is shown
+
+VIPicture Session::TakePicture(const std::string& name) {
+    DrawnFrames();
+    VIWaitForRetrace();
+    if (const char* const folder = std::getenv("FALWEN_TEST_PICTURES")) {
+        const std::filesystem::path path = std::filesystem::path(folder) / (name + ".bmp");
+        EXPECT_TRUE(VIWritePicture(path.c_str())) << path;
+    }
+    return VIReadPicture();
+}
+
+std::string Session::Screen() const {
+    const UIScreen* const screen = TheUI ? TheUI->CurrentScreen() : nullptr;
+    return screen && !TheUI->InTransition() && !TheUI->InComponentSelect() ? screen->Name() : "";
+}
+
+// ---- Playing
+
+void Session::Tap(int pad, JoypadButton button) {
+    for (const bool down : {true, false}) {
+        PadsSetButton(pad, button, down);
+        Frames();
+    }
+}
+
+void Session::Play(const char* song, const std::vector<Member>& band, const char* mode) {
+    constexpr PadKind kKinds[] = {PadKind::Drums, PadKind::Guitar, PadKind::Plain};
+    for (int slot = 0; slot < static_cast<int>(band.size()); ++slot) {
+        const Member& member = band[slot];
+        RovuUser& user = *TheRovuUserMgr->GetRovuUsers()[slot];
+        user.SetTrackType(Symbol(member.mPart));
+        const ControllerType controller = TrackTypeToControllerType(user.GetTrackType());
+        PadsSetKind(slot, kKinds[controller]);
+        Frames(2); // for the pad to be noticed
+        user.SetSlot(slot);
+        user.SetControllerType(controller);
+        user.SetDifficulty(member.mDifficulty);
+        user.SetAutoplay(member.mAutoplay);
+        if (member.mChoose) member.mChoose(user);
+    }
+    if (mode) TheGameMode->SetMode(mode);
+    ObjectDir::sMainDir->Find<GamePanel>("game_panel")->SetSong(song);
+    TheUI->GotoScreen(ObjectDir::sMainDir->Find<UIScreen>("play_screen"), false, false);
+    UntilScreen("play_screen");
+}
