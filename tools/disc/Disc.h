@@ -20,6 +20,7 @@ void AddSoundBanks();    // what scenes need to be sound banks
 void AddFonts();         // {draw_font ...}
 void AddShapes();        // {draw_card ...}, {draw_shape ...} and {draw_edge}
 void AddPictures();      // {paint ...}
+void AddIcons();         // {draw_icons ...} and {show_letter ...}
 void AddLines();         // {draw_line ...}
 void AddSolids();        // {box ...}, {sphere ...} and others
 void AddKeyframes();     // {keys ...}, {drive ...}, {play_style ...} and {fill ...}

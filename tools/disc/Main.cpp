@@ -175,6 +175,7 @@ int main(int argc, char** argv) {
     AddFonts();
     AddShapes();
     AddPictures();
+    AddIcons();
     AddLines();
     AddSolids();
     AddKeyframes();

@@ -157,6 +157,24 @@ DataNode DrawShape(DataArray* command) {
     return DataNode(0);
 }
 
+// {draw_ring radius width}: the texture's width runs once around it, clockwise from the top.
+DataNode DrawRing(DataArray* command) {
+    RndMesh* const mesh = TheMesh(command);
+    if (!mesh) return DataNode(0);
+    constexpr int kSteps = 40;
+    const float radius = command->Float(1), width = command->Float(2);
+    mesh->SetNumVerts(2 * kSteps + 2);
+    mesh->SetNumFaces(2 * kSteps);
+    for (int i = 0; i < mesh->NumVerts(); ++i) {
+        const float way = float(i / 2) / kSteps, inwards = float(i % 2);
+        const float angle = 2 * std::numbers::pi_v<float> * way, out = radius + width * (0.5f - inwards);
+        SetVert(*mesh, i, {out * std::sin(angle), out * std::cos(angle)}, way, inwards);
+    }
+    for (int i = 0; i < mesh->NumFaces(); ++i) mesh->Faces(i).Set(i + i % 2, i + 1 - i % 2, i + 2);
+    Finish(*mesh);
+    return DataNode(0);
+}
+
 // {draw_edge}: white, from whole on the left to nothing on the right.
 DataNode DrawEdge(DataArray*) {
     auto* const tex = dynamic_cast<RndTex*>(gDataThis);
@@ -179,4 +197,5 @@ void AddShapes() {
     DataRegisterFunc("draw_edge", DrawEdge);
     DataRegisterFunc("draw_card", DrawCard);
     DataRegisterFunc("draw_shape", DrawShape);
+    DataRegisterFunc("draw_ring", DrawRing);
 }
