@@ -40,8 +40,6 @@ public:
     virtual ~ProfileHost() = default;
     virtual float GetSyncOffset(int /*pad*/) const { return 0; } // milliseconds, added to song time
     virtual float GetSongToTaskMgrMs(int /*context*/) const { return 0; }
-    virtual bool IsLefty(const RovuUser&) const { return false; }
-    virtual int GetVocalStyle(const RovuUser&) const { return 1; }
     virtual int GetHardcoreIconLevel(const RovuUser&) const { return 0; }
     virtual int GetCareerScore(const RovuUser&) const { return 0; } // on the user's instrument
     virtual bool AreAllSongsUnlocked() const { return true; } // while there is nothing to unlock them by
@@ -79,8 +77,8 @@ public:
     virtual void SetGameOver(bool /*won*/) {}
     virtual bool IsGameOver() const { return false; }
     virtual void SetPlayingTrackIntroUntil(float /*ms*/) {} // a track introduces its player
-    virtual bool CanFreestyle() const { return false; }  // the drum trainer lets the player play anything
-    virtual bool PlayAllTracks() const { return false; } // practice plays the whole band's sound
+    virtual bool CanFreestyle() const { return false; }     // the drum trainer lets the player play anything
+    virtual bool PlayAllTracks() const { return false; }    // practice plays the whole band's sound
 };
 
 class VenueHost {

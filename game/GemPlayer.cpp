@@ -238,7 +238,7 @@ void GemPlayer::DisableController() {
 
 void GemPlayer::ResetController(bool disabled) {
     const Symbol type = TheGameConfig->GetController(GetUser());
-    const bool lefty = TheProfiles->IsLefty(*GetUser());
+    const bool lefty = GetUser()->GetGameplayOptions()->GetLefty();
     if (mController && type == mControllerType && mController->IsLefty() == lefty)
         return mController->Disable(disabled);
 

@@ -19,6 +19,7 @@ const Messages<RovuUser> RovuUser::kMessages = {
     {"set_difficulty", [](RovuUser& user, Args args) { user.SetDifficulty(args.Sym(0)); }},
     {"get_controller_type", &RovuUser::GetControllerType},
     {"get_controller_sym", &RovuUser::GetControllerSym},
+    {"get_gameplay_options", [](RovuUser& user) { return user.GetGameplayOptions(); }},
     {"get_slot", &RovuUser::GetSlot},
     {"is_participating", &RovuUser::IsParticipating},
     {"intro_name", &RovuUser::IntroName},
@@ -100,6 +101,7 @@ void RovuUser::Reset() {
     mSlot = -1;
     mNetUIState = 0;
     mAutoplay = mControllerLocked = mPadLost = false;
+    mGameplayOptions.Reset();
 }
 
 // ---- What other machines are told

@@ -3,6 +3,7 @@
 // A user without a slot doesn't take part. While a song is played, the user also knows the player and the
 // track.
 
+#include "game/GameplayOptions.h"
 #include "game/TrackType.h"
 #include "system/User.h"
 
@@ -28,6 +29,10 @@ public:
     void SetControllerType(ControllerType type);
     ScoreType GetPreferredScoreType() const { return mPreferredScoreType; } // tells solo singing from harmony
     void SetPreferredScoreType(ScoreType type);
+
+    // How the user likes to play
+    GameplayOptions* GetGameplayOptions() { return &mGameplayOptions; }
+    const GameplayOptions* GetGameplayOptions() const { return &mGameplayOptions; }
 
     // The place in the band
     int GetSlot() const { return mSlot; } // 0 to 3, or -1
@@ -76,6 +81,7 @@ protected:
     int mHardcoreIconLevel = 0;
 
 private:
+    GameplayOptions mGameplayOptions;
     bool mAutoplay = false;
     bool mControllerLocked = false;
     bool mPadLost = false;

@@ -169,7 +169,7 @@ void VocalPlayer::SetAutoplay(bool autoplay) {
 }
 
 void VocalPlayer::UpdateVocalStyle() {
-    GetTrackDisplay().SetVocalStyle(TheProfiles->GetVocalStyle(*GetUser()));
+    GetTrackDisplay().SetVocalStyle(GetUser()->GetGameplayOptions()->GetVocalStyle());
 }
 
 void VocalPlayer::ClearScoreHistories() {

@@ -48,7 +48,7 @@ void GemTrack::SetDir(RndDir* dir) {
 void GemTrack::Init() {
     const int track = TheGameConfig->GetTrackNum(GetRovuUser()->GetUserGuid());
     if (!mScene || track == -1) return;
-    mConfig.SetLefty(TheProfiles->IsLefty(*GetRovuUser()));
+    mConfig.SetLefty(GetRovuUser()->GetGameplayOptions()->GetLefty());
     mConfig.SetTrackNum(track);
     if (mGemManager)
         HandleNewSong();
@@ -294,7 +294,7 @@ void GemTrack::SetEnableSlot(int slot, bool enable) {
 }
 
 void GemTrack::UpdateLeftyFlip() {
-    mConfig.SetLefty(TheProfiles->IsLefty(*GetRovuUser()));
+    mConfig.SetLefty(GetRovuUser()->GetGameplayOptions()->GetLefty());
     if (!mGemManager) return;
     mGemManager->UpdateLeftyFlip();
     RedrawFills();

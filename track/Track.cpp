@@ -81,7 +81,7 @@ void Track::DTSPopup(bool show) const {
                    !player->IsLost() && !GetNoBackFromBrink();
         if (player->GetTrackType() == kTrackDrum) can = can && player->InFill();
         if (player->GetTrackType() == kTrackVocals) can = can && player->InFreestyleSection();
-        const bool lefty = TheProfiles->IsLefty(*player->GetUser());
+        const bool lefty = player->GetUser()->GetGameplayOptions()->GetLefty();
         player->PopupHelp(lefty ? "deploy_to_save_lefty" : "deploy_to_save", show && can);
     }
 }

@@ -49,7 +49,7 @@ void VocalTrack::Init() {
     mTambourine = TambourineGems();
     int forceStatic = 0;
     SystemConfig()->FindData("force_static_vocals", forceStatic, false);
-    SetVocalStyle(forceStatic ? kVocalStatic : TheProfiles->GetVocalStyle(*GetRovuUser()));
+    SetVocalStyle(forceStatic ? kVocalStatic : GetRovuUser()->GetGameplayOptions()->GetVocalStyle());
     mLyrics.ReadTimingData(*SystemConfig("track_graphics"));
 }
 

@@ -16,9 +16,6 @@ class VocalTrack : public Track {
     OBJECT_MIXIN(VocalTrack, "VocalTrack", Track);
 
 public:
-    // How lyrics are read; users choose.
-    enum VocalStyle { kVocalStatic = 0, kVocalScrolling = 1 };
-
     explicit VocalTrack(RovuUser* user) : Track(user) {}
     ~VocalTrack() override;
 

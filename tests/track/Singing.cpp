@@ -111,7 +111,7 @@ TEST(VocalTrack, StaticWordsStandSideBySideAndShift) {
     BandOnStage band;
     band.Sing("PART VOCALS", 8, "la");
     band.Begin();
-    band.mTrack->SetVocalStyle(VocalTrack::kVocalStatic);
+    band.mTrack->SetVocalStyle(kVocalStatic);
     auto& scroller = *band.mStage.Find<RndTransformable>("lead_lyric_scroller.trans");
     for (float beat = 1; beat < 5.5f; beat += 0.1f) band.Show(beat);
     const float before = scroller.LocalXfm().v.x;
