@@ -3,6 +3,7 @@
 #include "core/DataArray.h"
 #include "core/DataFunc.h"
 #include "core/DataUtl.h"
+#include "core/Slip.h"
 #include "core/Str.h"
 #include "core/TextStream.h"
 
@@ -61,7 +62,10 @@ Symbol DataNode::ForceSym() const {
 Yrn::Object* DataNode::GetObj() const {
     const DataNode* value = Evaluate();
     if (value->mType == kDataObject) return value->LiteralObj();
-    return DataFindObject(value->LiteralStr());
+    const char* const name = value->LiteralStr();
+    Yrn::Object* const object = DataFindObject(name);
+    if (!object && *name) ReportSlip("there is no object %s", name);
+    return object;
 }
 
 bool DataNode::IsTrue() const {

@@ -6,6 +6,7 @@
 #include "core/Dir.h"
 #include "core/Loader.h"
 #include "core/Object.h"
+#include "core/Slip.h"
 #include "core/TextFile.h"
 
 #include <map>
@@ -162,7 +163,10 @@ DataNode DataArray::Resolve() {
     if (object) return object->Handle(this, true);
     if (target->Type() != kDataSymbol) return 0;
     DataFunc* function = DataFindFunc(target->LiteralSym());
-    if (!function) return 0;
+    if (!function) {
+        ReportSlip("there is no object or command %s", target->LiteralStr());
+        return 0;
+    }
     // From now on the command, or the variable that holds its name, calls the function directly.
     *const_cast<DataNode*>(target) = DataNode(function);
     return function(this);

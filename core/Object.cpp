@@ -10,6 +10,7 @@
 #include "core/MemTrack.h"
 #include "core/ObjPtr.h"
 #include "core/Record.h"
+#include "core/Slip.h"
 #include "core/Utl.h"
 
 #include <algorithm>
@@ -330,6 +331,9 @@ void Object::SetProperty(DataArray* path, const DataNode& value) {
     if (!path || path->Size() == 0) return;
     DataNode given(value);
     if (SyncProperty(given, path, 0, kPropSet)) return;
+    if (!mTypeDef || !mTypeDef->FindArray(path->Sym(0), false))
+        ReportSlip(path->Size() == 1 ? "%s has no property %s" : "%s has no such part of %s", mName,
+                   path->Str(0));
     if (path->Size() == 1)
         mTypeProps.SetKeyValue(path->Sym(0), value);
     else

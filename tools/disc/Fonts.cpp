@@ -16,10 +16,10 @@
 
 #include "core/DataFunc.h"
 #include "core/DataUtl.h"
-#include "core/Debug.h"
 #include "core/MakeString.h"
 #include "core/UTF8.h"
 #include "render/Font.h"
+#include "tools/disc/Faults.h"
 
 #include <ft2build.h>
 #include FT_FREETYPE_H
@@ -80,7 +80,7 @@ void AddSet(const char* name, std::set<unsigned short>& characters) {
             for (int ch = low; ch <= high; ++ch) characters.insert(static_cast<unsigned short>(ch));
         return;
     }
-    TheDebug.Fail(MakeString("there are no characters called %s", name));
+    Fault(nullptr, MakeString("there are no characters called %s", name));
 }
 
 // Those that the command names, from argument `first` on.
@@ -178,26 +178,39 @@ private:
         return glyph;
     }
 
-    // What a pair is wider or narrower by than without kerning, as a typesetter would have it.
+    // What a pair is wider or narrower by than without kerning, as a typesetter would have it. One line
+    // holds a character in front of each of the others.
     void ReadKerning(RndFont& font) const {
         hb_font_t* const shaper = hb_ft_font_create(mFace, nullptr);
         hb_buffer_t* const buffer = hb_buffer_create();
-        const auto advance = [&](unsigned short a, unsigned short b, unsigned kerned) {
-            const uint32_t pair[2] = {a, b};
-            const hb_feature_t features[] = {{HB_TAG('k', 'e', 'r', 'n'), kerned, 0, ~0u},
-                                             {HB_TAG('l', 'i', 'g', 'a'), 0, 0, ~0u}};
-            hb_buffer_clear_contents(buffer);
-            hb_buffer_add_utf32(buffer, pair, 2, 0, 2);
-            hb_buffer_guess_segment_properties(buffer);
-            hb_shape(shaper, buffer, features, 2);
-            return hb_buffer_get_glyph_positions(buffer, nullptr)[0].x_advance;
-        };
-        for (const unsigned short a : mCharacters)
-            for (const unsigned short b : mCharacters)
-                if (const int kerning = advance(a, b, 1) - advance(a, b, 0))
-                    font.SetKerning(a, b, kerning / 64.0f / mCell);
+        for (const unsigned short a : mCharacters) {
+            std::vector<uint16_t> line;
+            for (const unsigned short b : mCharacters) line.insert(line.end(), {a, b, '\n'});
+            const std::vector<int> kerned = Advances(shaper, buffer, line, true);
+            const std::vector<int> plain = Advances(shaper, buffer, line, false);
+            for (size_t i = 0; i < line.size(); i += 3)
+                if (kerned[i] != plain[i])
+                    font.SetKerning(a, line[i + 1], (kerned[i] - plain[i]) / 64.0f / mCell);
+        }
         hb_buffer_destroy(buffer);
         hb_font_destroy(shaper);
+    }
+
+    // Of each character of the line, in 64ths of a texel.
+    static std::vector<int> Advances(hb_font_t* shaper, hb_buffer_t* buffer,
+                                     const std::vector<uint16_t>& line, bool kerned) {
+        const hb_feature_t features[] = {{HB_TAG('k', 'e', 'r', 'n'), kerned, 0, ~0u},
+                                         {HB_TAG('l', 'i', 'g', 'a'), 0, 0, ~0u}};
+        hb_buffer_clear_contents(buffer);
+        hb_buffer_add_utf16(buffer, line.data(), int(line.size()), 0, -1);
+        hb_buffer_guess_segment_properties(buffer);
+        hb_shape(shaper, buffer, features, 2);
+        unsigned count;
+        const hb_glyph_info_t* const glyphs = hb_buffer_get_glyph_infos(buffer, &count);
+        const hb_glyph_position_t* const places = hb_buffer_get_glyph_positions(buffer, nullptr);
+        std::vector<int> advances(line.size());
+        for (unsigned i = 0; i < count; ++i) advances[glyphs[i].cluster] += places[i].x_advance;
+        return advances;
     }
 
     FT_Library mLibrary = nullptr;
@@ -216,8 +229,7 @@ DataNode DrawFont(DataArray* command) {
     if (tex && drawer.Ready())
         drawer.Draw(*font, *tex);
     else
-        TheDebug.Fail(MakeString("%s:%d: no font %s, or no texture for it", command->File(), command->Line(),
-                                 command->Str(1)));
+        Fault(command, MakeString("no font %s, or no texture for it", command->Str(1)));
     return DataNode(0);
 }
 

@@ -18,10 +18,10 @@
 
 #include "core/DataFunc.h"
 #include "core/DataUtl.h"
-#include "core/Debug.h"
 #include "core/MakeString.h"
 #include "core/Trig.h"
 #include "render/Font.h"
+#include "tools/disc/Faults.h"
 
 #include <algorithm>
 #include <bit>
@@ -95,7 +95,7 @@ uint8_t Coverage(const DataArray& icon, int side, int x, int y) {
 }
 
 DataNode Misplaced(const DataArray* command, const char* needs) {
-    TheDebug.Fail(MakeString("%s:%d: this needs %s", command->File(), command->Line(), needs));
+    Fault(command, MakeString("this needs %s", needs));
     return DataNode(0);
 }
 

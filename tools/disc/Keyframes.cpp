@@ -12,14 +12,13 @@
 //        {fill anims ((anim fly.tnm)) ((anim dawn.anim) (blend 0.5) (delay 2))}
 //        {fill hide_delays ((hide moon.mesh) (delay 1.5))})
 //
-// A colour's key has its parts, from 0 to 1, or one packed number. In a property animation the kind of value
-// comes first: float, color, object, bool, rotation, vector or symbol; then the object with the property; and
-// if wanted step, linear, spline, slerp or ease.
+// A colour's key has its parts, from 0 to 1, or is written "RRGGBB". In a property animation the kind of
+// value comes first: float, color, object, bool, rotation, vector or symbol; then the object with the
+// property; and if wanted step, linear, spline, slerp or ease.
 #include "tools/disc/Disc.h"
 
 #include "core/DataFunc.h"
 #include "core/DataUtl.h"
-#include "core/Debug.h"
 #include "core/MakeString.h"
 #include "core/Trig.h"
 #include "render/CamAnim.h"
@@ -31,13 +30,10 @@
 #include "render/PropAnim.h"
 #include "render/TransAnim.h"
 #include "render/TransArray.h"
+#include "tools/disc/Faults.h"
+#include "tools/disc/Settings.h"
 
 namespace {
-
-DataNode Fault(const DataArray& command, const char* what) {
-    TheDebug.Fail(MakeString("%s:%d: %s", command.File(), command.Line(), what));
-    return 0;
-}
 
 // ---- A key's value, from its parts behind the frame
 
@@ -57,7 +53,8 @@ void Read(const DataArray& key, int first, Vector3& value) {
 void Read(const DataArray& key, int first, Yrn::Color& value) {
     const int parts = key.Size() - first;
     if (parts == 1)
-        value = Yrn::Color(key.Int(first));
+        value =
+            key.Value(first).Type() == kDataString ? ReadColor(key.Str(first)) : Yrn::Color(key.Int(first));
     else
         value = {key.Float(first), key.Float(first + 1), key.Float(first + 2),
                  parts > 3 ? key.Float(first + 3) : 1};
@@ -81,9 +78,9 @@ template <class T> void AddKey(RefKeys<T>& keys, T* value, float frame) { keys.A
 template <class T1, class T2> T2 ValueOf(const Keys<T1, T2>&);
 
 // The keys of a command, which stand behind its other words.
-template <class List> bool AddKeys(List& keys, const DataArray& command) {
-    for (int i = 2; i < command.Size(); ++i) {
-        if (command.Type(i) != kDataArray || command.Array(i)->Type(0) == kDataSymbol) continue;
+template <class List> bool AddKeys(List& keys, const DataArray& command, int first = 2) {
+    for (int i = first; i < command.Size(); ++i) {
+        if (command.Type(i) != kDataArray) continue;
         const DataArray& key = *command.Array(i);
         decltype(ValueOf(keys)) value{};
         Read(key, 1, value);
@@ -166,20 +163,22 @@ DataNode AnimateProperty(RndPropAnim& anim, const DataArray& command) {
     constexpr const char* kTypes[] = {"float", "color", "object", "bool", "rotation", "vector", "symbol"};
     constexpr const char* kInterpolations[] = {"step", "linear", "spline", "slerp", "ease"};
     const int type = IndexOf(kTypes, command.Sym(1));
-    if (type < 0) return Fault(command, "there are no keys of that kind");
+    if (type < 0) return Fault(&command, "there are no keys of that kind");
     const DataArray* const place = command.Type(2) == kDataArray ? command.Array(2) : nullptr;
     Yrn::Object* const target = place && place->Size() > 1 ? place->GetObj(0) : nullptr;
-    if (!target) return Fault(command, "(object property) is missing, or there is no such object");
+    if (!target) return Fault(&command, "(object property) is missing, or there is no such object");
 
     const DataArrayPtr path(place->Clone(true, false));
     path->Remove(0);
     PropKeys& track = *anim.AddKeys(target, path, PropKeys::AnimKeysType(type));
+    if (track.PropExceptionID() == PropKeys::kNoException && !target->Property(path, false))
+        return Fault(&command, MakeString("%s has no such property", target->Name()));
     if (command.Type(3) == kDataSymbol) {
         const int interpolation = IndexOf(kInterpolations, command.Sym(3));
-        if (interpolation < 0) return Fault(command, "there is no such way between keys");
+        if (interpolation < 0) return Fault(&command, "there is no such way between keys");
         track.SetInterpolation(PropKeys::Interpolation(interpolation));
     }
-    const auto add = [&](auto* keys) { return keys && AddKeys(*keys, command); };
+    const auto add = [&](auto* keys) { return keys && AddKeys(*keys, command, 3); };
     const bool added = add(track.AsFloatKeys()) || add(track.AsColorKeys()) || add(track.AsObjectKeys()) ||
                        add(track.AsBoolKeys()) || add(track.AsQuatKeys()) || add(track.AsVector3Keys()) ||
                        add(track.AsSymbolKeys());
@@ -192,7 +191,7 @@ DataNode OnKeys(DataArray* command) {
     const Symbol name = command->Sym(1);
     for (const NamedKeys& list : kLists)
         if (name == list.mName && list.mAdd(object, *command)) return 1;
-    return Fault(*command, MakeString("%s has no such keys", SafeName(object)));
+    return Fault(command, MakeString("%s has no such keys", SafeName(object)));
 }
 
 // ---- Targets and styles
@@ -210,7 +209,7 @@ DataNode Drive(DataArray* command) {
                         DriveAs<RndMeshAnim>(object, target) || DriveAs<RndCamAnim>(object, target) ||
                         DriveAs<RndLightAnim>(object, target) || DriveAs<RndEnvAnim>(object, target) ||
                         DriveAs<RndParticleSysAnim>(object, target);
-    return drives ? DataNode(1) : Fault(*command, "this cannot be driven by that");
+    return drives ? DataNode(1) : Fault(command, "this cannot be driven by that");
 }
 
 DataNode SetStyle(DataArray* command) {
@@ -222,7 +221,7 @@ DataNode SetStyle(DataArray* command) {
     auto* const anim = dynamic_cast<RndTransAnim*>(DataThis());
     for (int i = 1; i < command->Size(); ++i) {
         const int flag = IndexOf(kNames, command->Sym(i));
-        if (!anim || flag < 0) return Fault(*command, "there is no such style");
+        if (!anim || flag < 0) return Fault(command, "there is no such style");
         anim->GetStyle().*kFlags[flag] = true;
     }
     return 1;
@@ -240,12 +239,12 @@ DataNode Fill(DataArray* command) {
         const DataArrayPtr element(list, at);
         object->InsertProperty(element, value);
         if (object->PropertySize(DataArrayPtr{DataNode(list)}) != at + 1)
-            return Fault(*command, MakeString("%s takes no such element", list));
+            return Fault(command, MakeString("%s takes no such element", list));
         if (value.Type() != kDataArray) continue;
         for (const DataNode& field : *value.LiteralArray()) {
             const DataArray* const pair = field.LiteralArray();
-            if (!pair || pair->Size() != 2) return Fault(*command, "a record is made of (field value) pairs");
-            object->SetProperty(DataArrayPtr(list, at, pair->Sym(0)), pair->Value(1));
+            if (!pair || pair->Size() != 2) return Fault(command, "a record is made of (field value) pairs");
+            SetChecked(*object, DataArrayPtr(list, at, pair->Sym(0)), pair->Value(1));
         }
     }
     return 1;

@@ -5,20 +5,17 @@
 #include "core/DataFunc.h"
 #include "core/DataUtl.h"
 #include "render/Line.h"
-
-#include <cstdlib>
+#include "tools/disc/Faults.h"
+#include "tools/disc/Settings.h"
 
 static DataNode DrawLine(DataArray* command) {
-    auto* const line = dynamic_cast<RndLine*>(gDataThis);
+    auto* const line = CommandTarget<RndLine>(command);
     if (!line) return 0;
     line->SetNumPoints(command->Size() - 1);
     for (int i = 0; i < line->NumPoints(); ++i) {
         const DataArray* const point = command->LiteralArray(i + 1);
         line->SetPointPos(i, {point->Float(0), point->Float(1), point->Float(2)});
-        if (point->Size() < 4) continue;
-        const auto color = std::strtoul(point->Str(3), nullptr, 16);
-        const auto part = [color](int shift) { return float(color >> shift & 255) / 255; };
-        line->SetPointColor(i, {part(16), part(8), part(0)}, false);
+        if (point->Size() > 3) line->SetPointColor(i, ReadColor(point->Str(3)), false);
     }
     return 0;
 }

@@ -16,6 +16,7 @@
 #include "platform/Film.h"
 #include "render/Tex.h"
 #include "render/TexMovie.h"
+#include "tools/disc/Faults.h"
 
 #include <algorithm>
 #include <vector>
@@ -39,7 +40,7 @@ std::vector<GXColor> PaintRows(int side, const DataArray* place, DataArray* rule
 }
 
 DataNode Paint(DataArray* command) {
-    auto* const tex = dynamic_cast<RndTex*>(gDataThis);
+    auto* const tex = CommandTarget<RndTex>(command);
     if (!tex) return 0;
     const int side = command->Int(1);
     tex->SetBitmap(side, side, 32, RndTex::kRegular, false, nullptr);

@@ -1,111 +1,121 @@
 // Scenes are written as text. The first entry is the directory itself, the others are its objects:
 //
-//     (RndDir stage (clear_color {pack_color 0.0 0.0 0.1}))
-//     (Mat gold (color {pack_color 1.0 0.8 0.2}) (blend kBlendSrcAlpha))
-//     (Mesh floor (mat gold) ((trans x) 4.0) {$this make_box 10.0 10.0 0.1})
+//     (RndDir stage (uses "../common/look.tolv"))
+//     (Mat gold (color "FFCC33") (blend kBlendSrcAlpha) ((tex_xfm x) 0.5))
+//     (Mesh floor (mat gold) (at 4 0 0) (turn 0 0 45) {box (size 10 10 0.1)})
+//     (ParticleSys dust (life 50 60) (force_dir 0 0 -0.01))
 //
-// (property value) sets a property, with a path in front where a part is meant; (type name) chooses the
-// object's type; a command runs with the object as $this. All of that happens once every object is there, so
-// they may name one another in any order. The files beside this one add commands for scenes.
+// (property value) sets a property, with a path in front where a part is meant; several values are the parts
+// of a range, a vector or a rectangle. A colour may be written "RRGGBB", and Names.cpp has names for numbers.
+// Some settings are no properties:
+//
+//     (type name)        the object's type; it comes before the properties that the type adds
+//     (uses "file" ...)  a directory's subdirectories, whose objects the scene may name
+//     (at x y z), (turn x y z) in degrees, (scale x y z) or (scale all)
+//
+// A command runs with the object as $this; the files beside this one add commands for scenes. All of that
+// happens once every object is there, so they may name one another in any order. A scene is not built when it
+// names a class, property, object, command or file that is not there.
 #include "tools/disc/Disc.h"
 
 #include "core/DataFile.h"
 #include "core/DataFunc.h"
 #include "core/DataUtl.h"
-#include "core/Debug.h"
 #include "core/Dir.h"
 #include "core/DirLoader.h"
 #include "core/FileStream.h"
 #include "core/FileUtil.h"
 #include "core/MakeString.h"
 #include "render/Trans.h"
+#include "tools/disc/Faults.h"
+#include "tools/disc/Settings.h"
 
 #include <memory>
+#include <set>
 
 namespace {
 
-bool Fault(const DataArray* entry, const char* what) {
-    TheDebug.Fail(MakeString("%s:%d: %s", entry->File(), entry->Line(), what));
-    return false;
+std::string WithExtension(const std::string& path, const char* extension) {
+    return path.substr(0, path.rfind('.')) + extension;
 }
 
-bool ApplySetting(Yrn::Object* object, const DataNode& setting) {
-    if (setting.Type() == kDataCommand) {
-        setting.Command()->Execute();
-        return true;
-    }
-    const DataArray* const pair = setting.Type() == kDataArray ? setting.LiteralArray() : nullptr;
-    if (!pair || pair->Size() != 2) return false;
-    const DataNode& property = pair->Node(0);
-    const DataNode value = *pair->Evaluate(1);
-    if (property.Type() == kDataArray)
-        object->SetProperty(property.LiteralArray(), value);
-    else if (property.LiteralSym() == "type")
-        object->SetType(value.ForceSym());
-    else
-        object->SetProperty(property.LiteralSym(), value);
-    return true;
-}
-
-bool ApplySettings(Yrn::Object* object, DataArray* entry) {
-    Yrn::Object* const previous = DataSetThis(object);
-    bool sound = true;
-    for (int i = 2; i < entry->Size() && sound; ++i) {
-        sound = ApplySetting(object, entry->Node(i));
-        if (!sound) Fault(entry, "an object's settings are (property value) pairs and commands");
-    }
-    DataSetThis(previous);
-    return sound;
-}
-
-// The entry's object, named into the directory; a directory without one is the scene's own.
-Yrn::Object* CreateObject(const DataArray* entry, ObjectDir* dir) {
-    Yrn::Object* const object = Yrn::Object::NewObject(entry->ForceSym(0));
-    if (!object) {
-        Fault(entry, MakeString("there is no class %s", entry->ForceSym(0)));
-        return nullptr;
-    }
-    if (!dir) dir = dynamic_cast<ObjectDir*>(object);
-    object->SetName(entry->Str(1), dir);
-    return object;
-}
-
-std::unique_ptr<ObjectDir> BuildScene(DataArray* scene) {
-    std::vector<std::pair<Yrn::Object*, DataArray*>> objects;
-    std::unique_ptr<ObjectDir> dir;
-    for (const DataNode& node : *scene) {
-        DataArray* const entry = node.Type() == kDataArray ? node.LiteralArray() : nullptr;
-        if (!entry || entry->Size() < 2) {
-            Fault(entry ? entry : scene, "an entry is (Class name settings ...)");
-            return nullptr;
+void ApplySettings(Yrn::Object& object, const DataArray& entry) {
+    const DataThisScope scope(&object);
+    for (int i = 2; i < entry.Size(); ++i) {
+        const DataType kind = entry.Type(i);
+        if (kind != kDataCommand && kind != kDataArray) {
+            Fault(&entry, "an object's settings are (property value) pairs and commands");
+            continue;
         }
-        Yrn::Object* const object = CreateObject(entry, dir.get());
+        DataArray* const setting = entry.Node(i).LiteralArray();
+        const FaultPlace place(setting);
+        if (kind == kDataCommand)
+            setting->Execute();
+        else
+            ApplySetting(object, *setting);
+    }
+}
+
+// The entry's object, named into the directory; without one it must be a directory itself.
+Yrn::Object* CreateObject(const DataArray& entry, ObjectDir* dir) {
+    const FaultPlace place(&entry);
+    const auto refuse = [](const char* why) -> Yrn::Object* { return Fault(nullptr, why), nullptr; };
+    if (entry.Size() < 2) return refuse("an entry is (Class name settings ...)");
+    const ObjectDir::Entry* const taken = dir ? dir->FindEntry(entry.Str(1), false) : nullptr;
+    if (taken && taken->object && taken->object != dir)
+        return refuse(MakeString("there are two objects called %s", entry.Str(1)));
+
+    std::unique_ptr<Yrn::Object> object(Yrn::Object::NewObject(entry.ForceSym(0)));
+    if (!object) return nullptr;
+    if (!dir) dir = dynamic_cast<ObjectDir*>(object.get());
+    if (!dir) return refuse("the first entry must be a directory");
+    object->SetName(entry.Str(1), dir);
+    return object.release();
+}
+
+// A proxy's file is not read before the game does, so somebody must look whether there will be one.
+void CheckProxies(ObjectDir& scene, const DataArray& entry, std::set<std::string>& checked) {
+    for (ObjDirItr<ObjectDir> proxy(&scene, false); proxy; ++proxy) {
+        const std::string file = proxy->ProxyFile().c_str();
+        if (file.empty() || !checked.insert(file).second) continue;
+        if (FileGetStat(WithExtension(file, ".scene").c_str(), nullptr) < 0)
+            Fault(&entry, MakeString("there is no scene for %s", file.c_str()));
+    }
+}
+
+std::unique_ptr<ObjectDir> BuildScene(const DataArray& scene) {
+    std::vector<std::pair<Yrn::Object*, const DataArray*>> objects;
+    std::unique_ptr<ObjectDir> dir;
+    for (const DataNode& node : scene) {
+        const DataArray* const entry = node.Type() == kDataArray ? node.LiteralArray() : nullptr;
+        Yrn::Object* const object = entry ? CreateObject(*entry, dir.get()) : nullptr;
         if (!object) return nullptr;
         if (!dir) dir.reset(dynamic_cast<ObjectDir*>(object));
-        if (!dir) {
-            Fault(entry, "the first entry must be a directory");
-            delete object;
-            return nullptr;
-        }
         objects.emplace_back(object, entry);
     }
+    std::set<std::string> proxyFiles;
     for (const auto& [object, entry] : objects) {
-        if (!ApplySettings(object, entry)) return nullptr;
+        ApplySettings(*object, *entry);
+        CheckProxies(*dir, *entry, proxyFiles);
     }
     return dir;
 }
 
-bool CompileScene(const std::string& path) {
+std::string BuiltObjectFile(const std::string& source) {
+    return FileMakePath("", DirLoader::CachedPath(WithExtension(source, ".tolv").c_str(), true));
+}
+
+void CompileScene(const std::string& path) {
     FileStream source(path.c_str(), FileStream::kRead, kLittleEndian);
     DataArray* const scene = DataReadStream(&source, ScriptTrust::kDisc);
-    if (!scene) return false;
+    if (!scene) return void(Fault(nullptr, "cannot be read"));
     const FilePathTracker tracker(FileGetPath(path.c_str()));
-    const std::unique_ptr<ObjectDir> dir = BuildScene(scene);
+    const std::unique_ptr<ObjectDir> dir = BuildScene(*scene);
     scene->Release();
-    if (!dir) return false;
+    if (!dir) return void(Fault(nullptr, "is no list of objects"));
     dir->SyncObjects();
-    const std::string file = path.substr(0, path.rfind('.')) + ".tolv";
-    return DirLoader::SaveObjects(file.c_str(), dir.get());
+    if (!DirLoader::SaveObjects(WithExtension(path, ".tolv").c_str(), dir.get()))
+        Fault(nullptr, "cannot be written");
 }
 
 // {carry_all}: whatever in the scene has no parent yet moves with it, wherever another scene puts this one.
@@ -118,7 +128,17 @@ DataNode CarryAll(DataArray*) {
 
 } // namespace
 
-void AddSceneBuilder() {
-    AddDiscBuilder("scene", CompileScene);
+const DiscBuilder kSceneBuilder = {"scene", BuiltObjectFile, CompileScene};
+
+void AddSceneWords() {
     DataRegisterFunc("carry_all", CarryAll);
+    AddNames();
+    AddSoundBanks();
+    AddFonts();
+    AddShapes();
+    AddIcons();
+    AddPictures();
+    AddLines();
+    AddSolids();
+    AddKeyframes();
 }

@@ -11,9 +11,8 @@
 
 #include "core/DataFunc.h"
 #include "core/DataUtl.h"
-#include "core/Debug.h"
-#include "core/MakeString.h"
 #include "render/Mesh.h"
+#include "tools/disc/Faults.h"
 
 #include <algorithm>
 #include <cmath>
@@ -109,12 +108,6 @@ Points RoundedRect(float width, float height, float radius, int steps) {
     return points;
 }
 
-RndMesh* TheMesh(const DataArray* command) {
-    auto* const mesh = dynamic_cast<RndMesh*>(gDataThis);
-    if (!mesh) TheDebug.Fail(MakeString("%s:%d: shapes are for meshes", command->File(), command->Line()));
-    return mesh;
-}
-
 void Finish(RndMesh& mesh) {
     mesh.Sync(RndMesh::kSyncAll);
     mesh.UpdateSphere();
@@ -122,7 +115,7 @@ void Finish(RndMesh& mesh) {
 
 // {draw_card width height [radius [edge]]}
 DataNode DrawCard(DataArray* command) {
-    RndMesh* const mesh = TheMesh(command);
+    RndMesh* const mesh = CommandTarget<RndMesh>(command);
     if (!mesh) return DataNode(0);
     const float width = command->Float(1), height = command->Float(2), radius = command->Float(3);
     const float edge = command->Size() > 4 ? command->Float(4) : kSoftEdge;
@@ -138,7 +131,7 @@ DataNode DrawCard(DataArray* command) {
 
 // {draw_shape (x z) (x z) (x z) ... [edge]}
 DataNode DrawShape(DataArray* command) {
-    RndMesh* const mesh = TheMesh(command);
+    RndMesh* const mesh = CommandTarget<RndMesh>(command);
     Points points;
     float edge = kSoftEdge;
     for (int i = 1; i < command->Size(); ++i) {
@@ -159,7 +152,7 @@ DataNode DrawShape(DataArray* command) {
 
 // {draw_ring radius width}: the texture's width runs once around it, clockwise from the top.
 DataNode DrawRing(DataArray* command) {
-    RndMesh* const mesh = TheMesh(command);
+    RndMesh* const mesh = CommandTarget<RndMesh>(command);
     if (!mesh) return DataNode(0);
     constexpr int kSteps = 40;
     const float radius = command->Float(1), width = command->Float(2);
@@ -176,8 +169,8 @@ DataNode DrawRing(DataArray* command) {
 }
 
 // {draw_edge}: white, from whole on the left to nothing on the right.
-DataNode DrawEdge(DataArray*) {
-    auto* const tex = dynamic_cast<RndTex*>(gDataThis);
+DataNode DrawEdge(DataArray* command) {
+    auto* const tex = CommandTarget<RndTex>(command);
     if (!tex) return DataNode(0);
     tex->SetBitmap(kEdgeTexels, 4, 32, RndTex::kRegular, false, nullptr);
     RndBitmap picture;

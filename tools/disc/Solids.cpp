@@ -32,11 +32,12 @@
 
 #include "core/DataFunc.h"
 #include "core/DataUtl.h"
-#include "core/Debug.h"
 #include "core/MakeString.h"
 #include "core/Rot.h"
 #include "core/Trig.h"
 #include "render/Mesh.h"
+#include "tools/disc/Faults.h"
+#include "tools/disc/Settings.h"
 
 #include <algorithm>
 #include <array>
@@ -69,12 +70,16 @@ template <class T> T Read(const DataArray* command, const char* tag, T absent) {
     return absent;
 }
 
-// "RRGGBB" or "RRGGBBAA"
-Yrn::Color ReadColor(const char* digits) {
-    unsigned value = static_cast<unsigned>(std::strtoul(digits, nullptr, 16));
-    if (std::strlen(digits) <= 6) value = value << 8 | 255;
-    return {(value >> 24) / 255.0f, (value >> 16 & 255) / 255.0f, (value >> 8 & 255) / 255.0f,
-            (value & 255) / 255.0f};
+// A word that no shape knows is a slip of the pen.
+void CheckWords(const DataArray* command) {
+    constexpr std::string_view kWords[] = {"at",      "bevel", "cells",   "closed", "color", "open",
+                                           "outline", "path",  "polygon", "radius", "sides", "size",
+                                           "smooth",  "star",  "step",    "top",    "turn",  "uv"};
+    for (const DataNode& node : *command) {
+        const char* const word = node.Type() == kDataArray ? node.LiteralArray()->Str(0) : nullptr;
+        if (word && std::ranges::find(kWords, word) == std::end(kWords))
+            Fault(command, MakeString("shapes have no %s", word));
+    }
 }
 
 Outline ReadOutline(const DataArray* command) {
@@ -471,13 +476,12 @@ void AddToMesh(RndMesh& mesh, const Surface& surface, const Paint& paint, float 
                 mesh.Faces().push_back({verts[0], verts[i - 1], verts[i]});
         }
     }
-    if (!welder.Finish()) TheDebug.Fail(MakeString("%s has more than 65536 vertices", mesh.Name()));
+    if (!welder.Finish()) Fault(nullptr, MakeString("%s has more than 65536 vertices", mesh.Name()));
 }
 
 RndMesh* MeshHere(const DataArray* command) {
-    auto* const mesh = dynamic_cast<RndMesh*>(gDataThis);
-    if (!mesh) TheDebug.Fail(MakeString("%s:%d: shapes belong in a Mesh", command->File(), command->Line()));
-    return mesh;
+    CheckWords(command);
+    return CommandTarget<RndMesh>(command);
 }
 
 Transform ReadPlace(const DataArray* command, const char* offset) {
@@ -539,7 +543,7 @@ DataNode AddCopies(DataArray* command) {
     if (!mesh) return 0;
     const int verts = mesh->NumVerts(), faces = mesh->NumFaces(), copies = command->Int(1);
     if (int64_t(verts) * copies > 0x10000) {
-        TheDebug.Fail(MakeString("%s has more than 65536 vertices", mesh->Name()));
+        Fault(nullptr, MakeString("%s has more than 65536 vertices", mesh->Name()));
         return 0;
     }
     const Transform step = ReadPlace(command, "step");

@@ -1,0 +1,80 @@
+// Scenes as text: what they can say, and that no mistake in them passes in silence.
+#include "core/DirLoader.h"
+#include "render/Lit.h"
+#include "render/Mesh.h"
+#include "render/Rnd.h"
+#include "tests/TempFolder.h"
+#include "tests/render/AnimScene.h"
+#include "tools/disc/Disc.h"
+#include "tools/disc/Faults.h"
+
+namespace {
+
+class Scenes : public AnimScene {
+protected:
+    void SetUp() override {
+        AnimScene::SetUp();
+        ObjectDir::Init();
+        renderer.PreInit();
+        AddSceneWords();
+        DirLoader::SetCacheMode(true);
+    }
+    std::vector<std::string> Build(const std::string& text) {
+        folder.Write("a/b.scene", text);
+        const FaultList faults("a/b.scene");
+        kSceneBuilder.mBuild("a/b.scene");
+        return faults.Lines();
+    }
+
+    TempFolder folder;
+    Rnd renderer;
+};
+
+TEST_F(Scenes, SettingsReachTheObjects) {
+    ASSERT_EQ(Build("(RndDir b) (Mesh ball (mat gold) (scale 2) (turn 0 0 90) (at 1 2 3))"
+                    "(Mat gold (color \"FF0033\") (blend kBlendAdd)) (Light lamp (type kProjected))"
+                    "(Cam cam (screen_rect 0.1 0.2 0.3 0.4))"),
+              std::vector<std::string>());
+    const std::unique_ptr<ObjectDir> scene(DirLoader::LoadObjects(FilePath("a/b.tolv")));
+    ASSERT_TRUE(scene);
+    RndMesh* const ball = scene->Find<RndMesh>("ball", false);
+    ExpectNear(ball->LocalXfm().v, {1, 2, 3});
+    ExpectNear(ball->LocalXfm().m.x, {0, 2, 0});
+    EXPECT_EQ(ball->Mat()->GetColor(), Yrn::Color(1, 0, 0.2f));
+    EXPECT_EQ(ball->Mat()->mBlend, RndMat::kBlendAdd);
+    EXPECT_EQ(scene->Find<RndLight>("lamp", false)->GetType(), RndLight::kProjected);
+    const DataArrayPtr width(Symbol("screen_rect"), Symbol("w"));
+    EXPECT_EQ(scene->FindObject("cam", false)->Property(width)->Float(), 0.3f);
+}
+
+TEST_F(Scenes, MistakesAreNamedWithTheirLine) {
+    const std::pair<const char*, const char*> kCases[] = {
+        {"(Mash m)", "unknown class Mash"},
+        {"(Mesh gold)", "two objects called gold"},
+        {"(Mesh m (colour 1))", "m has no property colour"},
+        {"(Mesh m {gold set shine 1})", "gold has no property shine"},
+        {"(Mesh m ((local_xfm w) 1))", "no such part of local_xfm"},
+        {"(Mesh m (local_xfm 1))", "has parts"},
+        {"(Mesh m (mat silver))", "no object silver"},
+        {"(Mesh m (trans_parent gold))", "cannot be the Mat gold"},
+        {"(Mat m (blend kBlendSoftly))", "kBlendSoftly is none"},
+        {"(Mat m (blend 2.0))", "whole number"},
+        {"(Mat m (color \"FFGG00\"))", "no colour"},
+        {"(Mesh m (type grand))", "no type grand"},
+        {"(Mesh m {cube})", "no object or command cube"},
+        {"(Mesh m {$this dance})", "doesn't handle dance"},
+        {"(Mesh m {box (sice 1 1 1)})", "no sice"},
+        {"(Mat m {box})", "belongs in a Mesh"},
+        {"(Environ e {$this add_light sun})", "no object sun"},
+        {"(PropAnim a {keys float (gold shine) (0 1)})", "no such property"},
+        {"(RndDir d {$this override_proxy \"nowhere.tolv\"})", "nowhere"},
+    };
+    for (const auto& [entry, words] : kCases) {
+        const std::vector<std::string> faults = Build(std::string("(RndDir b)\n(Mat gold)\n") + entry);
+        ASSERT_FALSE(faults.empty()) << entry;
+        EXPECT_TRUE(faults[0].starts_with("a/b.scene:3: ")) << faults[0];
+        EXPECT_NE(faults[0].find(words), std::string::npos) << faults[0];
+    }
+}
+
+} // namespace
