@@ -170,6 +170,7 @@ DataNode AnimateProperty(RndPropAnim& anim, const DataArray& command) {
 
     const DataArrayPtr path(place->Clone(true, false));
     path->Remove(0);
+    for (int i = 0; i < path->Size(); ++i) path->Node(i) = path->Value(i);
     PropKeys& track = *anim.AddKeys(target, path, PropKeys::AnimKeysType(type));
     if (track.PropExceptionID() == PropKeys::kNoException && !target->Property(path, false))
         return Fault(&command, MakeString("%s has no such property", target->Name()));

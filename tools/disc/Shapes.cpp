@@ -119,7 +119,8 @@ DataNode DrawCard(DataArray* command) {
     if (!mesh) return DataNode(0);
     const float width = command->Float(1), height = command->Float(2), radius = command->Float(3);
     const float edge = command->Size() > 4 ? command->Float(4) : kSoftEdge;
-    const int steps = 2 + int(std::sqrt(std::max(0.0f, radius) + edge) * 2);
+    const float unit = edge > 0 ? std::min(edge, kSoftEdge) : kSoftEdge; // about a dot
+    const int steps = 2 + int(std::sqrt((std::max(0.0f, radius) + edge) / unit) * 2);
     if (edge > 0)
         MakeSoftMesh(*mesh, RoundedRect(width - edge, height - edge, radius - edge / 2, steps),
                      RoundedRect(width + edge, height + edge, radius + edge / 2, steps));
