@@ -2,7 +2,7 @@
 #include "tools/disc/Disc.h"
 
 #include "core/DataUtl.h"
-#include "render/Anim.h"
+#include "render/AnimFilter.h"
 #include "render/Lit.h"
 #include "render/Mat.h"
 #include "render/Text.h"
@@ -52,6 +52,9 @@ constexpr std::pair<const char*, int> kNames[] = {
     NAME(RndAnimatable, kRateBeatFine),
     NAME(RndAnimatable, kRateUI),
     NAME(RndAnimatable, kRateBeat),
+    NAME(RndAnimFilter, kRange),
+    NAME(RndAnimFilter, kLoop),
+    NAME(RndAnimFilter, kShuttle),
     NAME(RndText, kTopLeft),
     NAME(RndText, kTopCenter),
     NAME(RndText, kTopRight),
