@@ -11,6 +11,7 @@
 #include "render/console/Rnd.h"
 #include "synth/Synth.h"
 #include "system/PlatformMgr.h"
+#include "system/System.h"
 #include "track/Track.h"
 #include "ui/UI.h"
 #include "ui/UIPanel.h"
@@ -51,17 +52,16 @@ static constexpr AppPart kParts[] = {
              TheRnd->Init();
          },
      .mTerminate = [] { TheRnd->Terminate(); }},
+    {.mName = "system", .mInit = [] { SystemInit("config/falwen.dta"); }, .mPoll = SystemPoll},
+    {.mName = "downloads", .mPoll = [] { TheContentMgr->PollRefresh(); }},
     {.mName = "sound",
      .mInit = Synth::Init,
      .mPoll = [] { TheSynth->Poll(); },
      .mTerminate = Synth::Terminate},
     {.mName = "charts", .mInit = BeatMatchInit},
-    {.mName = "game",
-     .mInit = GameInit,
-     .mPoll = [] { TheContentMgr->PollRefresh(); },
-     .mTerminate = GameTerminate},
     {.mName = "tracks", .mInit = TrackInit},
     {.mName = "display", .mInit = RegisterHudClasses},
+    {.mName = "game", .mInit = GameInit, .mTerminate = GameTerminate},
     {.mName = "interface",
      .mInit = StartInterface,
      .mPoll = [] { sUI ? sUI->Poll() : sQuickPlay->Poll(); },
@@ -70,7 +70,7 @@ static constexpr AppPart kParts[] = {
 };
 
 static void DrawFrame() {
-    if (ThePlatformMgr.IsHomeMenuShown()) return ThePlatformMgr.Draw();
+    if (ThePlatformMgr.IsSystemScreenShown()) return ThePlatformMgr.Draw();
     TheRnd->BeginDrawing();
     if (sUI) sUI->Draw();
     ThePlatformMgr.Draw();

@@ -11,9 +11,11 @@
 #include <cstdlib>
 #include <sstream>
 
-static void Quit(int status) { TheDebug.Exit(status, false); }
+static void Quit(int status) { TheDebug.Exit(status, true); }
 
-QuickPlay::QuickPlay() {
+QuickPlay::QuickPlay()
+    : mSong(OptionStr("song", "")), mParts(OptionStr("part", "guitar")),
+      mDifficulty(OptionStr("difficulty", "medium")), mAutoplay(OptionBool("autoplay", false)) {
     TheSetlist.Provide(this);
     TheContentMgr->RegisterCallback(this);
 }
@@ -26,7 +28,6 @@ QuickPlay::~QuickPlay() {
 }
 
 void QuickPlay::Poll() {
-    if (TheDebug.Exiting()) return;
     if (!mScreen.GetGame()) {
         // Which songs there are is known once the downloads have been looked through.
         if (TheContentMgr->RefreshDone() && ChooseSong() && HandOutInstruments() && MountSong())
@@ -50,13 +51,11 @@ void QuickPlay::Poll() {
 // ---- Before the song
 
 bool QuickPlay::ChooseSong() {
-    if (!mSong.Null()) return true;
+    if (mChosen) return true;
     const std::vector<Symbol>& songs = TheSongMgr->GetSongs();
-    mSong = OptionStr("song", songs.empty() ? "" : songs[0].Str());
-    const char* const parts = OptionStr("part", "guitar");
-    const Symbol difficulty = OptionStr("difficulty", "medium");
-    const bool autoplay = OptionBool("autoplay", false);
-    if (TheSongMgr->HasSong(mSong) && SetUpBand(parts, difficulty, autoplay)) return true;
+    if (mSong.Null() && !songs.empty()) mSong = songs[0];
+    mChosen = TheSongMgr->HasSong(mSong) && SetUpBand(mParts, mDifficulty, mAutoplay);
+    if (mChosen) return true;
     PrintHelp();
     Quit(EXIT_FAILURE);
     return false;

@@ -29,7 +29,13 @@ private:
     void PrintHelp() const;
     void PrintResults() const;
 
+    // What the command line asks for.
     Symbol mSong;
+    const char* mParts;
+    Symbol mDifficulty;
+    bool mAutoplay;
+
+    bool mChosen = false;
     TrackDisplay mTracks[RovuUserMgr::kNumSlots]; // that show nothing
     PlayScreen mScreen;
 };

@@ -14,7 +14,8 @@
 
 namespace {
 
-constexpr int kDeviceBlock = 512;
+// The device holds two blocks, so a sound is heard 5 to 11 ms after the game has started it.
+constexpr int kDeviceBlock = kAXBlock;
 constexpr int64_t kTicksPerSample = kOSTicksPerSecond / kAXSampleRate;
 
 struct State {
@@ -33,8 +34,13 @@ void SDLCALL FillDevice(void*, Uint8* stream, int bytes) {
     AXMix(reinterpret_cast<float*>(stream), bytes / int(2 * sizeof(float)), OSGetTime());
 }
 
+bool NoDevice() {
+    OSReport("No sound on this machine; the game goes on without: %s\n", SDL_GetError());
+    return false;
+}
+
 bool OpenDevice() {
-    if (SDL_InitSubSystem(SDL_INIT_AUDIO) != 0) return false;
+    if (SDL_InitSubSystem(SDL_INIT_AUDIO) != 0) return NoDevice();
     SDL_AudioSpec wanted = {};
     wanted.freq = kAXSampleRate;
     wanted.format = AUDIO_F32SYS;
@@ -42,11 +48,7 @@ bool OpenDevice() {
     wanted.samples = kDeviceBlock;
     wanted.callback = FillDevice;
     TheAudio().mDevice = SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0);
-    if (!TheAudio().mDevice) {
-        OSReport("no sound device: %s\n", SDL_GetError());
-        SDL_QuitSubSystem(SDL_INIT_AUDIO);
-        return false;
-    }
+    if (!TheAudio().mDevice) return NoDevice();
     SDL_PauseAudioDevice(TheAudio().mDevice, 0);
     return true;
 }

@@ -9,6 +9,7 @@
 namespace {
 
 std::deque<KBDPress> sPresses;
+bool sTyping = false;
 
 struct KeyRow {
     SDL_Keycode mHost;
@@ -31,6 +32,8 @@ int KeyOf(SDL_Keycode key) {
 }
 
 void OnEvent(const SDL_Event& event) {
+    if (event.type == SDL_TEXTINPUT && sTyping)
+        sPresses.push_back({kKeyText, false, false, false, event.text.text});
     if (event.type != SDL_KEYDOWN) return;
     const int key = KeyOf(event.key.keysym.sym);
     const int modifiers = event.key.keysym.mod;
@@ -42,6 +45,11 @@ void OnEvent(const SDL_Event& event) {
 } // namespace
 
 void KBDInit() { EventsAddListener(OnEvent); }
+
+void KBDSetTyping(bool typing) {
+    sTyping = typing;
+    typing ? SDL_StartTextInput() : SDL_StopTextInput();
+}
 
 bool KBDNextPress(KBDPress& press) {
     if (sPresses.empty()) return false;

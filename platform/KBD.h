@@ -3,6 +3,8 @@
 // The computer's keyboard as the game's text and cheat input; playing instruments on it is the business of
 // Pads.h.
 
+#include <string>
+
 // A printable key is its character without modifiers, "a" or "1".
 enum KBDKey {
     kKeyBackspace = 8,
@@ -19,7 +21,8 @@ enum KBDKey {
     kKeyLeft,
     kKeyRight,
     kKeyUp,
-    kKeyDown
+    kKeyDown,
+    kKeyText // no key, but what keys have typed
 };
 
 struct KBDPress {
@@ -27,9 +30,13 @@ struct KBDPress {
     bool mShift;
     bool mCtrl;
     bool mAlt;
+    std::string mText = {}; // UTF-8
 };
 
 void KBDInit(); // keys count from here on
+
+// While somebody types, the text comes too: with capitals, accents and whatever the host's layout does.
+void KBDSetTyping(bool typing);
 
 // The next key that was pressed, in order; false when there is no more. Held keys repeat.
 bool KBDNextPress(KBDPress& press);

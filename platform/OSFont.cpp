@@ -1,5 +1,7 @@
 #include "platform/OSFont.h"
 
+#include "platform/OSPicture.h"
+
 #include <cstring>
 
 namespace {
@@ -55,15 +57,14 @@ static_assert(kSheetWidth * kSheetHeight <= kOSFontSize);
 
 unsigned char* sSheet = nullptr;
 
-// Grey textures are stored in tiles of 8 by 4 texels.
-int TexelIndex(int width, int x, int y) { return (y / 4 * (width / 8) + x / 8) * 32 + y % 4 * 8 + x % 8; }
-
 int GlyphOf(char character) {
     const int glyph = static_cast<unsigned char>(character) - kFirst;
     return glyph >= 0 && glyph < kNumGlyphs ? glyph : '?' - kFirst;
 }
 
-bool HasDot(int glyph, int column, int row) { return column < 5 && (kDots[glyph][column] >> row & 1); }
+bool HasDot(int glyph, int column, int row) {
+    return column >= 0 && column < 5 && row >= 0 && (kDots[glyph][column] >> row & 1);
+}
 
 int CellX(int glyph) { return glyph % kGlyphsPerRow * kCellWidth; }
 int CellY(int glyph) { return glyph / kGlyphsPerRow * kCellHeight; }
@@ -72,7 +73,7 @@ void DrawGlyph(int glyph) {
     for (int y = 0; y < kCellHeight; y++) {
         for (int x = 0; x < kCellWidth; x++) {
             const bool dot = HasDot(glyph, x / kDotWidth, y / kDotHeight);
-            sSheet[TexelIndex(kSheetWidth, CellX(glyph) + x, CellY(glyph) + y)] = dot ? 255 : 0;
+            sSheet[OSTexelIndex(kSheetWidth, CellX(glyph) + x, CellY(glyph) + y)] = dot ? 255 : 0;
         }
     }
 }
@@ -90,37 +91,4 @@ OSGlyph OSGetFontTexture(const char* text) {
     return {sSheet, kSheetWidth, kSheetHeight, CellX(glyph), CellY(glyph), kCellWidth, kCellHeight};
 }
 
-OSPicture::OSPicture(int width, int height) : mWidth(width), mHeight(height), mTexels(width * height) {}
-
-void OSPicture::Set(int x, int y, unsigned char brightness) {
-    if (x >= 0 && y >= 0 && x < mWidth && y < mHeight) mTexels[TexelIndex(mWidth, x, y)] = brightness;
-}
-
-void OSPicture::Fill(int x, int y, int width, int height, unsigned char brightness) {
-    for (int row = y; row < y + height; row++) {
-        for (int column = x; column < x + width; column++) Set(column, row, brightness);
-    }
-}
-
-void OSPicture::DrawChar(int x, int y, char character, unsigned char brightness) {
-    for (int row = 0; row < 7; row++) {
-        for (int column = 0; column < 5; column++) {
-            if (HasDot(GlyphOf(character), column, row)) Fill(x + 2 * column, y + 2 * row, 2, 2, brightness);
-        }
-    }
-}
-
-void OSPicture::DrawText(int x, int y, const char* text, unsigned char brightness) {
-    int column = x;
-    for (const char* next = text; *next; next++) {
-        const int wordWidth = static_cast<int>(std::strcspn(next + 1, " \n")) * kCharWidth;
-        const bool full = *next == ' ' && column + kCharWidth + wordWidth > mWidth;
-        if (*next == '\n' || full) {
-            column = x;
-            y += kLineHeight;
-        } else {
-            DrawChar(column, y, *next, brightness);
-            column += kCharWidth;
-        }
-    }
-}
+bool OSFontHasDot(char character, int column, int row) { return HasDot(GlyphOf(character), column, row); }

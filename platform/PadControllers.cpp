@@ -21,14 +21,14 @@ struct Device {
     PadKind mKind = PadKind::Guitar;
     int mPad = kNoPad; // while all pads are taken
     Uint8 mHat = SDL_HAT_CENTERED;
+    bool mLeftTrigger = false, mRightTrigger = false; // down
 };
 
 std::map<SDL_JoystickID, Device> sDevices;
 
-constexpr JoypadButton kControllerButtons[SDL_CONTROLLER_BUTTON_MAX] = {
-    kPadSouth, kPadEast,     kPadWest,     kPadNorth,    kPadSelect,   kPadNoButton, kPadStart,
-    kPadL3,    kPadR3,       kPadL1,       kPadR1,       kPadUp,       kPadDown,     kPadLeft,
-    kPadRight, kPadNoButton, kPadNoButton, kPadNoButton, kPadNoButton, kPadNoButton, kPadNoButton};
+constexpr JoypadButton kControllerButtons[] = {kPadSouth,    kPadEast,  kPadWest, kPadNorth, kPadSelect,
+                                               kPadNoButton, kPadStart, kPadL3,   kPadR3,    kPadL1,
+                                               kPadR1,       kPadUp,    kPadDown, kPadLeft,  kPadRight};
 
 constexpr JoypadButton kInstrumentButtons[] = {kPadWest, kPadSouth, kPadEast, kPadNorth,  kPadL1,
                                                kPadR1,   kPadL2,    kPadR2,   kPadSelect, kPadStart};
@@ -39,8 +39,6 @@ struct HatButton {
 };
 constexpr HatButton kHatButtons[] = {
     {SDL_HAT_UP, kPadUp}, {SDL_HAT_RIGHT, kPadRight}, {SDL_HAT_DOWN, kPadDown}, {SDL_HAT_LEFT, kPadLeft}};
-
-constexpr int kTriggerDown = 16384;
 
 PadKind KindOf(SDL_Joystick* joystick) {
     const SDL_JoystickType type = SDL_JoystickGetType(joystick);
@@ -60,6 +58,7 @@ void FindPads() {
 }
 
 void Connect(int index) {
+    if (sDevices.contains(SDL_JoystickGetDeviceInstanceID(index))) return;
     Device device;
     if (SDL_IsGameController(index)) {
         device.mController = SDL_GameControllerOpen(index);
@@ -100,26 +99,27 @@ float Unit(int value) { return std::clamp(value / 32767.0f, -1.0f, 1.0f); }
 
 void OnControllerButton(const SDL_ControllerButtonEvent& event) {
     const Device* device = Find(event.which, true);
-    if (!device || device->mPad == kNoPad) return;
+    if (!device || event.button >= std::size(kControllerButtons)) return;
     const bool down = event.state == SDL_PRESSED;
-    if (event.button == SDL_CONTROLLER_BUTTON_GUIDE && down && !device->mInstrument) {
-        return PadsSetKind(device->mPad, PadsNextKind(PadsKind(device->mPad)));
-    }
+    if (event.button == SDL_CONTROLLER_BUTTON_GUIDE && down) return PadsPressHome();
     PadsSetButton(device->mPad, kControllerButtons[event.button], down);
 }
 
-void SetTrigger(int pad, JoypadAxis axis, JoypadButton button, int value) {
-    const bool wasDown = PadsAxis(pad, axis) >= Unit(kTriggerDown);
-    const bool isDown = value >= kTriggerDown;
-    PadsSetAxis(pad, axis, Unit(value));
-    if (isDown != wasDown) PadsSetButton(pad, button, isDown);
+// Triggers are frets and drums: they answer early on their way, and a trembling finger does not strike twice.
+void SetTrigger(int pad, JoypadAxis axis, JoypadButton button, bool& down, float value) {
+    constexpr float kPress = 0.3f;
+    constexpr float kRelease = 0.2f;
+    PadsSetAxis(pad, axis, value);
+    if (down == (value > (down ? kRelease : kPress))) return;
+    down = !down;
+    PadsSetButton(pad, button, down);
 }
 
 // A guitar's whammy bar moves the whole range of its axis, from one end at rest.
 float Whammy(int value) { return (1 + Unit(value)) / 2; }
 
 void OnControllerAxis(const SDL_ControllerAxisEvent& event) {
-    const Device* device = Find(event.which, true);
+    Device* device = Find(event.which, true);
     if (!device || device->mPad == kNoPad) return;
     const int pad = device->mPad;
     const bool realGuitar = device->mInstrument && PadsKind(pad) == PadKind::Guitar;
@@ -133,9 +133,9 @@ void OnControllerAxis(const SDL_ControllerAxisEvent& event) {
     case SDL_CONTROLLER_AXIS_RIGHTY:
         return PadsSetAxis(pad, kAxisRY, realGuitar ? -std::max(0.0f, Unit(event.value)) : Unit(event.value));
     case SDL_CONTROLLER_AXIS_TRIGGERLEFT:
-        return SetTrigger(pad, kAxisTL, kPadL2, event.value);
+        return SetTrigger(pad, kAxisTL, kPadL2, device->mLeftTrigger, Unit(event.value));
     case SDL_CONTROLLER_AXIS_TRIGGERRIGHT:
-        return SetTrigger(pad, kAxisTR, kPadR2, event.value);
+        return SetTrigger(pad, kAxisTR, kPadR2, device->mRightTrigger, Unit(event.value));
     default:
         return;
     }
@@ -195,5 +195,7 @@ bool PadsOverflow() {
 
 void StartControllers() {
     EventsAddListener(OnEvent);
+    // A controller has no way of giving the window its focus back.
+    SDL_SetHint(SDL_HINT_JOYSTICK_ALLOW_BACKGROUND_EVENTS, "1");
     if (SDL_InitSubSystem(SDL_INIT_GAMECONTROLLER) != 0) OSReport("No controllers: %s\n", SDL_GetError());
 }

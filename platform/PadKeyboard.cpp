@@ -6,11 +6,13 @@
 
 #include <algorithm>
 #include <iterator>
+#include <span>
+#include <utility>
 
-// Up to four players on the computer's keyboard, each with a corner of it. F1 to F4 put the next instrument
-// into a player's hands: guitar, drums, none but the voice; the second to fourth also leave that way. The
-// first player is there from the start when nothing else is, and otherwise from the first key on, so that a
-// keyboard nobody plays takes no pad from a controller.
+// Up to four players on the computer's keyboard, each with a corner of it. Keys count by their place,
+// whatever is written on them. F2 to F4 bring the second to fourth player in and out. The first is there from
+// the start when nothing else is, and otherwise from the first key on, so that a keyboard nobody plays takes
+// no pad from a controller.
 
 namespace {
 
@@ -23,24 +25,15 @@ struct Key {
 // The first player has the digits under the left hand and the arrows under the right; the row from D to K
 // with the space bar is a drum kit of its own.
 constexpr Key kFirst[] = {
-    {SDL_SCANCODE_1, kPadSouth, kPadEast},
-    {SDL_SCANCODE_2, kPadEast, kPadNorth},
-    {SDL_SCANCODE_3, kPadNorth, kPadWest},
-    {SDL_SCANCODE_4, kPadWest, kPadSouth},
-    {SDL_SCANCODE_5, kPadL1, kPadL1},
-    {SDL_SCANCODE_D, kPadNoButton, kPadEast},
-    {SDL_SCANCODE_F, kPadNoButton, kPadNorth},
-    {SDL_SCANCODE_J, kPadNoButton, kPadWest},
-    {SDL_SCANCODE_K, kPadNoButton, kPadSouth},
-    {SDL_SCANCODE_SPACE, kPadSelect, kPadL1},
-    {SDL_SCANCODE_TAB, kPadSelect, kPadSelect},
-    {SDL_SCANCODE_UP, kPadUp, kPadUp},
-    {SDL_SCANCODE_DOWN, kPadDown, kPadDown},
-    {SDL_SCANCODE_LEFT, kPadLeft, kPadLeft},
-    {SDL_SCANCODE_RIGHT, kPadRight, kPadRight},
-    {SDL_SCANCODE_RETURN, kPadSouth, kPadSouth},
-    {SDL_SCANCODE_BACKSPACE, kPadEast, kPadEast},
-    {SDL_SCANCODE_ESCAPE, kPadStart, kPadStart},
+    {SDL_SCANCODE_D, kPadNoButton, kPadEast},     {SDL_SCANCODE_F, kPadNoButton, kPadNorth},
+    {SDL_SCANCODE_J, kPadNoButton, kPadWest},     {SDL_SCANCODE_K, kPadNoButton, kPadSouth},
+    {SDL_SCANCODE_SPACE, kPadSelect, kPadL1},     {SDL_SCANCODE_1, kPadSouth, kPadEast},
+    {SDL_SCANCODE_2, kPadEast, kPadNorth},        {SDL_SCANCODE_3, kPadNorth, kPadWest},
+    {SDL_SCANCODE_4, kPadWest, kPadSouth},        {SDL_SCANCODE_5, kPadL1, kPadL1},
+    {SDL_SCANCODE_TAB, kPadSelect, kPadSelect},   {SDL_SCANCODE_UP, kPadUp, kPadUp},
+    {SDL_SCANCODE_DOWN, kPadDown, kPadDown},      {SDL_SCANCODE_LEFT, kPadLeft, kPadLeft},
+    {SDL_SCANCODE_RIGHT, kPadRight, kPadRight},   {SDL_SCANCODE_RETURN, kPadSouth, kPadSouth},
+    {SDL_SCANCODE_BACKSPACE, kPadEast, kPadEast}, {SDL_SCANCODE_ESCAPE, kPadStart, kPadStart},
 };
 
 constexpr Key kSecond[] = {
@@ -72,58 +65,46 @@ constexpr Key kFourth[] = {
 };
 
 struct Player {
-    const Key* mKeys;
-    int mNumKeys;
-    SDL_Scancode mSwitch;
+    std::span<const Key> mKeys; // of two for one button, the first is the one that the game names
+    SDL_Scancode mJoin;
     SDL_Scancode mWhammy;
     int mPad = kNoPad;
-};
 
-template <int N> constexpr Player MakePlayer(const Key (&keys)[N], SDL_Scancode change, SDL_Scancode whammy) {
-    return {keys, N, change, whammy};
-}
+    JoypadButton ButtonOf(const Key& key) const {
+        return PadsKind(mPad) == PadKind::Drums ? key.mDrums : key.mGuitar;
+    }
+};
 
 Player sPlayers[] = {
-    MakePlayer(kFirst, SDL_SCANCODE_F1, SDL_SCANCODE_RSHIFT),
-    MakePlayer(kSecond, SDL_SCANCODE_F2, SDL_SCANCODE_SLASH),
-    MakePlayer(kThird, SDL_SCANCODE_F3, SDL_SCANCODE_P),
-    MakePlayer(kFourth, SDL_SCANCODE_F4, SDL_SCANCODE_KP_PLUS),
+    {kFirst, SDL_SCANCODE_F1, SDL_SCANCODE_RSHIFT},
+    {kSecond, SDL_SCANCODE_F2, SDL_SCANCODE_SLASH},
+    {kThird, SDL_SCANCODE_F3, SDL_SCANCODE_P},
+    {kFourth, SDL_SCANCODE_F4, SDL_SCANCODE_KP_PLUS},
 };
 
-void SwitchInstrument(Player& player) {
-    if (player.mPad == kNoPad) {
-        player.mPad = PadsConnect(PadKind::Guitar, PadSource::Keyboard);
-        return;
-    }
-    const PadKind kind = PadsKind(player.mPad);
-    if (kind == PadKind::Plain && &player != &sPlayers[0]) {
-        PadsDisconnect(player.mPad);
-        player.mPad = kNoPad;
-    } else {
-        PadsSetKind(player.mPad, PadsNextKind(kind));
-    }
-}
+void Join(Player& player) { player.mPad = PadsConnect(PadKind::Guitar, PadSource::Keyboard); }
 
-const Key* FindKey(const Player& player, SDL_Scancode key) {
-    const Key* end = player.mKeys + player.mNumKeys;
-    const Key* found = std::find_if(player.mKeys, end, [key](const Key& row) { return row.mKey == key; });
-    return found == end ? nullptr : found;
-}
-
-void OnKey(Player& player, SDL_Scancode key, bool down) {
-    if (key == player.mSwitch && down) return SwitchInstrument(player);
-    const Key* row = FindKey(player, key);
-    if (row && down && player.mPad == kNoPad && &player == &sPlayers[0]) SwitchInstrument(player);
+void OnKey(Player& player, SDL_Scancode code, bool down) {
+    const auto key = std::ranges::find(player.mKeys, code, &Key::mKey);
+    const bool plays = key != player.mKeys.end();
+    const bool first = &player == sPlayers;
+    if (down && player.mPad == kNoPad && (code == player.mJoin || (first && plays))) {
+        Join(player);
+    } else if (down && code == player.mJoin && !first) {
+        PadsDisconnect(std::exchange(player.mPad, kNoPad));
+    }
     if (player.mPad == kNoPad) return;
-    if (key == player.mWhammy) PadsSetAxis(player.mPad, kAxisRX, down ? 1 : 0);
-    if (!row) return;
-    const bool drums = PadsKind(player.mPad) == PadKind::Drums;
-    PadsSetButton(player.mPad, drums ? row->mDrums : row->mGuitar, down);
+    if (code == player.mWhammy) PadsSetAxis(player.mPad, kAxisRX, down ? 1 : 0);
+    if (plays) PadsSetButton(player.mPad, player.ButtonOf(*key), down);
 }
 
 void OnEvent(const SDL_Event& event) {
     if ((event.type != SDL_KEYDOWN && event.type != SDL_KEYUP) || event.key.repeat) return;
-    for (Player& player : sPlayers) OnKey(player, event.key.keysym.scancode, event.type == SDL_KEYDOWN);
+    const SDL_Keysym& key = event.key.keysym;
+    const bool down = event.type == SDL_KEYDOWN;
+    if (down && key.mod & (KMOD_ALT | KMOD_GUI)) return; // meant for the window or the desktop
+    if (down && key.scancode == SDL_SCANCODE_HOME) return PadsPressHome();
+    for (Player& player : sPlayers) OnKey(player, key.scancode, down);
 }
 
 } // namespace
@@ -132,11 +113,19 @@ void StartKeyboardPads() {
     EventsAddListener(OnEvent);
     bool alone = true;
     for (int pad = 0; pad < kNumPads; pad++) alone = alone && PadsKind(pad) == PadKind::None;
-    if (alone) SwitchInstrument(sPlayers[0]);
+    if (alone) Join(sPlayers[0]);
 }
 
 int PadsKeyboardPlayer(int pad) {
-    const auto player = std::find_if(std::begin(sPlayers), std::end(sPlayers),
-                                     [pad](const Player& each) { return pad != kNoPad && each.mPad == pad; });
-    return player == std::end(sPlayers) ? -1 : int(player - std::begin(sPlayers));
+    const Player* const player = std::ranges::find(sPlayers, pad, &Player::mPad);
+    return pad == kNoPad || player == std::end(sPlayers) ? -1 : int(player - sPlayers);
+}
+
+const char* PadsKeyName(int pad, JoypadButton button) {
+    const int corner = PadsKeyboardPlayer(pad);
+    if (corner < 0) return "";
+    for (const Key& key : sPlayers[corner].mKeys) {
+        if (sPlayers[corner].ButtonOf(key) == button) return SDL_GetKeyName(SDL_GetKeyFromScancode(key.mKey));
+    }
+    return "";
 }

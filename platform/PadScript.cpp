@@ -15,6 +15,7 @@
 //     frame pad guitar|drums|plain|off
 //     frame pad button down|up|tap       (a tap is a press and its release in one frame)
 //     frame pad axis value
+//     frame pad home
 // A pad that no line connects is a guitar. Text after "#" is a remark.
 
 namespace {
@@ -58,7 +59,7 @@ template <int N> const Name* Find(const Name (&names)[N], const std::string& tex
 
 bool IsValid(const Step& step) {
     if (step.mPad < 0 || step.mPad >= kNumPads) return false;
-    if (Find(kKinds, step.mWhat)) return true;
+    if (Find(kKinds, step.mWhat) || step.mWhat == "home") return true;
     if (Find(kButtons, step.mWhat)) return step.mHow == "down" || step.mHow == "up" || step.mHow == "tap";
     return Find(kAxes, step.mWhat) && !step.mHow.empty();
 }
@@ -85,6 +86,7 @@ std::vector<Step> ReadSteps() {
 
 void Follow(const Step& step) {
     const int pad = step.mPad;
+    if (step.mWhat == "home") return PadsPressHome();
     if (const Name* kind = Find(kKinds, step.mWhat)) return PadsSetKind(pad, PadKind(kind->mValue));
     if (PadsKind(pad) == PadKind::None) PadsSetKind(pad, PadKind::Guitar);
     if (const Name* button = Find(kButtons, step.mWhat)) {

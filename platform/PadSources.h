@@ -7,17 +7,18 @@
 
 constexpr int kNoPad = -1;
 
-// The lowest free pad, or kNoPad when all are taken.
+// The lowest free pad, or kNoPad when all are taken. What can be any instrument comes back as the one that
+// the pad was before.
 int PadsConnect(PadKind kind, PadSource source);
 void PadsDisconnect(int pad);
 
 // Another instrument in the same hands: everything held is let go first.
 void PadsSetKind(int pad, PadKind kind);
-PadKind PadsNextKind(PadKind kind);
 
 // Two keys or buttons may stand for the same one: it is up again when both are.
 void PadsSetButton(int pad, JoypadButton button, bool down, float pressure = 1);
 void PadsSetAxis(int pad, JoypadAxis axis, float value);
+void PadsPressHome();
 
 void StartControllers();
 void StartKeyboardPads();

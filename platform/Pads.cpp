@@ -4,12 +4,14 @@
 #include "platform/Settings.h"
 
 #include <deque>
+#include <utility>
 
 namespace {
 
 struct Pad {
     PadKind mKind = PadKind::None;
-    PadSource mSource = PadSource::Controller;
+    PadKind mLastKind = PadKind::None; // before it was disconnected
+    PadSource mSource = PadSource::Keyboard;
     int mHolds[kPadNumButtons] = {};
     float mAxes[kPadNumAxes] = {};
 };
@@ -17,6 +19,7 @@ struct Pad {
 Pad sPads[kNumPads];
 std::deque<PadEvent> sEvents;
 bool sStarted = false;
+bool sHomePressed = false;
 
 void ReleaseAll(int index) {
     Pad& pad = sPads[index];
@@ -62,33 +65,27 @@ PadKind PadsKind(int pad) { return sPads[pad].mKind; }
 PadSource PadsSource(int pad) { return sPads[pad].mSource; }
 float PadsAxis(int pad, JoypadAxis axis) { return sPads[pad].mAxes[axis]; }
 
+bool PadsTakeHome() { return std::exchange(sHomePressed, false); }
+
 int PadsConnect(PadKind kind, PadSource source) {
     for (int pad = 0; pad < kNumPads; pad++) {
         if (sPads[pad].mKind != PadKind::None) continue;
-        sPads[pad] = {.mKind = kind, .mSource = source};
+        const bool comesBack = source != PadSource::Instrument && sPads[pad].mLastKind != PadKind::None;
+        sPads[pad] = {.mKind = comesBack ? sPads[pad].mLastKind : kind, .mSource = source};
         return pad;
     }
     return kNoPad;
 }
 
 void PadsDisconnect(int pad) {
-    if (pad != kNoPad) PadsSetKind(pad, PadKind::None);
+    if (pad == kNoPad) return;
+    sPads[pad].mLastKind = sPads[pad].mKind;
+    PadsSetKind(pad, PadKind::None);
 }
 
 void PadsSetKind(int pad, PadKind kind) {
     ReleaseAll(pad);
     sPads[pad].mKind = kind;
-}
-
-PadKind PadsNextKind(PadKind kind) {
-    switch (kind) {
-    case PadKind::Guitar:
-        return PadKind::Drums;
-    case PadKind::Drums:
-        return PadKind::Plain;
-    default:
-        return PadKind::Guitar;
-    }
 }
 
 void PadsSetButton(int pad, JoypadButton button, bool down, float pressure) {
@@ -101,3 +98,5 @@ void PadsSetButton(int pad, JoypadButton button, bool down, float pressure) {
 void PadsSetAxis(int pad, JoypadAxis axis, float value) {
     if (pad != kNoPad) sPads[pad].mAxes[axis] = value;
 }
+
+void PadsPressHome() { sHomePressed = true; }

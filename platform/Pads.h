@@ -4,8 +4,8 @@
 // The host's controllers and the computer's keyboard speak through this one layout, so nothing above knows
 // which device a press came from. A file of scripted input (FALWEN_INPUT) takes the place of them all.
 //
-// A plain game controller starts as a guitar; its guide button, like F1 to F4 on the keyboard, puts the next
-// instrument into the player's hands.
+// A plain game controller or a corner of the keyboard starts as a guitar, and becomes whichever instrument
+// its player chooses in the game.
 
 // Instruments keep to the layout of a plain controller: a guitar's strum bar is the d-pad's up and down.
 enum JoypadButton {
@@ -54,7 +54,8 @@ enum JoypadAxis {
 
 enum class PadKind { None, Plain, Guitar, Drums };
 
-// Where a pad's presses come from: the device's habits differ, its layout does not.
+// Where a pad's presses come from: the device's habits differ, its layout does not. Scripted input counts as
+// a keyboard's.
 enum class PadSource { Controller, Instrument, Keyboard };
 
 constexpr int kNumPads = 8;
@@ -80,6 +81,12 @@ PadSource PadsSource(int pad);
 float PadsAxis(int pad, JoypadAxis axis);
 // Which corner of the keyboard plays it, 0 to 3; -1 for a pad that is no keyboard's.
 int PadsKeyboardPlayer(int pad);
+// What is written on the key for that button, in this keyboard's language; empty when there is no such key.
+const char* PadsKeyName(int pad, JoypadButton button);
+
+// Whether a controller's guide button or the Home key was pressed since the last call. The game never sees
+// them.
+bool PadsTakeHome();
 
 // More controllers are connected than there are pads.
 bool PadsOverflow();

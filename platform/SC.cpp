@@ -3,6 +3,7 @@
 #include "platform/Settings.h"
 
 #include <cstdlib>
+#include <optional>
 #include <string_view>
 
 namespace {
@@ -28,6 +29,9 @@ constexpr LanguageRow kLanguages[] = {
 
 constexpr std::string_view kAmerica[] = {"US", "CA", "MX", "BR", "AR", "CL", "CO", "PE"};
 
+std::optional<SCRegion> sRegion;
+std::optional<SCAspectRatio> sAspectRatio;
+
 } // namespace
 
 SCLanguage SCGetLanguage() {
@@ -38,6 +42,7 @@ SCLanguage SCGetLanguage() {
 }
 
 SCRegion SCGetRegion() {
+    if (sRegion) return *sRegion;
     const std::string_view locale = Locale();
     const std::string_view country = locale.size() >= 5 && locale[2] == '_' ? locale.substr(3, 2) : "";
     if (country.empty()) return SCRegion::America;
@@ -49,6 +54,10 @@ SCRegion SCGetRegion() {
 }
 
 SCAspectRatio SCGetAspectRatio() {
+    if (sAspectRatio) return *sAspectRatio;
     const bool standard = std::string_view(SettingText(Setting::Screen)) == "standard";
     return standard ? SCAspectRatio::Ratio4x3 : SCAspectRatio::Ratio16x9;
 }
+
+void SCSetRegion(SCRegion region) { sRegion = region; }
+void SCSetAspectRatio(SCAspectRatio ratio) { sAspectRatio = ratio; }

@@ -9,3 +9,7 @@ enum class SCAspectRatio { Ratio4x3, Ratio16x9 };
 SCLanguage SCGetLanguage(); // English when the game does not speak the user's
 SCRegion SCGetRegion();
 SCAspectRatio SCGetAspectRatio(); // 16:9, unless FALWEN_SCREEN asks for the other
+
+// For the rest of this run.
+void SCSetRegion(SCRegion region);
+void SCSetAspectRatio(SCAspectRatio ratio);

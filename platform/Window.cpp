@@ -10,22 +10,16 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 namespace {
 
 SDL_Window* sWindow;
-bool sOffscreen, sPacesFrames;
+bool sOffscreen, sPacesFrames, sLostFocus;
 
 [[noreturn]] void Fail(const char* what) {
     OSReport("%s: %s\n", what, SDL_GetError());
     std::exit(1);
-}
-
-void OnEvent(const SDL_Event& event) {
-    if (event.type != SDL_KEYDOWN || event.key.repeat) return;
-    const SDL_Keysym& key = event.key.keysym;
-    if (key.sym == SDLK_F11 || (key.sym == SDLK_RETURN && key.mod & KMOD_ALT))
-        WindowSetFullScreen(!WindowIsFullScreen());
 }
 
 // A display with another rate would make the game's frames longer or shorter.
@@ -33,6 +27,20 @@ bool DisplayRunsAtConsoleRate() {
     SDL_DisplayMode mode;
     return SDL_GetCurrentDisplayMode(SDL_GetWindowDisplayIndex(sWindow), &mode) == 0 &&
            mode.refresh_rate >= 59 && mode.refresh_rate <= 60;
+}
+
+// The window may have come to another display.
+void ChoosePacing() { sPacesFrames = SDL_GL_SetSwapInterval(1) == 0 && DisplayRunsAtConsoleRate(); }
+
+void OnEvent(const SDL_Event& event) {
+    if (event.type == SDL_WINDOWEVENT) {
+        if (event.window.event == SDL_WINDOWEVENT_DISPLAY_CHANGED) ChoosePacing();
+        if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) sLostFocus = true;
+    }
+    if (event.type != SDL_KEYDOWN || event.key.repeat) return;
+    const SDL_Keysym& key = event.key.keysym;
+    if (key.sym == SDLK_F11 || (key.sym == SDLK_RETURN && key.mod & KMOD_ALT))
+        WindowSetFullScreen(!WindowIsFullScreen());
 }
 
 // The software driver takes large blocks of memory and frees them again in every frame. When the C library
@@ -48,10 +56,7 @@ void WindowOpen() {
     if (sWindow) return;
     KeepFreedMemory();
     sOffscreen = !std::strcmp(SettingText(Setting::Video), "offscreen");
-    if (sOffscreen) {
-        SDL_SetHint(SDL_HINT_VIDEODRIVER, "offscreen");
-        SDL_SetHint(SDL_HINT_JOYSTICK_ALLOW_BACKGROUND_EVENTS, "1"); // nothing ever gives it the focus
-    }
+    if (sOffscreen) SDL_SetHint(SDL_HINT_VIDEODRIVER, "offscreen");
     if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) Fail("No display; FALWEN_VIDEO=offscreen does without one");
 
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_CORE);
@@ -61,7 +66,8 @@ void WindowOpen() {
     sWindow = SDL_CreateWindow("Falwen", SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, 1280, 720, flags);
     if (!sWindow || !SDL_GL_CreateContext(sWindow)) Fail("This host gives no OpenGL 3.3");
     if (sOffscreen) return;
-    sPacesFrames = SDL_GL_SetSwapInterval(1) == 0 && DisplayRunsAtConsoleRate();
+    ChoosePacing();
+    SDL_StopTextInput(); // an input method would hold keys back
     SDL_ShowCursor(SDL_DISABLE);
     EventsAddListener(OnEvent);
 }
@@ -74,5 +80,6 @@ void WindowSetFullScreen(bool fullScreen) {
 
 bool WindowIsFullScreen() { return SDL_GetWindowFlags(sWindow) & SDL_WINDOW_FULLSCREEN; }
 void WindowGetSize(int& width, int& height) { SDL_GL_GetDrawableSize(sWindow, &width, &height); }
+bool WindowTakeLostFocus() { return std::exchange(sLostFocus, false); }
 bool WindowPacesFrames() { return sPacesFrames; }
 void WindowSwap() { SDL_GL_SwapWindow(sWindow); }

@@ -7,6 +7,7 @@ void WindowOpen(); // the first call counts; the graphics processor makes it
 bool WindowIsOffscreen();
 void WindowSetFullScreen(bool fullScreen);
 bool WindowIsFullScreen();
+bool WindowTakeLostFocus(); // whether the keys went to another window since the last call
 
 // The drawable size, in pixels.
 void WindowGetSize(int& width, int& height);

@@ -13,12 +13,15 @@ struct AppPart {
 
 class App {
 public:
-    // `draw` begins, fills and ends a frame; it waits for the display. While the parts start, `started` hears
-    // after each which fraction of them is there.
+    // The parts start with the disc mounted and the first configuration read; one of them starts the rest of
+    // the system (system/System.h). After each, `started` hears which fraction of them is there. `draw`
+    // begins, fills and ends a frame; it waits for the display.
+    //
+    // Without a sound disc, or with an argument that no part has asked for, the program ends in here.
     App(int argc, char** argv, std::span<const AppPart> parts, void (*draw)(), void (*started)(float done));
 
-    // Until the program ends; answers its status.
-    int Run();
+    // Until the program is told to end.
+    void Run();
 
     // The halves of one pass of the main loop, for whoever runs it by hand.
     void Poll();
@@ -27,5 +30,4 @@ public:
 private:
     std::span<const AppPart> mParts;
     void (*mDraw)();
-    bool mStarted;
 };

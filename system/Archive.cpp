@@ -8,14 +8,22 @@
 #include "system/BackgroundFile.h"
 #include "system/BlockMgr.h"
 
+#include <zlib.h>
+
 #include <algorithm>
 #include <cstring>
+#include <map>
 
 namespace {
 
 constexpr int kVersion = 5;
 constexpr unsigned kMaxArkSize = 1u << 30;
 constexpr unsigned kAlignment = 32;
+constexpr int kMaxCheckedSize = 8 << 20;
+
+unsigned Crc(unsigned soFar, const void* data, int size) {
+    return unsigned(crc32(soFar, static_cast<const Bytef*>(data), uInt(size)));
+}
 
 // A stretch of a file of the disc, opened as a file. With blocks, short reads come out of them.
 class DiscFile : public BackgroundFile {
@@ -64,24 +72,37 @@ bool Archive::ReadHeader(BinStream& header) {
     int version, arks;
     header >> version >> arks;
     if (header.Fail() || version != kVersion || arks < 0) return false;
-    constexpr int kSmallestEntry = 4 * 4;
+    constexpr int kSmallestEntry = 5 * 4;
     const int count = header.ReadCount(kSmallestEntry);
     if (header.Fail()) return false;
     mEntries.reserve(count);
     for (int i = 0; i < count; ++i) {
         String path;
         ArchiveEntry entry;
-        header >> path >> entry.mArk >> entry.mOffset >> entry.mSize;
+        header >> path >> entry.mArk >> entry.mOffset >> entry.mSize >> entry.mCrc;
         entry.mPath = path.c_str();
         const bool sound =
             entry.mArk >= 0 && entry.mArk < arks && entry.mSize >= 0 && entry.mOffset <= kMaxArkSize;
         if (header.Fail() || !sound) return false;
         mEntries.push_back(std::move(entry));
     }
+    mSound.resize(mEntries.size());
     return std::is_sorted(mEntries.begin(), mEntries.end(), PathBefore);
 }
 
 std::string Archive::ArkName(int ark) const { return MakeString("%s_%d.ark", mName.c_str(), ark); }
+
+std::string Archive::FindDamage() const {
+    if (!mValid) return mName + ".hdr";
+    std::map<int, int64_t> lengths;
+    for (const ArchiveEntry& entry : mEntries)
+        lengths[entry.mArk] = std::max(lengths[entry.mArk], int64_t(entry.mOffset) + entry.mSize);
+    for (const auto& [ark, length] : lengths) {
+        HostFile file;
+        if (!DVDOpen(file, ArkName(ark).c_str()) || file.Size() < length) return ArkName(ark);
+    }
+    return {};
+}
 
 const ArchiveEntry* Archive::Find(const char* path) const {
     const auto found =
@@ -90,9 +111,21 @@ const ArchiveEntry* Archive::Find(const char* path) const {
     return found != mEntries.end() && found->mPath == path ? &*found : nullptr;
 }
 
+void Archive::Check(const ArchiveEntry& entry) {
+    const size_t index = size_t(&entry - mEntries.data());
+    if (!mOnDamage || mSound[index] || entry.mSize > kMaxCheckedSize) return;
+    DiscFile file(ArkName(entry.mArk), entry.mOffset, entry.mSize, nullptr, entry.mArk);
+    std::vector<char> block(BlockMgr::kBlockSize);
+    unsigned crc = 0;
+    while (const int size = file.Read(block.data(), int(block.size()))) crc = Crc(crc, block.data(), size);
+    mSound[index] = crc == entry.mCrc;
+    if (!mSound[index]) mOnDamage(entry.mPath.c_str());
+}
+
 File* Archive::Open(const char* path, int flags) {
     const ArchiveEntry* const entry = Find(path);
     if (!entry || (flags & (File::kWrite | File::kAppend))) return nullptr;
+    Check(*entry);
     return new DiscFile(ArkName(entry->mArk), entry->mOffset, entry->mSize, mBlocks.get(), entry->mArk);
 }
 
@@ -130,7 +163,7 @@ void ArchiveWriter::Add(const char* path, const void* data, int size) {
     const int padding = static_cast<int>(-mOffset % kAlignment);
     mFailed = mArk->Write(kPadding, padding) != padding || mArk->Write(data, size) != size;
     mOffset += padding;
-    mEntries.push_back({path, mArks - 1, mOffset, size});
+    mEntries.push_back({path, mArks - 1, mOffset, size, Crc(0, data, size)});
     mOffset += size;
 }
 
@@ -145,7 +178,7 @@ bool ArchiveWriter::Finish() {
     header.EnableWriteEncryption(1);
     header << kVersion << mArks << static_cast<int>(mEntries.size());
     for (const ArchiveEntry& entry : mEntries)
-        header << entry.mPath.c_str() << entry.mArk << entry.mOffset << entry.mSize;
+        header << entry.mPath.c_str() << entry.mArk << entry.mOffset << entry.mSize << entry.mCrc;
     header.Flush();
     return !header.Fail() && (!mArk || !mArk->Fail());
 }

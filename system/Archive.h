@@ -3,7 +3,7 @@
 // data files in which they lie back to back.
 //
 // The header, little-endian and scrambled: the version; the count of data files; then for every file its
-// path, the number of its data file, its place there and its size, in the order of the paths.
+// path, the number of its data file, its place there, its size and its CRC-32, in the order of the paths.
 
 #include "core/File.h"
 
@@ -19,6 +19,7 @@ struct ArchiveEntry {
     int mArk;
     unsigned mOffset;
     int mSize;
+    unsigned mCrc;
 };
 
 class Archive : public FileSource {
@@ -31,6 +32,12 @@ public:
     // Whether there is a header, and whether it makes sense.
     bool Found() const { return mFound; }
     bool Valid() const { return mValid; }
+    // The header when it makes no sense, or a data file that is missing or too short; empty when all is
+    // there.
+    std::string FindDamage() const;
+    // A real disc tells when it is scratched. Here a file is checked when it is first opened, unless it is
+    // one of the long ones that are streamed; the callback hears of those that are not as they were written.
+    void SetDamageCallback(void (*callback)(const char* path)) { mOnDamage = callback; }
     const std::vector<ArchiveEntry>& Entries() const { return mEntries; }
 
     File* Open(const char* path, int flags) override;
@@ -41,10 +48,13 @@ private:
     bool ReadHeader(BinStream& header);
     const ArchiveEntry* Find(const char* path) const;
     std::string ArkName(int ark) const;
+    void Check(const ArchiveEntry& entry);
 
     std::string mName;
     std::vector<ArchiveEntry> mEntries;
     std::unique_ptr<BlockMgr> mBlocks;
+    std::vector<bool> mSound; // for each entry: it has been checked
+    void (*mOnDamage)(const char* path) = nullptr;
     bool mFound = false;
     bool mValid = false;
 };

@@ -1,10 +1,11 @@
 #pragma once
 // Watches the game disc. When the disc is missing or a file of it is damaged, everything stops behind a
-// message until it is there again or the player wants to go on.
+// message until it is there again or the player wants to go on. While the program starts there is nothing to
+// go on with: it ends, and the message goes to the system's log.
 
-#include "platform/OSFont.h"
+#include "platform/OSPicture.h"
 
-#include <atomic>
+#include <string>
 #include <vector>
 
 enum DiscError {
@@ -27,8 +28,11 @@ public:
     void RegisterCallback(Callback* callback) { mCallbacks.push_back(callback); }
     void UnregisterCallback(Callback* callback) { std::erase(mCallbacks, callback); }
 
-    // From any thread.
-    void SetError(DiscError error) { mError = error; }
+    // The program has started.
+    void StartNotifying() { mNotifying = true; }
+
+    // From any thread, with the file that it is about where that is known.
+    void SetError(DiscError error, const char* file = "");
     DiscError GetError(); // looks at the disc itself, too
     void Clear();
 
@@ -36,8 +40,10 @@ public:
     void Show(DiscError error);
 
 private:
-    bool PlayerGoesOn() const;
+    std::string Describe(DiscError error) const;
 
     std::vector<Callback*> mCallbacks;
-    std::atomic<DiscError> mError = kDiscErrorNone;
+    bool mNotifying = false;
+    DiscError mError = kDiscErrorNone; // these two with interrupts disabled
+    std::string mFile;
 };

@@ -1,89 +1,31 @@
 #include "system/HomeMenu.h"
 
 #include "platform/Events.h"
-#include "platform/GX.h"
-#include "platform/Pads.h"
 
 #include <algorithm>
-#include <cmath>
-#include <iterator>
 
 namespace {
 
-constexpr const char* kItems[] = {"Go on", "Leave the game"};
-constexpr int kNumItems = std::size(kItems);
-constexpr int kPictureWidth = 416;
-constexpr int kPictureHeight = 160;
+enum Item { kGoOn, kLeave, kNumItems };
+constexpr const char* kItems[kNumItems] = {"Go on", "Leave the game"};
 
 constexpr int kIconFrames = 90;
 constexpr int kIconFade = 30;
 
 // A barred circle.
-const OSPicture& BannedIcon() {
-    static const OSPicture icon = [] {
-        constexpr int kSize = 56;
-        OSPicture picture(kSize, kSize);
-        for (int y = 0; y < kSize; y++) {
-            for (int x = 0; x < kSize; x++) {
-                const float right = x - kSize / 2 + 0.5f;
-                const float down = y - kSize / 2 + 0.5f;
-                const float radius = std::hypot(right, down);
-                const bool bar = radius < 20 && std::abs(right - down) < 5;
-                if ((radius > 20 && radius < 26) || bar) picture.Set(x, y, 255);
-            }
-        }
-        return picture;
-    }();
+OSPicture* MakeBannedIcon() {
+    OSPicture* const icon = new OSPicture(56, 56);
+    icon->Fill({2, 2, 52, 52}, 26, 255);
+    icon->Fill({8, 8, 40, 40}, 20, 0);
+    icon->Line(13, 13, 43, 43, 6, 255);
+    icon->Finish();
     return icon;
-}
-
-// One quad in the middle of the screen, in the picture's own colours.
-void DrawPicture(const OSPicture& picture) {
-    GXTexObj texture;
-    GXInitTexObj(texture, picture.Texels(), picture.Width(), picture.Height(), GX_TF_I8, GX_CLAMP, GX_CLAMP,
-                 false);
-    GXLoadTexObj(texture, GX_TEXMAP0);
-    GXSetNumChans(0);
-    GXSetNumTexGens(1);
-    GXSetTexCoordGen2(GX_TEXCOORD0, GX_TG_MTX2x4, GX_TG_TEX0, GX_IDENTITY);
-    GXSetNumTevStages(1);
-    GXSetTevOrder(GX_TEVSTAGE0, GX_TEXCOORD0, GX_TEXMAP0, GX_COLOR_NULL);
-    GXSetTevColorIn(GX_TEVSTAGE0, GX_CC_ZERO, GX_CC_ZERO, GX_CC_ZERO, GX_CC_TEXC);
-    GXSetTevAlphaIn(GX_TEVSTAGE0, GX_CA_ZERO, GX_CA_ZERO, GX_CA_ZERO, GX_CA_TEXA);
-    GXSetTevColorOp(GX_TEVSTAGE0, GX_TEV_ADD, GX_CS_SCALE_1, true, GX_TEVPREV);
-    GXSetTevAlphaOp(GX_TEVSTAGE0, GX_TEV_ADD, GX_CS_SCALE_1, true, GX_TEVPREV);
-    GXSetBlendMode(GX_BM_BLEND, GX_BL_ONE, GX_BL_ZERO);
-    GXSetZMode(false, GX_ALWAYS, false);
-    GXSetCullMode(GX_CULL_NONE);
-
-    Mtx identity;
-    PSMTXIdentity(identity);
-    GXLoadPosMtxImm(identity, GX_PNMTX0);
-    GXSetCurrentMtx(GX_PNMTX0);
-
-    GXClearVtxDesc();
-    GXSetVtxDesc(GX_VA_POS, GX_DIRECT);
-    GXSetVtxDesc(GX_VA_TEX0, GX_DIRECT);
-    GXSetVtxAttrFmt(GX_VTXFMT6, GX_VA_POS, 3, GX_F32, 0);
-    GXSetVtxAttrFmt(GX_VTXFMT6, GX_VA_TEX0, 2, GX_U8, 0);
-    const float right = picture.Width() / 2.0f;
-    const float top = picture.Height() / 2.0f;
-    GXBegin(GX_QUADS, GX_VTXFMT6, 4);
-    GXPosition3f32(-right, top, 0);
-    GXTexCoord2u8(0, 0);
-    GXPosition3f32(right, top, 0);
-    GXTexCoord2u8(1, 0);
-    GXPosition3f32(right, -top, 0);
-    GXTexCoord2u8(1, 1);
-    GXPosition3f32(-right, -top, 0);
-    GXTexCoord2u8(0, 1);
-    GXEnd();
 }
 
 } // namespace
 
 void HomeMenu::Toggle() {
-    if (mShown) return Close();
+    if (IsShown()) return Close();
     if (mAllowed && !mAllowed()) return ShowBannedIcon();
     Open();
 }
@@ -91,50 +33,48 @@ void HomeMenu::Toggle() {
 void HomeMenu::ShowBannedIcon() { mIconFrames = kIconFrames; }
 
 void HomeMenu::Open() {
-    mShown = true;
-    mSelected = 0;
+    mPicture = std::make_unique<OSPicture>(720, 400);
+    mSelected = kGoOn;
     Redraw();
     if (mCallback) mCallback->HomeMenuOpen(true);
 }
 
 void HomeMenu::Close() {
-    mShown = false;
+    mPicture.reset();
     if (mCallback) mCallback->HomeMenuClose(true);
-}
-
-void HomeMenu::Choose() {
-    if (mSelected == 1) EventsRequestQuit();
-    Close();
 }
 
 void HomeMenu::Poll() {
     if (mIconFrames > 0) mIconFrames--;
-    if (!mShown) return;
-    PadsPoll();
-    for (PadEvent event; mShown && PadsNextEvent(event);) {
-        if (!event.mDown) continue;
-        if (event.mButton == kPadUp || event.mButton == kPadDown) {
-            mSelected = (mSelected + 1) % kNumItems;
-            Redraw();
-        }
-        if (event.mButton == kPadSouth) Choose();
-        if (event.mButton == kPadEast || event.mButton == kPadStart) Close();
+    if (IsShown()) PadsPoll();
+    for (PadEvent event; IsShown() && PadsNextEvent(event);) {
+        if (event.mDown) OnPress(event.mButton);
     }
+}
+
+void HomeMenu::OnPress(JoypadButton button) {
+    if (button == kPadUp || button == kPadDown) {
+        mSelected = (mSelected + 1) % kNumItems;
+        return Redraw();
+    }
+    if (button == kPadSouth && mSelected == kLeave) EventsRequestQuit();
+    if (button == kPadSouth || button == kPadEast || button == kPadStart) Close();
 }
 
 void HomeMenu::Redraw() {
-    if (!mPicture) mPicture = std::make_unique<OSPicture>(kPictureWidth, kPictureHeight);
-    mPicture->Fill(0, 0, kPictureWidth, kPictureHeight, 40);
+    mPicture->Clear();
+    mPicture->Label({0, 10, 720, 100}, "HOME", {48, 150});
     for (int item = 0; item < kNumItems; item++) {
-        const int y = 50 + item * 2 * OSPicture::kLineHeight;
-        mPicture->DrawText(60, y, item == mSelected ? ">" : " ");
-        mPicture->DrawText(90, y, kItems[item], item == mSelected ? 255 : 150);
+        const OSPicture::Box box = {60, 150 + item * 120.0f, 600, 96};
+        const bool selected = item == mSelected;
+        mPicture->Fill(box, 24, selected ? 255 : 28);
+        mPicture->Label(box, kItems[item], {32, static_cast<unsigned char>(selected ? 0 : 255)});
     }
-    DCStoreRange(mPicture->Texels(), kPictureWidth * kPictureHeight);
+    mPicture->Finish();
 }
 
 void HomeMenu::Draw() {
-    if (mPicture) DrawPicture(*mPicture);
+    if (mPicture) mPicture->Draw();
 }
 
 void HomeMenu::DrawMenu() {
@@ -143,5 +83,6 @@ void HomeMenu::DrawMenu() {
 
 void HomeMenu::DrawIcons() {
     if (mIconFrames == 0 || !mCallback) return;
-    mCallback->HomeMenuBannedDraw(std::min(255, mIconFrames * 255 / kIconFade), BannedIcon());
+    static const OSPicture* const sBanned = MakeBannedIcon();
+    mCallback->HomeMenuBannedDraw(std::min(255, mIconFrames * 255 / kIconFade), *sBanned);
 }

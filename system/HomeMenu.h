@@ -1,9 +1,10 @@
 #pragma once
-// The system's own menu, over whatever the game shows: go on, or leave the game. It opens with the keyboard's
-// Home key, as far as the game allows it; while it is open the game draws nothing and hears no controller.
-// The renderer registers itself to draw it.
+// The system's own menu, over whatever the game shows: go on, or leave the game. It opens with a controller's
+// guide button or the keyboard's Home key, as far as the game allows it; while it is open the game draws
+// nothing and hears no controller. The renderer registers itself to draw it.
 
-#include "platform/OSFont.h"
+#include "platform/OSPicture.h"
+#include "platform/Pads.h"
 
 #include <memory>
 
@@ -25,7 +26,7 @@ public:
     // Whether the current screen lets the menu open.
     void SetAllowedTest(bool (*allowed)()) { mAllowed = allowed; }
 
-    bool IsShown() const { return mShown; }
+    bool IsShown() const { return mPicture != nullptr; }
     void Toggle();
     void ShowBannedIcon(); // tells that the menu cannot open now
 
@@ -37,13 +38,12 @@ public:
 private:
     void Open();
     void Close();
-    void Choose();
+    void OnPress(JoypadButton button);
     void Redraw();
 
     Callback* mCallback = nullptr;
     bool (*mAllowed)() = nullptr;
-    bool mShown = false;
     int mSelected = 0;
-    int mIconFrames = 0; // how long the icon stays
-    std::unique_ptr<OSPicture> mPicture;
+    int mIconFrames = 0;                 // how long the icon stays
+    std::unique_ptr<OSPicture> mPicture; // while it is shown
 };

@@ -79,6 +79,9 @@ JoypadAction JoypadButtonToAction(JoypadButton button);
 JoypadButton JoypadActionToButton(int pad, JoypadAction action);
 // The host's controllers look after their own sleep.
 inline void JoypadKeepAlive(int, bool) {}
+// Turns a self-calibrating guitar's sensors on and off, through a driver that only the console's own
+// controllers have; none of the host's is one.
+inline void JoypadSetTovrinMode(int /*pad*/, int /*mode*/) {}
 
 // The configuration of a controller type.
 bool JoypadTypeHasLeftyFlip(Symbol type);

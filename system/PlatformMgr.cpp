@@ -2,26 +2,17 @@
 
 #include "core/Debug.h"
 #include "core/Dir.h"
-#include "core/MakeString.h"
 #include "platform/Events.h"
-#include "platform/KBD.h"
 #include "platform/Pads.h"
+#include "platform/VI.h"
+#include "platform/Window.h"
 #include "system/Joypad.h"
-#include "system/Keyboard.h"
 #include "system/User.h"
+#include "system/VirtualKeyboard.h"
 
 #include <cstdlib>
 
-namespace {
-
-PlatformMgr& Instance() {
-    static PlatformMgr* platform = new PlatformMgr;
-    return *platform;
-}
-
-} // namespace
-
-PlatformMgr& ThePlatformMgr = Instance();
+PlatformMgr& ThePlatformMgr = *new PlatformMgr;
 bool gNetworkDiscError = false;
 
 const Messages<PlatformMgr> PlatformMgr::kMessages = {
@@ -34,18 +25,15 @@ const Messages<PlatformMgr> PlatformMgr::kMessages = {
     {"is_ethernet_cable_connected", &PlatformMgr::IsEthernetCableConnected},
     {"set_screen_saver", &PlatformMgr::SetScreenSaver},
     {"disk_error", &PlatformMgr::OnDiskError},
-    {"key", &PlatformMgr::OnKey},
 };
 const Properties<PlatformMgr> PlatformMgr::kProperties;
 
-void PlatformMgr::Init() {
-    SetName("platform_mgr", ObjectDir::sMainDir);
-    KeyboardSubscribe(this);
-}
+void PlatformMgr::Init() { SetName("platform_mgr", ObjectDir::sMainDir); }
 
 void PlatformMgr::Poll() {
-    if (EventsQuitRequested() && !mStorageBusy) WiiShutdown(kQuitGame);
-    mHomeMenu.Poll();
+    PollQuit();
+    PollHomeMenu();
+    if (WindowTakeLostFocus()) Export(FocusLostMsg(), false);
     PollSignin();
     PollOverflow();
     PollDiscError();
@@ -56,8 +44,11 @@ void PlatformMgr::Draw() {
         mGuideShowing = mHomeMenu.IsShown();
         Export(UIChangedMsg(mGuideShowing), false);
     }
+    if (TheVirtualKeyboard.IsShown()) return TheVirtualKeyboard.Draw();
     mGuideShowing ? mHomeMenu.DrawMenu() : mHomeMenu.DrawIcons();
 }
+
+bool PlatformMgr::IsSystemScreenShown() const { return IsHomeMenuShown() || TheVirtualKeyboard.IsShown(); }
 
 void PlatformMgr::SetScreenSaver(bool on) {
     if (on == mScreenSaver) return;
@@ -99,11 +90,6 @@ void PlatformMgr::WiiShutdown(QuitType) {
     TheDebug.Exit(0, true);
 }
 
-DataNode PlatformMgr::OnKey(Args args) {
-    if (KeyboardKeyMsg(args.Message()).GetKey() == kKeyHome) mHomeMenu.Toggle();
-    return DataNode(0);
-}
-
 // With the online service logged in, the game itself leaves the session and tells the players; otherwise
 // nothing goes on before the disc is there.
 DataNode PlatformMgr::OnDiskError(Args args) {
@@ -115,6 +101,18 @@ DataNode PlatformMgr::OnDiskError(Args args) {
         mDiscErrorMgr.Show(error);
     }
     return DataNode(1);
+}
+
+void PlatformMgr::PollQuit() {
+    if (!EventsQuitRequested()) return;
+    if (!mStorageBusy) return WiiShutdown(kQuitGame);
+    VISetBlack(true);
+    VIFlush();
+}
+
+void PlatformMgr::PollHomeMenu() {
+    if (PadsTakeHome() && !TheVirtualKeyboard.IsShown()) mHomeMenu.Toggle();
+    mHomeMenu.Poll();
 }
 
 void PlatformMgr::PollSignin() {
@@ -142,62 +140,3 @@ void PlatformMgr::PollDiscError() {
         Export(DiskErrorMsg(1), false);
     }
 }
-
-// ---- Messages
-
-Symbol SigninChangedMsg::Type() {
-    static const Symbol sType("signin_changed");
-    return sType;
-}
-SigninChangedMsg::SigninChangedMsg(unsigned signedIn, unsigned changed)
-    : Message(Type(), DataNode(int(signedIn)), DataNode(int(changed))) {}
-
-Symbol ConnectionStatusChangedMsg::Type() {
-    static const Symbol sType("connection_status_changed");
-    return sType;
-}
-ConnectionStatusChangedMsg::ConnectionStatusChangedMsg(bool connected)
-    : Message(Type(), DataNode(int(connected))) {}
-
-Symbol DiskErrorMsg::Type() {
-    static const Symbol sType("disk_error");
-    return sType;
-}
-DiskErrorMsg::DiskErrorMsg(int kind) : Message(Type(), DataNode(kind)) {}
-
-Symbol UIChangedMsg::Type() {
-    static const Symbol sType("ui_changed");
-    return sType;
-}
-UIChangedMsg::UIChangedMsg(bool shown) : Message(Type(), DataNode(int(shown))) {}
-
-Symbol InviteAcceptedMsg::Type() {
-    static const Symbol sType("invite_accepted");
-    return sType;
-}
-InviteAcceptedMsg::InviteAcceptedMsg(int user, unsigned gathering, bool failed)
-    : Message(Type(), DataNode(user), DataNode(int(gathering)), DataNode(int(failed))) {}
-
-Symbol StorageChangedMsg::Type() {
-    static const Symbol sType("storage_changed");
-    return sType;
-}
-StorageChangedMsg::StorageChangedMsg() : Message(Type()) {}
-
-Symbol XMPStateChangedMsg::Type() {
-    static const Symbol sType("xmp_state_changed");
-    return sType;
-}
-XMPStateChangedMsg::XMPStateChangedMsg(bool playing) : Message(Type(), DataNode(int(playing))) {}
-
-Symbol WiiControllerOverflowMsg::Type() {
-    static const Symbol sType("wii_controller_overflow");
-    return sType;
-}
-WiiControllerOverflowMsg::WiiControllerOverflowMsg() : Message(Type()) {}
-
-Symbol OverflowGoneMsg::Type() {
-    static const Symbol sType("overflow_gone");
-    return sType;
-}
-OverflowGoneMsg::OverflowGoneMsg() : Message(Type()) {}

@@ -8,6 +8,8 @@
 #include "system/DiscErrorMgrWii.h"
 #include "system/HomeMenu.h"
 
+#include <atomic>
+
 class LocalUser;
 class OnlineID;
 
@@ -24,7 +26,7 @@ class PlatformMgr : public MsgSource {
 public:
     void Init();
     void Poll();
-    // In the system menu's place of the game's picture, or its icons over it.
+    // The system's screen in place of the game's picture, or its icons over it.
     void Draw();
 
     // ---- The machine
@@ -72,6 +74,7 @@ public:
 
     HomeMenu& GetHomeMenu() { return mHomeMenu; }
     bool IsHomeMenuShown() const { return mHomeMenu.IsShown(); }
+    bool IsSystemScreenShown() const; // that or the on-screen keyboard: the game has no input and no picture
     DiscErrorMgrWii& GetDiscErrorMgr() { return mDiscErrorMgr; }
     void SetDiscError(DiscError error) { mDiscErrorMgr.SetError(error); }
     // While a movie plays, a disc error waits until the movie's screen hands it over.
@@ -81,14 +84,15 @@ public:
 
     bool IsRestarting() const { return mIsRestarting; }
     void SetIsRestarting(bool restarting) { mIsRestarting = restarting; }
-    // While the storage is written, the program does not end.
+    // While the storage is written, a program that is to end waits behind a black screen.
     void SetStorageBusy(bool busy) { mStorageBusy = busy; }
     void WiiShutdown(QuitType type);
     bool IsShuttingDown() const { return mShuttingDown; }
 
 private:
     DataNode OnDiskError(Args args);
-    DataNode OnKey(Args args);
+    void PollQuit();
+    void PollHomeMenu();
     void PollSignin();
     void PollOverflow();
     void PollDiscError();
@@ -119,40 +123,46 @@ extern bool gNetworkDiscError;
 
 // One bit a local user: who is signed in, and whose sign-in changed.
 struct SigninChangedMsg : Message {
-    SigninChangedMsg(unsigned signedIn, unsigned changed);
-    static Symbol Type();
+    SigninChangedMsg(unsigned signedIn, unsigned changed) : Message(Type(), int(signedIn), int(changed)) {}
+    static Symbol Type() { return "signin_changed"; }
 };
 struct ConnectionStatusChangedMsg : Message {
-    explicit ConnectionStatusChangedMsg(bool connected);
-    static Symbol Type();
+    explicit ConnectionStatusChangedMsg(bool connected) : Message(Type(), int(connected)) {}
+    static Symbol Type() { return "connection_status_changed"; }
 };
 // 0 a disc error, 1 one during a movie, 2 that one once the movie has stopped.
 struct DiskErrorMsg : Message {
-    explicit DiskErrorMsg(int kind);
-    static Symbol Type();
+    explicit DiskErrorMsg(int kind) : Message(Type(), kind) {}
+    static Symbol Type() { return "disk_error"; }
 };
 // The system menu opened (1) or closed (0).
 struct UIChangedMsg : Message {
-    explicit UIChangedMsg(bool shown);
-    static Symbol Type();
+    explicit UIChangedMsg(bool shown) : Message(Type(), int(shown)) {}
+    static Symbol Type() { return "ui_changed"; }
+};
+// The player has turned to another window.
+struct FocusLostMsg : Message {
+    FocusLostMsg() : Message(Type()) {}
+    static Symbol Type() { return "focus_lost"; }
 };
 struct InviteAcceptedMsg : Message {
-    InviteAcceptedMsg(int user, unsigned gathering, bool failed);
-    static Symbol Type();
+    InviteAcceptedMsg(int user, unsigned gathering, bool failed)
+        : Message(Type(), user, int(gathering), int(failed)) {}
+    static Symbol Type() { return "invite_accepted"; }
 };
 struct StorageChangedMsg : Message {
-    StorageChangedMsg();
-    static Symbol Type();
+    StorageChangedMsg() : Message(Type()) {}
+    static Symbol Type() { return "storage_changed"; }
 };
 struct XMPStateChangedMsg : Message {
-    explicit XMPStateChangedMsg(bool playing);
-    static Symbol Type();
+    explicit XMPStateChangedMsg(bool playing) : Message(Type(), int(playing)) {}
+    static Symbol Type() { return "xmp_state_changed"; }
 };
 struct WiiControllerOverflowMsg : Message {
-    WiiControllerOverflowMsg();
-    static Symbol Type();
+    WiiControllerOverflowMsg() : Message(Type()) {}
+    static Symbol Type() { return "wii_controller_overflow"; }
 };
 struct OverflowGoneMsg : Message {
-    OverflowGoneMsg();
-    static Symbol Type();
+    OverflowGoneMsg() : Message(Type()) {}
+    static Symbol Type() { return "overflow_gone"; }
 };

@@ -18,6 +18,7 @@
 #include "core/MemTrack.h"
 #include "core/Platform.h"
 #include "core/Rand.h"
+#include "core/StreamChecksum.h"
 #include "core/Task.h"
 #include "core/Trig.h"
 #include "platform/DVD.h"
@@ -27,8 +28,10 @@
 #include "system/FileCache.h"
 #include "system/Joypad.h"
 #include "system/Keyboard.h"
+#include "system/Options.h"
 #include "system/PlatformMgr.h"
 #include "system/ThreadCall.h"
+#include "system/VirtualKeyboard.h"
 
 namespace {
 
@@ -36,8 +39,7 @@ namespace {
 constexpr int kSymbolBytes = 640000;
 constexpr int kSymbolSlots = 80000;
 
-Archive* sArchive = nullptr;
-HostFolder* sLooseFiles = nullptr;
+FileSource* sDisc = nullptr; // for the whole run
 
 const char* LanguageName(SCLanguage language) {
     switch (language) {
@@ -57,22 +59,39 @@ const char* LanguageName(SCLanguage language) {
     return "eng";
 }
 
-// The disc is one archive; while the game is made, or with "force_cd", its files may also lie in the folder
-// as they are.
-bool MountDisc() {
+void ReportDiscError(DiscError error, const char* file) {
+    ThePlatformMgr.GetDiscErrorMgr().SetError(error, file);
+}
+
+// The disc is one archive. While the game is made its files may also lie in the folder as they are, and
+// change without the program knowing their checksums.
+void MountDisc(const char* firstConfig) {
     const String name(MakeString("gen/main_%s", PlatformSymbol(ConsolePlatform())));
-    const bool loose = OptionBool("force_cd", false);
-    if (!loose) sArchive = new Archive(name.c_str());
-    if (sArchive && sArchive->Valid()) return true;
-    if (!sArchive || !sArchive->Found()) {
-        sLooseFiles = new HostFolder(DVDFolder().c_str(), false);
-        FileStat stat;
-        if (FileGetStat("config/gen/falwen_preinit.dtb", &stat) == 0) return true;
-        OSReport("There is no game disc in %s.\n", DVDFolder().c_str());
-    } else {
-        OSReport("The game disc in %s is damaged.\n", DVDFolder().c_str());
+    if (!OptionBool("force_cd", false)) {
+        auto archive = std::make_unique<Archive>(name.c_str());
+        if (archive->Found()) {
+            const std::string damaged = archive->FindDamage();
+            if (!damaged.empty()) ReportDiscError(kDiscErrorRead, damaged.c_str());
+            archive->SetDamageCallback([](const char* file) { ReportDiscError(kDiscErrorRead, file); });
+            SetChecksumErrorCallback([](const char* file) { ReportDiscError(kDiscErrorChecksum, file); });
+            sDisc = archive.release();
+            return;
+        }
     }
-    return false;
+    SetFileChecksumData(nullptr, 0);
+    sDisc = new HostFolder(DVDFolder().c_str(), false);
+    bool compiled;
+    if (FileGetStat(CachedDataFile(firstConfig, compiled), nullptr) != 0)
+        ReportDiscError(kDiscErrorMissing, "");
+}
+
+// What the configuration has so far stays wherever the file says nothing else.
+void MergeConfig(const char* file) {
+    DataArray* const config = DataReadFile(file, true);
+    if (!config) return ReportDiscError(kDiscErrorRead, file);
+    DataMergeTags(config, SystemConfig());
+    SetSystemConfig(config);
+    config->Release();
 }
 
 void DefineMacro(const char* name) { DataSetMacro(name, DataArrayPtr(new DataArray(0))); }
@@ -96,43 +115,32 @@ void SeedFromTheClock() {
 
 } // namespace
 
-bool SystemPreInit(int argc, char** argv, const char* config) {
+void SystemPreInit(int argc, char** argv, const char* config) {
     OSInit();
     TheSystemArgs.assign(argv, argv + argc);
     Symbol::PreInit(kSymbolBytes, kSymbolSlots);
-    if (!MountDisc()) return false;
+    MountDisc(config);
+    ApplySystemOptions();
     SeedFromTheClock();
     Symbol::Init();
     DataInit();
     DefineMacro("YR_WII");
     DefineMacro("_SHIP");
     for (const char* name; *(name = OptionStr("define", ""));) DefineMacro(name);
-
-    DataArray* const first = DataReadFile(config, true);
-    if (!first) {
-        OSReport("The game disc in %s has no %s.\n", DVDFolder().c_str(), config);
-        return false;
-    }
-    SetSystemConfig(first);
-    first->Release();
+    MergeConfig(config);
     ChooseLanguage();
     MemInit();
     TheLoadMgr.Init();
     JoypadInit();
     KeyboardInit();
-    ThreadCallInit();
-    return true;
 }
 
 void SystemInit(const char* config) {
-    if (DataArray* const main = DataReadFile(OptionStr("config", config), true)) {
-        DataMergeTags(main, SystemConfig());
-        SetSystemConfig(main);
-        main->Release();
-    }
+    MergeConfig(OptionStr("config", config));
     DataVariable("syscfg") = DataNode(SystemConfig(), kDataArray);
     ObjectDir::Init();
     TheTaskMgr.Init();
+    ThreadCallInit();
     TrigTableInit();
     GeoInit();
     CollisionInit();
@@ -140,20 +148,24 @@ void SystemInit(const char* config) {
     TheLocale.Init();
     CheatsInit();
     ThePlatformMgr.Init();
+    TheVirtualKeyboard.Init();
 }
 
 void SystemPoll() {
     TheDebug.Poll();
-    if (!ThePlatformMgr.IsHomeMenuShown()) JoypadPoll();
-    KeyboardPoll();
+    if (!ThePlatformMgr.IsSystemScreenShown()) JoypadPoll();
+    if (!TheVirtualKeyboard.IsShown()) KeyboardPoll();
     ThreadCallPoll();
     FileCache::PollAll();
     TheLoadMgr.Poll();
     ThePlatformMgr.Poll();
+    TheVirtualKeyboard.Poll();
 }
 
 void SystemTerminate() {
+    TheVirtualKeyboard.Terminate();
     ThreadCallTerminate();
     TheLocale.Terminate();
+    TrigTableTerminate();
     DataTerminate();
 }

@@ -100,6 +100,7 @@ void WiiRnd::PreInit() {
     SetVertexFormats();
     GXSetTevSwapModeTable(GX_TEV_SWAP1, GX_CH_GREEN, GX_CH_GREEN, GX_CH_GREEN, GX_CH_GREEN);
     ThePlatformMgr.GetHomeMenu().RegisterCallback(this);
+    TheVirtualKeyboard.RegisterCallback(this);
     ThePlatformMgr.GetDiscErrorMgr().RegisterCallback(this);
     mShown = &mFrameBuffers[0];
     VISetNextFrameBuffer(mShown);
@@ -133,6 +134,7 @@ void WiiRnd::Init() {
 void WiiRnd::Terminate() {
     TheDebug.SetModalCallback(nullptr);
     ThePlatformMgr.GetHomeMenu().RegisterCallback(nullptr);
+    TheVirtualKeyboard.RegisterCallback(nullptr);
     ThePlatformMgr.GetDiscErrorMgr().UnregisterCallback(this);
     VISetPreRetraceCallback(nullptr);
     mSplit.reset();

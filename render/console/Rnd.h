@@ -6,10 +6,12 @@
 // next frame begins when few enough are waiting.
 
 #include "platform/MTX.h"
+#include "platform/OSFont.h"
 #include "platform/VI.h"
 #include "render/Rnd.h"
 #include "system/DiscErrorMgrWii.h"
 #include "system/HomeMenu.h"
+#include "system/VirtualKeyboard.h"
 
 #include <memory>
 #include <vector>
@@ -17,7 +19,10 @@
 class WiiSplitPostProc;
 class WiiTex;
 
-class WiiRnd : public Rnd, public HomeMenu::Callback, public DiscErrorMgrWii::Callback {
+class WiiRnd : public Rnd,
+               public HomeMenu::Callback,
+               public VirtualKeyboard::Callback,
+               public DiscErrorMgrWii::Callback {
     OBJECT_MIXIN(WiiRnd, "Rnd", Rnd);
 
 public:
@@ -75,6 +80,7 @@ public:
     void HomeMenuOpen(bool) override;
     void HomeMenuClose(bool) override;
     void HomeMenuDraw() override;
+    void VirtualKeyboardDraw(const OSPicture& keyboard) override;
     void HomeMenuBannedDraw(short alpha, const OSPicture& icon) override;
     void SDIconDraw(short alpha, const OSPicture& icon) override;
     void DiscErrorStart() override;
@@ -102,6 +108,7 @@ private:
     void SuspendOverscan(bool black);
     void ResumeOverscan();
     static void DrawGlyph(const OSGlyph& glyph, int left, int top, int height);
+    void BeginSystemScreen();
     void DrawPicture(const OSPicture& picture, const Yrn::Rect& rect, short alpha);
 
     GXRenderModeObj mMode = {};

@@ -240,14 +240,24 @@ void WiiRnd::ResumeOverscan() {
 void WiiRnd::HomeMenuOpen(bool) { SuspendOverscan(true); }
 void WiiRnd::HomeMenuClose(bool) { ResumeOverscan(); }
 
-void WiiRnd::HomeMenuDraw() {
+void WiiRnd::BeginSystemScreen() {
     BeginDrawing(true);
     SetFullScrProj();
     const float half = SCGetAspectRatio() == SCAspectRatio::Ratio16x9 ? 416 : 304;
     Mtx44 projection;
     C_MTXOrtho(projection, 228, -228, -half, half, 0, 500);
     GXSetProjection(projection, GX_ORTHOGRAPHIC);
+}
+
+void WiiRnd::HomeMenuDraw() {
+    BeginSystemScreen();
     ThePlatformMgr.GetHomeMenu().Draw();
+    EndDrawing();
+}
+
+void WiiRnd::VirtualKeyboardDraw(const OSPicture& keyboard) {
+    BeginSystemScreen();
+    keyboard.Draw();
     EndDrawing();
 }
 

@@ -1,4 +1,4 @@
-#include "platform/Pads.h"
+#include "platform/PadSources.h"
 
 #include "platform/Clock.h"
 
@@ -21,10 +21,11 @@ std::string Drain(int pad) {
     return text;
 }
 
-void Key(SDL_Scancode key, bool down) {
+void Key(SDL_Scancode key, bool down, Uint16 modifiers = 0) {
     SDL_Event event = {};
     event.type = down ? SDL_KEYDOWN : SDL_KEYUP;
     event.key.keysym.scancode = key;
+    event.key.keysym.mod = modifiers;
     SDL_PushEvent(&event);
 }
 
@@ -39,22 +40,21 @@ TEST(Pads, TheKeyboardAlonePlaysEveryInstrument) {
     Key(SDL_SCANCODE_UP, true);
     EXPECT_EQ(Drain(0), "+6 +12 -12 +12 ") << "one green fret under two keys, and every strum counts";
 
-    Key(SDL_SCANCODE_F1, true);
+    PadsSetKind(0, PadKind::Drums);
     EXPECT_EQ(Drain(0), "-6 -12 ") << "a new instrument starts with nothing held";
-    EXPECT_EQ(PadsKind(0), PadKind::Drums);
     Key(SDL_SCANCODE_D, true);
     Key(SDL_SCANCODE_SPACE, true);
     EXPECT_EQ(Drain(0), "+5 +2 ");
     Key(SDL_SCANCODE_D, false);
     Key(SDL_SCANCODE_SPACE, false);
-    Key(SDL_SCANCODE_F1, true);
-    Drain(0);
-    EXPECT_EQ(PadsKind(0), PadKind::Plain);
+    Key(SDL_SCANCODE_RETURN, true, KMOD_LALT);
+    Key(SDL_SCANCODE_RETURN, false);
+    EXPECT_EQ(Drain(0), "-5 -2 ") << "filling the screen confirms nothing";
 
     Key(SDL_SCANCODE_F2, true);
     Drain(0);
     EXPECT_EQ(PadsKind(1), PadKind::Guitar);
-    for (int i = 0; i < 3; i++) Key(SDL_SCANCODE_F2, true);
+    Key(SDL_SCANCODE_F2, true);
     Drain(0);
     EXPECT_EQ(PadsKind(1), PadKind::None);
 }
@@ -72,6 +72,42 @@ TEST(Pads, AnInstrumentTakesAPadUntilItIsUnplugged) {
     SDL_JoystickDetachVirtual(device);
     EXPECT_EQ(Drain(1)[0], '-') << "nothing stays held on a pad that is gone";
     EXPECT_EQ(PadsKind(1), PadKind::None);
+}
+
+struct Gamepad {
+    Gamepad() { PadsPoll(); }
+    ~Gamepad() {
+        SDL_JoystickClose(mJoystick);
+        SDL_JoystickDetachVirtual(mDevice);
+        PadsPoll();
+    }
+    int mDevice = SDL_JoystickAttachVirtual(SDL_JOYSTICK_TYPE_GAMECONTROLLER, SDL_CONTROLLER_AXIS_MAX,
+                                            SDL_CONTROLLER_BUTTON_MAX, 0);
+    SDL_Joystick* mJoystick = SDL_JoystickOpen(mDevice);
+};
+
+TEST(Pads, AGamepadComesBackAsTheInstrumentItWas) {
+    PadsPoll();
+    {
+        const Gamepad pad;
+        ASSERT_EQ(PadsSource(1), PadSource::Controller);
+        PadsSetKind(1, PadKind::Drums);
+        const auto pull = [&](float way) {
+            SDL_JoystickSetVirtualAxis(pad.mJoystick, SDL_CONTROLLER_AXIS_TRIGGERLEFT,
+                                       Sint16(way * 65535 - 32768));
+            return Drain(1);
+        };
+        pull(0);
+        EXPECT_EQ(pull(0.35f), "+0 ");
+        EXPECT_EQ(pull(0.25f), "") << "a trembling finger strikes once";
+        EXPECT_EQ(pull(0.1f), "-0 ");
+        SDL_JoystickSetVirtualButton(pad.mJoystick, SDL_CONTROLLER_BUTTON_GUIDE, 1);
+        EXPECT_EQ(Drain(1), "");
+        EXPECT_TRUE(PadsTakeHome());
+    }
+    EXPECT_EQ(PadsKind(1), PadKind::None);
+    const Gamepad again;
+    EXPECT_EQ(PadsKind(1), PadKind::Drums);
 }
 
 TEST(Pads, AScriptPlaysItsFramesInOrder) {

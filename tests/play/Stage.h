@@ -28,7 +28,7 @@ inline void StartGame() {
     ClockSetStepped(true);
     static char program[] = "stage";
     char* arguments[] = {program, nullptr};
-    if (!SystemPreInit(1, arguments, "config/falwen_preinit.dta")) std::exit(EXIT_FAILURE);
+    SystemPreInit(1, arguments, "config/falwen_preinit.dta");
     SystemInit("config/falwen.dta");
     Synth::Init();
     BeatMatchInit();

@@ -40,6 +40,7 @@ private:
 class PlatformTest : public testing::Test {
 protected:
     void SetUp() override {
+        ThePlatformMgr.GetDiscErrorMgr().StartNotifying();
         JoypadPoll();
         ThePlatformMgr.Poll();
         ThePlatformMgr.AddSink(&mListener);

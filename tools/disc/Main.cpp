@@ -52,13 +52,13 @@ bool Pack(const Workshop::Files& files, const fs::path& disc) {
     return archive.Finish();
 }
 
-// The compiled scripts are what a changed disc could do most harm with.
+// The compiled scripts and the charts are what a changed disc could do most harm with.
 void WriteChecksums(const Workshop::Files& files, const fs::path& table) {
     std::ostringstream text;
     text << "#include \"core/StreamChecksum.h\"\n\nextern const FileChecksum kFileChecksums[] = {\n";
     int count = 0;
     for (const auto& [path, file] : files) {
-        if (!path.ends_with(".dtb")) continue;
+        if (!path.ends_with(".dtb") && !path.ends_with(".mid")) continue;
         const std::string bytes = ReadWhole(file);
         unsigned char digest[20];
         hash_state state;

@@ -1,0 +1,172 @@
+#include "platform/OSPicture.h"
+
+#include "platform/GX.h"
+#include "platform/OSFont.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr float kLineHeight = 1.75f; // in widths of a character
+
+// The font has ASCII only. From 0xC0 on, a letter is written as another with a small mark.
+constexpr unsigned char kFirstMarked = 0xC0;
+constexpr char kLetters[] = "AAAAAAACEEEEIIIIDNOOOOOxOUUUUYPBaaaaaaaceeeeiiiidnooooo/ouuuuypy";
+constexpr char kMarks[] = "`'^~\"o ,`'^\"`'^\" ~`'^~\"  `'^\"'  `'^~\"o ,`'^\"`'^\" ~`'^~\"  `'^\"' \"";
+static_assert(sizeof kLetters == 65 && sizeof kMarks == 65);
+
+// Black becomes the night of the game's own screens, white their lamplight.
+void SelectTinted(const OSPicture& picture) {
+    GXTexObj texture;
+    GXInitTexObj(texture, picture.Texels(), picture.Width(), picture.Height(), GX_TF_I8, GX_CLAMP, GX_CLAMP,
+                 false);
+    GXLoadTexObj(texture, GX_TEXMAP0);
+    GXSetNumChans(0);
+    GXSetNumTexGens(1);
+    GXSetTexCoordGen2(GX_TEXCOORD0, GX_TG_MTX2x4, GX_TG_TEX0, GX_IDENTITY);
+    GXSetNumTevStages(1);
+    GXSetTevOrder(GX_TEVSTAGE0, GX_TEXCOORD0, GX_TEXMAP0, GX_COLOR_NULL);
+    GXSetTevColor(GX_TEVREG0, {11, 14, 44, 255});
+    GXSetTevColor(GX_TEVREG1, {255, 226, 176, 255});
+    GXSetTevColorIn(GX_TEVSTAGE0, GX_CC_C0, GX_CC_C1, GX_CC_TEXC, GX_CC_ZERO);
+    GXSetTevAlphaIn(GX_TEVSTAGE0, GX_CA_ZERO, GX_CA_ZERO, GX_CA_ZERO, GX_CA_TEXA);
+    GXSetTevColorOp(GX_TEVSTAGE0, GX_TEV_ADD, GX_CS_SCALE_1, true, GX_TEVPREV);
+    GXSetTevAlphaOp(GX_TEVSTAGE0, GX_TEV_ADD, GX_CS_SCALE_1, true, GX_TEVPREV);
+}
+
+void SelectOpaqueQuads() {
+    GXSetBlendMode(GX_BM_BLEND, GX_BL_ONE, GX_BL_ZERO);
+    GXSetAlphaCompare(GX_ALWAYS, 0);
+    GXSetZMode(false, GX_ALWAYS, false);
+    GXSetCullMode(GX_CULL_NONE);
+    GXSetFog(GX_FOG_NONE, 0, 0, 0, 0, {});
+
+    Mtx identity;
+    PSMTXIdentity(identity);
+    GXLoadPosMtxImm(identity, GX_PNMTX0);
+    GXSetCurrentMtx(GX_PNMTX0);
+
+    GXClearVtxDesc();
+    GXSetVtxDesc(GX_VA_POS, GX_DIRECT);
+    GXSetVtxDesc(GX_VA_TEX0, GX_DIRECT);
+    GXSetVtxAttrFmt(GX_VTXFMT6, GX_VA_POS, 3, GX_F32, 0);
+    GXSetVtxAttrFmt(GX_VTXFMT6, GX_VA_TEX0, 2, GX_U8, 0);
+}
+
+// Around the origin, with the texture from its corner as far as `extent`.
+void DrawQuad(float right, float top, uint8_t extent) {
+    GXBegin(GX_QUADS, GX_VTXFMT6, 4);
+    for (const auto& [s, t] : {std::pair(0, 0), {1, 0}, {1, 1}, {0, 1}}) {
+        GXPosition3f32(s ? right : -right, t ? -top : top, 0);
+        GXTexCoord2u8(s * extent, t * extent);
+    }
+    GXEnd();
+}
+
+} // namespace
+
+OSPicture::OSPicture(int width, int height) : mWidth(width), mHeight(height), mTexels(width * height) {}
+OSPicture::~OSPicture() { GXReleaseMemory(mTexels.data(), mWidth * mHeight); }
+
+// ---- Shapes
+
+void OSPicture::Clear() { std::ranges::fill(mTexels, 0); }
+
+// `distance` tells how far a point lies outside the shape, and is negative inside.
+template <class Distance>
+void OSPicture::Paint(const Box& bounds, unsigned char brightness, Distance distance) {
+    const int right = std::min(mWidth, int(bounds.mX + bounds.mWidth) + 2);
+    const int bottom = std::min(mHeight, int(bounds.mY + bounds.mHeight) + 2);
+    for (int y = std::max(0, int(bounds.mY) - 1); y < bottom; y++) {
+        for (int x = std::max(0, int(bounds.mX) - 1); x < right; x++) {
+            const float cover = std::clamp(0.5f - distance(x + 0.5f, y + 0.5f), 0.0f, 1.0f);
+            unsigned char& texel = mTexels[OSTexelIndex(mWidth, x, y)];
+            texel = static_cast<unsigned char>(texel + cover * (brightness - texel) + 0.5f);
+        }
+    }
+}
+
+void OSPicture::Line(float x1, float y1, float x2, float y2, float thickness, unsigned char brightness) {
+    const float dx = x2 - x1, dy = y2 - y1, radius = thickness / 2;
+    const float squaredLength = std::max(dx * dx + dy * dy, 1e-6f);
+    const Box bounds = {std::min(x1, x2) - radius, std::min(y1, y2) - radius, std::abs(dx) + thickness,
+                        std::abs(dy) + thickness};
+    Paint(bounds, brightness, [&](float x, float y) {
+        const float along = std::clamp(((x - x1) * dx + (y - y1) * dy) / squaredLength, 0.0f, 1.0f);
+        return std::hypot(x - x1 - along * dx, y - y1 - along * dy) - radius;
+    });
+}
+
+void OSPicture::Fill(const Box& box, float cornerRadius, unsigned char brightness) {
+    const auto beyond = [=](float place, float start, float length) {
+        return std::max(std::abs(place - start - length / 2) - length / 2 + cornerRadius, 0.0f);
+    };
+    Paint(box, brightness, [&](float x, float y) {
+        return std::hypot(beyond(x, box.mX, box.mWidth), beyond(y, box.mY, box.mHeight)) - cornerRadius;
+    });
+}
+
+// ---- Text
+
+// A pen joins the glyph's dots. Across a corner that is drawn anyway it takes no short cut.
+void OSPicture::WriteGlyph(float x, float y, char character, const Pen& pen) {
+    const float across = pen.mSize / 6, down = pen.mSize / 5.5f;
+    for (int row = 0; row < 7; row++) {
+        for (int column = 0; column < 5; column++) {
+            const auto dot = [&](int right, int below) {
+                return OSFontHasDot(character, column + right, row + below);
+            };
+            if (!dot(0, 0)) continue;
+            const float fromX = x + (column + 1) * across, fromY = y + (row + 1.8f) * down;
+            for (const auto& [right, below] : {std::pair(0, 0), {1, 0}, {0, 1}, {1, 1}, {-1, 1}}) {
+                const bool shortCut = right && below && (dot(right, 0) || dot(0, below));
+                if (!dot(right, below) || shortCut) continue;
+                Line(fromX, fromY, fromX + right * across, fromY + below * down, 0.85f * across,
+                     pen.mBrightness);
+            }
+        }
+    }
+}
+
+void OSPicture::Write(float x, float y, std::string_view text, const Pen& pen) {
+    for (const char character : text) {
+        const int marked = static_cast<unsigned char>(character) - kFirstMarked;
+        WriteGlyph(x, y, marked < 0 ? character : kLetters[marked], pen);
+        if (marked >= 0) {
+            const float height = kMarks[marked] == ',' ? 0.8f : kLetters[marked] >= 'a' ? 0 : -0.35f;
+            WriteGlyph(x + pen.mSize / 4, y + height * pen.mSize, kMarks[marked],
+                       {pen.mSize / 2, pen.mBrightness});
+        }
+        x += pen.mSize;
+    }
+}
+
+void OSPicture::Label(const Box& box, std::string_view text, const Pen& pen) {
+    Write(box.mX + (box.mWidth - text.size() * pen.mSize) / 2,
+          box.mY + (box.mHeight - kLineHeight * pen.mSize) / 2, text, pen);
+}
+
+void OSPicture::Paragraph(const Box& box, std::string_view text, const Pen& pen) {
+    const size_t columns = std::max<size_t>(1, size_t(box.mWidth / pen.mSize));
+    for (float y = box.mY; !text.empty(); y += kLineHeight * pen.mSize) {
+        size_t length = std::min(text.find('\n'), text.size());
+        if (length > columns) length = std::min(text.rfind(' ', columns), columns);
+        Write(box.mX, y, text.substr(0, length), pen);
+        const bool atGap = length < text.size() && (text[length] == ' ' || text[length] == '\n');
+        text.remove_prefix(length + atGap);
+    }
+}
+
+// ---- Showing it
+
+void OSPicture::Finish() { DCStoreRange(mTexels.data(), mWidth * mHeight); }
+
+// The background is the picture's first texel, which is left clear.
+void OSPicture::Draw() const {
+    constexpr float kBeyondEveryScreen = 512;
+    SelectTinted(*this);
+    SelectOpaqueQuads();
+    DrawQuad(kBeyondEveryScreen, kBeyondEveryScreen, 0);
+    DrawQuad(mWidth / 4.0f, mHeight / 4.0f, 1);
+}

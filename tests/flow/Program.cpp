@@ -1,0 +1,118 @@
+// The program as a user starts it, in real time: what it says when it cannot run, and how it ends.
+#include "tests/TempFolder.h"
+
+#include <gtest/gtest.h>
+
+#include <fcntl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <functional>
+#include <vector>
+
+namespace {
+
+namespace fs = std::filesystem;
+
+const fs::path kBuilt = FALWEN_BINARY_DIR;
+
+class Program : public testing::Test {
+protected:
+    Program() {
+        setenv("FALWEN_STORAGE", (mFolder.Path() / "storage").c_str(), 1);
+        setenv("FALWEN_VIDEO", "offscreen", 1);
+        setenv("FALWEN_FRAMES", "2", 1);
+        setenv("SDL_AUDIODRIVER", "dummy", 1);
+    }
+
+    void Start(std::vector<const char*> arguments = {}) {
+        const std::string program = kBuilt / "falwen";
+        arguments.insert(arguments.begin(), program.c_str());
+        arguments.push_back(nullptr);
+        mChild = fork();
+        if (mChild != 0) return;
+        dup2(creat((mFolder.Path() / "errors").c_str(), 0600), STDERR_FILENO);
+        execv(program.c_str(), const_cast<char**>(arguments.data()));
+        _exit(127);
+    }
+    // Its status, or -1 when a signal has killed it.
+    int End() {
+        int status = 0;
+        waitpid(mChild, &status, 0);
+        return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+    }
+    bool Said(const std::string& text) const {
+        return mFolder.Read("errors").find(text) != std::string::npos;
+    }
+
+    TempFolder mFolder;
+    pid_t mChild = 0;
+};
+
+// Changes one byte of a file where it lies in the archive.
+void Scratch(const fs::path& disc, const char* file) {
+    const auto read = [](const fs::path& path) {
+        return (std::ostringstream() << std::ifstream(path, std::ios::binary).rdbuf()).str();
+    };
+    const fs::path ark = disc / "gen/main_wii_0.ark";
+    const std::string bytes = read(kBuilt / "stage" / file);
+    const std::size_t place = read(ark).find(bytes) + bytes.size() / 2;
+    std::fstream(ark, std::ios::in | std::ios::out | std::ios::binary)
+        .seekp(std::streamoff(place))
+        .put(char(~bytes[bytes.size() / 2]));
+}
+
+TEST_F(Program, SaysWhatIsWrongWithItsDisc) {
+    const fs::path disc = mFolder.Path() / "disc";
+    setenv("FALWEN_DISC", disc.c_str(), 1);
+    const struct {
+        std::function<void()> mHarm;
+        const char* mMessage;
+    } kCases[] = {
+        {[&] { fs::remove_all(disc); }, "There is no game disc in"},
+        {[&] { fs::resize_file(disc / "gen/main_wii.hdr", 100); }, "damaged: gen/main_wii.hdr"},
+        {[&] { fs::resize_file(disc / "gen/main_wii_0.ark", 1000); }, "damaged: gen/main_wii_0.ark"},
+        {[&] { Scratch(disc, "config/gen/joypad.dtb"); }, "damaged: config/gen/joypad.dtb"},
+        {[&] { Scratch(disc, "sfx/gen/menu.tolv_wii"); }, "damaged: sfx/gen/menu.tolv_wii"},
+    };
+    for (const auto& row : kCases) {
+        fs::copy(kBuilt / "disc", disc, fs::copy_options::recursive | fs::copy_options::overwrite_existing);
+        row.mHarm();
+        Start();
+        EXPECT_EQ(End(), EXIT_FAILURE) << row.mMessage;
+        EXPECT_TRUE(Said(row.mMessage)) << mFolder.Read("errors");
+    }
+}
+
+TEST_F(Program, RefusesWhatItDoesNotKnow) {
+    Start({"-fast", "-sogn", "gaslight"});
+    EXPECT_EQ(End(), EXIT_FAILURE);
+    EXPECT_TRUE(Said("does not know \"-sogn\""));
+    unsetenv("FALWEN_FRAMES");
+    Start({"-song", "nothing"});
+    EXPECT_EQ(End(), EXIT_FAILURE);
+}
+
+TEST_F(Program, RunsWithoutASoundDevice) {
+    setenv("SDL_AUDIODRIVER", "none", 1);
+    Start();
+    EXPECT_EQ(End(), EXIT_SUCCESS);
+    EXPECT_TRUE(Said("No sound"));
+}
+
+TEST_F(Program, EndsInOrderWhenItIsToldTo) {
+    unsetenv("FALWEN_FRAMES");
+    for (const int signal : {SIGINT, SIGTERM}) {
+        const std::string log = std::to_string(signal) + ".log";
+        Start({"-log", (mFolder.Path() / log).c_str()});
+        while (mFolder.Read(log).find("Started") == std::string::npos) {
+            ASSERT_EQ(waitpid(mChild, nullptr, WNOHANG), 0) << mFolder.Read("errors");
+            usleep(10000);
+        }
+        kill(mChild, signal);
+        EXPECT_EQ(End(), EXIT_SUCCESS) << signal;
+    }
+}
+
+} // namespace

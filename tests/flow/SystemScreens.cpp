@@ -1,0 +1,99 @@
+// The console's own screens over the running game: the on-screen keyboard and the HOME menu.
+#include "core/Dir.h"
+#include "platform/PadSources.h"
+#include "system/PlatformMgr.h"
+#include "system/VirtualKeyboard.h"
+#include "tests/flow/Session.h"
+
+#include <SDL2/SDL.h>
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <utility>
+
+namespace {
+
+struct Listener : Yrn::Object {
+    DataNode Handle(DataArray* message, bool) override {
+        mHeard += message->Sym(1).Str();
+        mHeard += message->Size() > 3 ? " " + std::to_string(message->Int(2)) + " " + message->Str(3) : ";";
+        return DataNode(0);
+    }
+    std::string Take() { return std::exchange(mHeard, {}); }
+
+    std::string mHeard;
+};
+
+void PressKey(SDL_Keycode key) {
+    SDL_Event event = {};
+    event.type = SDL_KEYDOWN;
+    event.key.keysym.sym = key;
+    SDL_PushEvent(&event);
+}
+
+void TypeText(const char* text) {
+    SDL_Event event = {};
+    event.type = SDL_TEXTINPUT;
+    std::strcpy(event.text.text, text);
+    SDL_PushEvent(&event);
+}
+
+TEST(VirtualKeyboard, IsWorkedWithAController) {
+    Session session;
+    Listener listener;
+    PadsSetKind(0, PadKind::Guitar);
+    const Message show("show_keyboard", "Your name", "", 3, &listener);
+    Yrn::Object& keyboard = *ObjectDir::sMainDir->FindObject("virtual_keyboard", false);
+    const auto answer = [&](std::initializer_list<JoypadButton> buttons) {
+        EXPECT_EQ(keyboard.Handle(show, false).Int(), 1);
+        EXPECT_EQ(keyboard.Handle(show, false).Int(), 0) << "one question at a time";
+        for (const JoypadButton button : buttons) session.Tap(0, button);
+        return listener.Take();
+    };
+    EXPECT_EQ(answer({kPadSouth, kPadLeft, kPadSouth, kPadUp, kPadSouth, kPadSouth, kPadStart}),
+              "virtual_keyboard_result 1 Qp0");
+    EXPECT_EQ(answer({kPadSouth, kPadSouth, kPadEast, kPadUp, kPadUp, kPadLeft, kPadSouth}),
+              "virtual_keyboard_result 1 Q");
+    EXPECT_EQ(answer({kPadEast}), "virtual_keyboard_result 0 ");
+    session.Frames(60);
+    EXPECT_EQ(session.Screen(), "start_screen") << "the game hears none of it";
+}
+
+TEST(VirtualKeyboard, TakesWhatIsTyped) {
+    Session session;
+    Listener listener;
+    const VIPicture game = session.TakePicture("before_keyboard");
+    TheVirtualKeyboard.ShowKeyboard("Your name", "Zo", 10, &listener);
+    TypeText("\u00EB\u30AB!x"); // a letter that it has, and one that it has not
+    PressKey(SDLK_BACKSPACE);
+    EXPECT_NE(session.TakePicture("keyboard").mPixels, game.mPixels);
+    PressKey(SDLK_RETURN);
+    session.Frames();
+    EXPECT_EQ(listener.Take(), "virtual_keyboard_result 1 Zo\u00EB!");
+
+    TheVirtualKeyboard.ShowKeyboard("Your name", "Zo", 10, &listener);
+    ThePlatformMgr.AddSink(&listener, VirtualKeyboardMsg::Type());
+    session.Frames();
+    ThePlatformMgr.SetConnected(true);
+    TypeText("e");
+    PressKey(SDLK_ESCAPE);
+    session.Frames(2);
+    EXPECT_EQ(listener.Take(), "virtual_keyboard_message;virtual_keyboard_result 0 Zo");
+}
+
+TEST(HomeMenu, TakesThePictureAndTheControllers) {
+    Session session;
+    PadsSetKind(0, PadKind::Guitar);
+    session.Frames(60);
+    const VIPicture game = session.TakePicture("before_home");
+    PadsPressHome();
+    EXPECT_NE(session.TakePicture("home").mPixels, game.mPixels);
+    EXPECT_TRUE(ThePlatformMgr.IsHomeMenuShown());
+    session.Tap(0, kPadSouth);
+    EXPECT_FALSE(ThePlatformMgr.IsHomeMenuShown());
+    session.Frames(60);
+    session.TakePicture("after_home");
+    EXPECT_EQ(session.Screen(), "start_screen");
+}
+
+} // namespace
