@@ -16,6 +16,12 @@ constexpr char kLetters[] = "AAAAAAACEEEEIIIIDNOOOOOxOUUUUYPBaaaaaaaceeeeiiiidno
 constexpr char kMarks[] = "`'^~\"o ,`'^\"`'^\" ~`'^~\"  `'^\"'  `'^~\"o ,`'^\"`'^\" ~`'^~\"  `'^\"' \"";
 static_assert(sizeof kLetters == 65 && sizeof kMarks == 65);
 
+// The grid has no room under the line, so letters with a tail stand too high on it: they are pulled down.
+float RowOnLine(char character, int row) {
+    if (character == 'g') return 2 + (row - 1) * 1.2f;
+    return character == 'p' || character == 'q' || character == 'y' ? 2 + (row - 2) * 1.5f : row;
+}
+
 // Black becomes the night of the game's own screens, white their lamplight.
 void SelectTinted(const OSPicture& picture) {
     GXTexObj texture;
@@ -111,18 +117,19 @@ void OSPicture::Fill(const Box& box, float cornerRadius, unsigned char brightnes
 
 // A pen joins the glyph's dots. Across a corner that is drawn anyway it takes no short cut.
 void OSPicture::WriteGlyph(float x, float y, char character, const Pen& pen) {
-    const float across = pen.mSize / 6, down = pen.mSize / 5.5f;
+    const float across = pen.mSize / 6;
+    const auto height = [&](int row) { return y + (1.6f + RowOnLine(character, row)) * pen.mSize / 5.5f; };
     for (int row = 0; row < 7; row++) {
         for (int column = 0; column < 5; column++) {
             const auto dot = [&](int right, int below) {
                 return OSFontHasDot(character, column + right, row + below);
             };
             if (!dot(0, 0)) continue;
-            const float fromX = x + (column + 1) * across, fromY = y + (row + 1.8f) * down;
+            const float from = x + (column + 1) * across;
             for (const auto& [right, below] : {std::pair(0, 0), {1, 0}, {0, 1}, {1, 1}, {-1, 1}}) {
                 const bool shortCut = right && below && (dot(right, 0) || dot(0, below));
                 if (!dot(right, below) || shortCut) continue;
-                Line(fromX, fromY, fromX + right * across, fromY + below * down, 0.85f * across,
+                Line(from, height(row), from + right * across, height(row + below), 0.85f * across,
                      pen.mBrightness);
             }
         }

@@ -1,4 +1,5 @@
 // The program as a user starts it, in real time: what it says when it cannot run, and how it ends.
+#include "system/Archive.h"
 #include "tests/TempFolder.h"
 
 #include <gtest/gtest.h>
@@ -7,6 +8,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <csignal>
 #include <functional>
 #include <vector>
@@ -51,16 +53,14 @@ protected:
 };
 
 // Changes one byte of a file where it lies in the archive.
-void Scratch(const fs::path& disc, const char* file) {
-    const auto read = [](const fs::path& path) {
-        return (std::ostringstream() << std::ifstream(path, std::ios::binary).rdbuf()).str();
-    };
-    const fs::path ark = disc / "gen/main_wii_0.ark";
-    const std::string bytes = read(kBuilt / "stage" / file);
-    const std::size_t place = read(ark).find(bytes) + bytes.size() / 2;
-    std::fstream(ark, std::ios::in | std::ios::out | std::ios::binary)
-        .seekp(std::streamoff(place))
-        .put(char(~bytes[bytes.size() / 2]));
+void Scratch(const fs::path& disc, const char* path) {
+    const Archive archive("gen/main_wii");
+    const auto entry = std::ranges::find(archive.Entries(), path, &ArchiveEntry::mPath);
+    ASSERT_NE(entry, archive.Entries().end());
+    std::fstream ark(disc / "gen/main_wii_0.ark", std::ios::in | std::ios::out | std::ios::binary);
+    const std::streamoff place = entry->mOffset + entry->mSize / 2;
+    const int byte = ark.seekg(place).get();
+    ark.seekp(place).put(char(~byte));
 }
 
 TEST_F(Program, SaysWhatIsWrongWithItsDisc) {
