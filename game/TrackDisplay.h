@@ -48,7 +48,8 @@ public:
     // Singers
     virtual void CanChat(bool) {}
     virtual void ShowPhraseFeedback(int /*rating*/, bool /*deploying*/) {}
-    virtual void UpdateVocalMeters(bool /*part0*/, bool /*part1*/, bool /*part2*/) {} // who sings next
+    // Who sings next. Forced, the others' meters fade without waiting for a phrase to end.
+    virtual void UpdateVocalMeters(bool /*part0*/, bool /*part1*/, bool /*part2*/, bool /*force*/) {}
     virtual void SetTambourine(bool) {}
     virtual void TambourineNote() {}
 };

@@ -366,7 +366,7 @@ void VocalPlayer::ResetScoring() {
         if (part->ScoringEnabled()) part->ResetScoring();
         if (part->Index() < 3) sings[part->Index()] = part->ScoringEnabled() && !part->InEmptyPhrase();
     }
-    Hud().UpdateVocalMeters(sings[0], sings[1], sings[2]);
+    Hud().UpdateVocalMeters(sings[0], sings[1], sings[2], true);
 }
 
 void VocalPlayer::HandlePhraseEnd(float now) {
@@ -466,7 +466,7 @@ void VocalPlayer::UpdateCrowdMeter(int rating) {
 
 void VocalPlayer::ShowPhraseResult(int rating, const std::vector<bool>& nextParts, bool spotlight) {
     Hud().ShowPhraseFeedback(rating, IsDeployingRovuEnergy());
-    Hud().UpdateVocalMeters(nextParts[0], nextParts[1], nextParts[2]);
+    Hud().UpdateVocalMeters(nextParts[0], nextParts[1], nextParts[2], false);
     if (spotlight) Hud().SpotlightPhraseSuccess();
 }
 

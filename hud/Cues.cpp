@@ -62,6 +62,8 @@ void TellType(Yrn::Object* object, const Message& message) {
     if (object) object->HandleType(message);
 }
 
+bool InEditor() { return ObjectDir::sMainDir && ObjectDir::sMainDir->FindObject("tolv", false); }
+
 bool GameModeHas(const char* property) { return TheGameMode && TheGameMode->Has(property); }
 
 bool PlaysTogether() {

@@ -35,6 +35,8 @@ void ForEachConfigurable(const ObjPtrList<RndTransformable>& objects, Args args)
 void Tell(Yrn::Object* object, const Message& message);
 void TellType(Yrn::Object* object, const Message& message); // the handlers of its type alone
 
+bool InEditor(); // the authoring tool, which shows what the game fills in itself
+
 // Whether the kind of game has that switch on; false while there is no game mode.
 bool GameModeHas(const char* property);
 bool PlaysTogether(); // one band, not bands or players against each other

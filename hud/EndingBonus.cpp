@@ -101,11 +101,16 @@ void EndingBonus::Start() {
     ClearOutcomes();
     mSucceeded = false;
     Fire(this, "start.trig");
-    HideIcons();
-    if (GameModeHas("is_rovu_arrangement")) SetIconOrder(true);
+    SetupEnding();
     mScore = 0;
     ShowScore();
     mUnisonActive = false;
+}
+
+// In a duel the bonus is one player's.
+void EndingBonus::SetupEnding() {
+    HideIcons();
+    if (GameModeHas("is_rovu_arrangement")) SetIconOrder(true);
 }
 
 void EndingBonus::SetScore(int score) {

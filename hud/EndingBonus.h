@@ -49,6 +49,7 @@ private:
     void ShowOutcome(TrackInstrument instrument, Outcome outcome);
     void ClearOutcomes();
     void ShowScore();
+    void SetupEnding();
     void SetIconOrder(bool vocalsToo);
     void HideIcons();
     void CodaEndScript();

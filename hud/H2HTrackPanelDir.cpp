@@ -126,13 +126,13 @@ void H2HTrackPanelDir::Reset() {
     mPendingSolo = Solo();
     if (mTrackPanel && mTrackPanel->InGame()) {
         ScaleMeter(mScoreMeter, mTrackPanel->MaxDeltaPoints(), mTrackPanel->GetTieWindow());
-        SetupIcon(0, mFirstGlow);
-        SetupIcon(1, mSecondGlow);
+        SetupH2HIcons(0, mFirstGlow);
+        SetupH2HIcons(1, mSecondGlow);
     }
     ResetPauseCountIn();
 }
 
-void H2HTrackPanelDir::SetupIcon(int player, RndDir* icon) {
+void H2HTrackPanelDir::SetupH2HIcons(int player, RndDir* icon) {
     RovuTrack* const track = mPlayers[player].Track();
     if (!track) return;
     Tell(icon, Message("reset"));

@@ -53,7 +53,7 @@ private:
     void ConfigureVocalTrack(int player);
     void TakeInstrument();
     void ChooseLayout();
-    void SetupIcon(int player, RndDir* icon);
+    void SetupH2HIcons(int player, RndDir* icon);
     void ShowSolo(const Solo& solo);
 
     int mTestScore = 0; // for the editor

@@ -15,8 +15,6 @@ constexpr float kFadeStep = 0.1f; // a frame
 constexpr float kVolumeStep = 0.05f;
 constexpr float kSplitStep = 0.05f;
 
-bool InEditor() { return ObjectDir::sMainDir && ObjectDir::sMainDir->FindObject("tolv", false); }
-
 } // namespace
 
 const Messages<PitchArrow> PitchArrow::kMessages = {

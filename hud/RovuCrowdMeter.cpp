@@ -39,7 +39,7 @@ const Messages<RovuCrowdMeter> RovuCrowdMeter::kMessages = {
     {"stop_deploy", [](RovuCrowdMeter& meter, Args args) { meter.StopDeploy(Instrument(args)); }},
     {"enable_player", [](RovuCrowdMeter& meter, Args args) { meter.EnablePlayer(Instrument(args)); }},
     {"disable_player", [](RovuCrowdMeter& meter, Args args) { meter.DisablePlayer(Instrument(args)); }},
-    {"worst_case", &RovuCrowdMeter::ShowWorstCase},
+    {"worst_case", &RovuCrowdMeter::OnShowWorstCase},
 };
 
 template <int I>
@@ -107,7 +107,7 @@ void RovuCrowdMeter::UpdateExcitement() {
     const bool maxed = mExcitement == kTopExcitement;
     if (mMaxed != maxed) SetMaxed(maxed);
     const bool known = mExcitement >= 0 && mExcitement < static_cast<int>(mLevelColors.size());
-    if (!mGauge || AnyDraining() || !known) return;
+    if (!mGauge || Draining() || !known) return;
     const Yrn::Color& color = mLevelColors[mExcitement];
     const Yrn::Color& shown = mGauge->GetColor();
     if (shown.r != color.r || shown.g != color.g || shown.b != color.b) mGauge->SetColor(color);
@@ -120,10 +120,10 @@ void RovuCrowdMeter::SetMaxed(bool maxed) {
 
 // ---- A player
 
-bool RovuCrowdMeter::AnyDeploying() const {
+bool RovuCrowdMeter::Deploying() const {
     return std::any_of(mSlots.begin(), mSlots.end(), [](const Slot& slot) { return slot.mDeploying; });
 }
-bool RovuCrowdMeter::AnyDraining() const {
+bool RovuCrowdMeter::Draining() const {
     return std::any_of(mSlots.begin(), mSlots.end(), [](const Slot& slot) { return slot.mDraining; });
 }
 
@@ -135,7 +135,7 @@ void RovuCrowdMeter::SetPlayerIconState(TrackInstrument instrument, CrowdMeterSt
 
 void RovuCrowdMeter::Deploy(TrackInstrument instrument) {
     if (Disabled()) return;
-    if (!AnyDeploying()) Fire(mEnergyDeploy);
+    if (!Deploying()) Fire(mEnergyDeploy);
     if (mIcons[instrument]) mIcons[instrument]->Deploy();
     mSlots[instrument].mDeploying = true;
 }
@@ -143,20 +143,20 @@ void RovuCrowdMeter::Deploy(TrackInstrument instrument) {
 void RovuCrowdMeter::StopDeploy(TrackInstrument instrument) {
     if (Disabled()) return;
     mSlots[instrument].mDeploying = false;
-    if (!AnyDeploying()) Fire(mEnergyStop);
+    if (!Deploying()) Fire(mEnergyStop);
     if (mIcons[instrument]) mIcons[instrument]->StopDeploy();
 }
 
 void RovuCrowdMeter::DisablePlayer(TrackInstrument instrument) {
     if (mSlots[instrument].mDraining) return;
-    if (!AnyDraining()) Fire(mDisabledStart);
+    if (!Draining()) Fire(mDisabledStart);
     mSlots[instrument].mDraining = true;
 }
 
 void RovuCrowdMeter::EnablePlayer(TrackInstrument instrument) {
     if (!mSlots[instrument].mDraining) return;
     mSlots[instrument].mDraining = false;
-    if (AnyDraining()) return;
+    if (Draining()) return;
     Fire(mDisabledStop);
     UpdateExcitement();
 }
@@ -209,7 +209,7 @@ void RovuCrowdMeter::MoveStack() {
 void RovuCrowdMeter::ShowPeakArrow(bool on) { Fire(on ? mShowPeakArrow : mHidePeakArrow); }
 
 // For whoever designs it: as many icons in the stack as there can be.
-void RovuCrowdMeter::ShowWorstCase() {
+void RovuCrowdMeter::OnShowWorstCase() {
     ShowFrame(this, "guitar.grp", 3);
     ShowFrame(this, "bass.grp", 5);
     ShowFrame(this, "drum.grp", 4);

@@ -1,6 +1,6 @@
 #pragma once
 // The crowd meter: a gauge of how the crowd rates the band, and an icon for each player that travels along it
-// with his own rating. Icons that reach the top gather in a stack above the gauge.
+// with their own rating. Icons that reach the top gather in a stack above the gauge.
 
 #include "hud/CrowdMeterIcon.h"
 #include "render/Group.h"
@@ -64,13 +64,13 @@ private:
     template <int Instrument>
     static bool SyncValue(RovuCrowdMeter& meter, DataNode& value, DataArray* path, int index, PropOp op);
 
-    bool AnyDeploying() const;
-    bool AnyDraining() const;
+    bool Deploying() const;
+    bool Draining() const;
     float StartValue() const;
     void MoveIcon(int instrument, float peak);
     void MoveStack();
     void ShowPeakArrow(bool on);
-    void ShowWorstCase();
+    void OnShowWorstCase();
     void CrowdChanged() { SetCrowd(mCrowd); }
     bool Maxed() const { return mMaxed; }
     void SyncFields(Record& record, int revision);

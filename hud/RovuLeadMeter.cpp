@@ -10,6 +10,9 @@ namespace {
 constexpr int kRevision = 8; // 7: lens; 8: stands before the directory's record
 constexpr int kOldestRevision = 6;
 
+// The leading side, 1 or 2; 0 for none.
+int GetColor(int difference) { return difference > 0 ? 1 : difference < 0 ? 2 : 0; }
+
 } // namespace
 
 const Messages<RovuLeadMeter> RovuLeadMeter::kMessages = {
@@ -31,7 +34,7 @@ const Properties<RovuLeadMeter> RovuLeadMeter::kProperties = {
 };
 
 void RovuLeadMeter::SyncScores() {
-    const int leader = mScoreDiff > 0 ? 1 : mScoreDiff < 0 ? 2 : 0;
+    const int leader = GetColor(mScoreDiff);
     ShowFrame(mLogoGlowAnim, static_cast<float>(leader));
     if (mGlowMesh1) mGlowMesh1->SetShowing(leader == 1);
     if (mGlowMesh2) mGlowMesh2->SetShowing(leader == 2);

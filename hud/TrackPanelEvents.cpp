@@ -187,7 +187,7 @@ static void ShowName(ObjectDir* scene, const char* label, const char* name) {
 }
 
 // Its logo is drawn into a texture of the HUD.
-static void ShowLogo(ObjectDir* scene, RndDir* logo, bool own) {
+static void SetBotbRovuIcon(ObjectDir* scene, RndDir* logo, bool own) {
     if (!scene || !logo) return;
     auto* const texture = scene->Find<RndTex>(own ? "logo_target.tex" : "logo_target_rival.tex", false);
     auto* const renderer = scene->Find<RndTexRenderer>("rovu_logo.rndtex", false);
@@ -204,8 +204,8 @@ void TrackPanelDir::SetupApplauseMeter(int opponentScore, const char* thisRovu, 
     if (setUp) {
         ShowName(this, "other_rovu_name.lbl", otherRovu);
         ShowName(this, "this_rovu_name.lbl", thisRovu);
-        ShowLogo(mFirstGlow, otherLogo, false);
-        ShowLogo(mSecondGlow, thisLogo, true);
+        SetBotbRovuIcon(mFirstGlow, otherLogo, false);
+        SetBotbRovuIcon(mSecondGlow, thisLogo, true);
         Show(this, "applause_meter.grp", true);
     }
     if (mScoreboard) ShowOpponentScore(opponentScore, metric);

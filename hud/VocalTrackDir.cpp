@@ -42,10 +42,7 @@ const Messages<VocalTrackDir> VocalTrackDir::kMessages = {
 
     // Parts
     {"num_vocal_parts", &VocalTrackDir::NumVocalParts},
-    {"isolate_vocal_part",
-     [](VocalTrackDir& track, Args args) {
-         if (const int part = args.Int(0); part == -1 || IsPart(part)) track.SetIsolatedPart(part);
-     }},
+    {"isolate_vocal_part", &VocalTrackDir::SetIsolatedPart},
     {"show_all_parts", [](VocalTrackDir& track, Args) { track.SetIsolatedPart(-1); }},
 
     // Play
@@ -316,10 +313,11 @@ void VocalTrackDir::ShowPhraseFeedback(int lead, int harmony1, int harmony2, boo
     if (mTrack && mTrack->InTambourinePhrase()) SetTambourine(true);
 }
 
-void VocalTrackDir::UpdateVocalMeters(bool lead, bool harmony1, bool harmony2) {
+void VocalTrackDir::UpdateVocalMeters(bool lead, bool harmony1, bool harmony2, bool force) {
     SetPartActive(0, lead);
     SetPartActive(1, harmony1);
     SetPartActive(2, harmony2);
+    if (force && mStreakMeter) mStreakMeter->ForceFadeInactiveParts();
 }
 
 void VocalTrackDir::SetNumParts(int parts) {

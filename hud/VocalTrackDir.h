@@ -87,7 +87,7 @@ public:
 
     void ShowPhraseFeedback(int rating, bool deploying) override;
     void ShowPhraseFeedback(int lead, int harmony1, int harmony2, bool quiet);
-    void UpdateVocalMeters(bool lead, bool harmony1, bool harmony2) override;
+    void UpdateVocalMeters(bool lead, bool harmony1, bool harmony2, bool force) override;
     void CanChat(bool on) override;
     void SetTambourine(bool on) override;
     void TambourineNote() override;
@@ -137,7 +137,11 @@ private:
     // Styles and parts
     Tube& TubeAt(TubeLayer layer, int part);
     void TakeTubeMats(int part, const char* prefix);
-    void ShowPart(int part);
+    void ShowIsolation();
+    void ShowAllParts();
+    void HidePart(int part, bool fade);
+    void SetPartAlpha(int part, float alpha);
+    void SetPartShowing(int part, bool showing);
     void SetupNetVocals();
     void ClearParticles();
 

@@ -13,8 +13,6 @@ namespace {
 
 constexpr float kBorderHeight = 0.05f;
 
-bool InEditor() { return ObjectDir::sMainDir && ObjectDir::sMainDir->FindObject("tolv", false); }
-
 bool HasSwitch(Yrn::Object* object, const char* property) {
     const DataNode* const value = object->Property(Symbol(property), false);
     return value && value->Type() == kDataInt && value->LiteralInt() != 0;
@@ -97,6 +95,7 @@ void VocalTrackDir::ConfigPanels() {
     mNowBar = TransPlace(this, "now_bar.trans").x;
     mPitchBottom = TransPlace(this, "pitch_bottom.trans").z;
     mPitchTop = TransPlace(this, "pitch_top.trans").z;
+    mRangeTonic = -1; // the window may have moved: the same range is another place now
     FitFrame();
     if (InEditor()) ShowArrowsInEditor();
 }

@@ -8,6 +8,7 @@
 
 namespace {
 
+constexpr TubeLayer kSungLayers[] = {kTubeBack, kTubeFront, kTubeGlow};
 constexpr TubeLayer kPartLayers[] = {kTubeBack, kTubeFront, kTubeGlow, kTubePhoneme};
 constexpr const char* kLayerNames[] = {"back", "front", "glow", "phoneme"};
 
@@ -21,8 +22,6 @@ float FloatOf(Yrn::Object* style, const char* property, float absent) {
     const DataNode* const value = style->Property(Symbol(property), false);
     return value ? value->LiteralFloat() : absent;
 }
-
-bool InEditor() { return ObjectDir::sMainDir && ObjectDir::sMainDir->FindObject("tolv", false); }
 
 } // namespace
 
@@ -48,7 +47,7 @@ void VocalTrackDir::UpdateTubeStyle() {
         TakeTubeMats(2, "harmony_2");
     mGlowSize = FloatOf(mTubeStyle, "glow_size", mGlowSize);
     mGlowAlpha = FloatOf(mTubeStyle, "glow_alpha", mGlowAlpha);
-    for (int part = 0; part < kParts; ++part) ShowPart(part);
+    ShowIsolation();
 }
 
 void VocalTrackDir::TakeTubeMats(int part, const char* prefix) {
@@ -61,7 +60,7 @@ void VocalTrackDir::TakeTubeMats(int part, const char* prefix) {
 // ---- One part alone
 
 void VocalTrackDir::SetIsolatedPart(int part) {
-    if (part == mWantedPart) return;
+    if (part == mWantedPart || part < -1 || part >= kParts) return;
     mWantedPart = part;
     mIsolationDirty = true;
 }
@@ -71,25 +70,47 @@ void VocalTrackDir::UpdatePartIsolation() {
     mIsolationDirty = false;
     mShownPart = mWantedPart;
     UpdateTubeStyle();
-    for (int part = 0; part < kParts; ++part) ShowPart(part);
-    if (RndGroup* spotlight = TubeGroup(kTubeSpotlight, 0)) spotlight->SetShowing(mShownPart == -1);
+    ShowIsolation();
     if (mTrack) mTrack->RebuildVocalHUD();
     if (mStreakMeter) mStreakMeter->SetIsolatedPart(mShownPart);
 }
 
 // The others are faint. One whose materials are also those of the part shown can only be hidden.
-void VocalTrackDir::ShowPart(int part) {
+void VocalTrackDir::ShowIsolation() {
     constexpr float kVisible = 0.01f;
-    const bool other = mShownPart != -1 && part != mShownPart;
-    const bool shared = other && TubeMat(kTubeFront, part) == TubeMat(kTubeFront, mShownPart);
-    const bool hidden = other && (shared || mHiddenPartAlpha <= kVisible);
-    for (TubeLayer layer : {kTubeBack, kTubeFront, kTubeGlow}) {
-        Tube& tube = TubeAt(layer, part);
-        if (tube.group) tube.group->SetShowing(!hidden);
-        if (!tube.mat || hidden) continue;
-        const float alpha = other ? mHiddenPartAlpha : 1;
-        tube.mat->SetAlpha(layer == kTubeGlow ? alpha * mGlowAlpha : alpha);
+    ShowAllParts();
+    if (mShownPart == -1) return;
+    if (RndGroup* spotlight = TubeGroup(kTubeSpotlight, 0)) spotlight->SetShowing(false);
+    for (int part = 0; part < kParts; ++part) {
+        const bool shared = TubeMat(kTubeFront, part) == TubeMat(kTubeFront, mShownPart);
+        if (part != mShownPart) HidePart(part, !shared && mHiddenPartAlpha > kVisible);
     }
+}
+
+void VocalTrackDir::ShowAllParts() {
+    for (int part = 0; part < kParts; ++part) {
+        SetPartAlpha(part, 1);
+        SetPartShowing(part, true);
+    }
+    if (RndGroup* spotlight = TubeGroup(kTubeSpotlight, 0)) spotlight->SetShowing(true);
+}
+
+void VocalTrackDir::HidePart(int part, bool fade) {
+    if (fade)
+        SetPartAlpha(part, mHiddenPartAlpha);
+    else
+        SetPartShowing(part, false);
+}
+
+void VocalTrackDir::SetPartAlpha(int part, float alpha) {
+    for (TubeLayer layer : kSungLayers)
+        if (RndMat* mat = TubeMat(layer, part))
+            mat->SetAlpha(layer == kTubeGlow ? alpha * mGlowAlpha : alpha);
+}
+
+void VocalTrackDir::SetPartShowing(int part, bool showing) {
+    for (TubeLayer layer : kSungLayers)
+        if (RndGroup* group = TubeGroup(layer, part)) group->SetShowing(showing);
 }
 
 // ---- Singers

@@ -1,12 +1,15 @@
 #include "track/Lyric.h"
 
+#include "beatmatch/VocalNoteList.h"
 #include "track/GemRepTemplate.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
-constexpr float kLingerMs = 100; // that words stay after they are sung
+constexpr int kMaxLyricPlateChars = 100; // unless a phrase needs more
+constexpr float kLingerMs = 100;         // that words stay after they are sung
 
 LyricState StateAt(const Lyric& lyric, float ms) {
     if (lyric.mEnd < ms) return kLyricPast;
@@ -15,6 +18,10 @@ LyricState StateAt(const Lyric& lyric, float ms) {
 }
 
 } // namespace
+
+int Lyric::StartTick() const { return mNote->mTick; }
+bool Lyric::PitchNote() const { return !mNote->mUnpitched; }
+bool Lyric::UpdateColor(const Yrn::Color& color) { return std::exchange(mColor, color) != color; }
 
 // A hyphen at the end means that the word goes on; "=" is a hyphen of the word itself.
 String UpdateSyllableText(const String& text, bool isStatic, bool& wordEnd) {
@@ -29,6 +36,7 @@ String UpdateSyllableText(const String& text, bool isStatic, bool& wordEnd) {
 LyricPlate::LyricPlate(const RndText& sung, const RndText& spoken) : mText(Yrn::Object::New<RndText>()) {
     mText->Copy(&sung, Yrn::Object::kCopyFull);
     mText->SetText("");
+    mText->SetFixedLength(kMaxLyricPlateChars);
     mText->SetShowing(false);
     mSungStyle = sung.GetStyle();
     mSpokenStyle = spoken.GetStyle();
@@ -49,7 +57,7 @@ void LyricPlate::AddLyric(const Lyric& lyric) {
 }
 
 float LyricPlate::EstimateLyricWidth(const Lyric& lyric) const {
-    RndText::Style style = lyric.mSung ? mSungStyle : mSpokenStyle;
+    RndText::Style style = StyleOf(lyric);
     return mText->GetStringWidthUTF8(lyric.mText.c_str(), nullptr, false, &style);
 }
 
@@ -78,14 +86,14 @@ void LyricPlate::SetUp(const Colors& sung, const Colors& spoken) {
     mText->ReserveLines(static_cast<int>(mLyrics.size()));
 }
 
-void LyricPlate::Bake(Lyric& lyric) {
+void LyricPlate::BakeLyric(Lyric& lyric) {
     constexpr float kNothing = 0.01f;
     if (mWidth < kNothing) mText->SetLocalPos({lyric.mX, 0, lyric.mZ});
     const Vector3& origin = mText->LocalXfm().v;
     lyric.mWidth = 0;
     lyric.mLine = mText->AddLineUTF8(lyric.mText, lyric.mX - origin.x, lyric.mZ - origin.z, StyleOf(lyric),
                                      &lyric.mWidth, &mNeedsSync);
-    mWidth = std::max(mWidth, lyric.EndX() - origin.x);
+    mWidth = std::max(mWidth, lyric.EndPos() - origin.x);
 }
 
 void LyricPlate::Reset() {
@@ -101,7 +109,7 @@ float LyricPlate::GetLastLyricXBeforeMS(float ms) const {
     float x = 0;
     for (const Lyric& lyric : mLyrics) {
         if (lyric.mStart > ms) break;
-        x = std::max(x, lyric.EndX());
+        x = std::max(x, lyric.EndPos());
     }
     return x;
 }
@@ -114,9 +122,7 @@ float LyricPlate::CurrentStartX() const {
 }
 
 void LyricPlate::SetColor(Lyric& lyric, const Yrn::Color& color) {
-    if (lyric.mColor == color) return;
-    lyric.mColor = color;
-    mText->UpdateLineColor(lyric.mLine, color, &mNeedsSync);
+    if (lyric.UpdateColor(color)) mText->UpdateLineColor(lyric.mLine, color, &mNeedsSync);
 }
 
 // From the last syllable back: with a word, everything before it has been sung as well.
@@ -130,7 +136,7 @@ void LyricPlate::Poll(float ms, bool almostConsumed) {
             SetColor(*lyric, {0, 0, 0, 0});
             lyric->mLine = -1;
         } else {
-            SetColor(*lyric, (lyric->mSung ? mSungColors : mSpokenColors)[StateAt(*lyric, ms)]);
+            SetColor(*lyric, (lyric->PitchNote() ? mSungColors : mSpokenColors)[StateAt(*lyric, ms)]);
         }
     }
     CheckSync();
@@ -146,7 +152,7 @@ void LyricPlate::CheckSync() {
 void LyricPlate::MoveTo(float sungZ, float spokenZ) {
     float delta = 0;
     for (Lyric& lyric : mLyrics) {
-        const float z = lyric.mSung ? sungZ : spokenZ;
+        const float z = lyric.PitchNote() ? sungZ : spokenZ;
         if (delta == 0) delta = z - lyric.mZ;
         lyric.mZ = z;
     }

@@ -16,11 +16,15 @@ struct VocalNote;
 struct Lyric {
     static constexpr float kNever = std::numeric_limits<float>::max();
 
-    float EndX() const { return mX + mWidth; }
+    int StartTick() const;
+    bool PitchNote() const; // sung, and not spoken
+    float EndPos() const { return mX + mWidth; }
+    void SetChunkEnd(bool end) { mChunkEnd = end; }
+    void SetAfterDeploy(int section) { mAfterDeploy = section; }
+    bool UpdateColor(const Yrn::Color& color); // whether it is another one
 
     const VocalNote* mNote = nullptr; // the first that it is sung on
     String mText;
-    bool mSung = true; // and not spoken
     bool mWordEnd = false;
 
     // Times: when it lights up as the next one, when it is sung, when it goes.
@@ -51,20 +55,20 @@ public:
     LyricPlate(const RndText& sung, const RndText& spoken);
     ~LyricPlate();
 
-    // Filling. What is added counts as set up once SetUp and Bake have given it colours and places.
+    // Filling. What is added counts as set up once SetUp and BakeLyric have given it colours and places.
     void HookUpParents(RndGroup* group, RndTransformable* scroller);
     void AddLyric(const Lyric& lyric);
     float EstimateLyricWidth(const Lyric& lyric) const;
     void SetRecycleTime(float ms) { mRecycleMs = ms; }
     void UpdateStaticTiming(float phraseHighlightMs);
     void SetUp(const Colors& sung, const Colors& spoken);
-    void Bake(Lyric& lyric); // where its x and z say
+    void BakeLyric(Lyric& lyric); // where its x and z say
     void Reset();
 
     bool Empty() const { return mLyrics.empty(); }
     bool IsSetUp() const { return mSetUp; }
     std::vector<Lyric>& Lyrics() { return mLyrics; }
-    Lyric* Latest() { return Empty() ? nullptr : &mLyrics.back(); }
+    Lyric* LatestLyric() { return Empty() ? nullptr : &mLyrics.back(); }
     float GetBeginMs() const { return Empty() ? Lyric::kNever : mLyrics.front().mStart; }
     float GetLastLyricXBeforeMS(float ms) const; // 0 when there is none
     float RecycleTime() const { return mRecycleMs; }
@@ -76,7 +80,9 @@ public:
     void MoveTo(float sungZ, float spokenZ);
 
 private:
-    RndText::Style& StyleOf(const Lyric& lyric) { return lyric.mSung ? mSungStyle : mSpokenStyle; }
+    const RndText::Style& StyleOf(const Lyric& lyric) const {
+        return lyric.PitchNote() ? mSungStyle : mSpokenStyle;
+    }
     void SetColor(Lyric& lyric, const Yrn::Color& color);
     void CheckSync();
 

@@ -26,7 +26,7 @@ float TubePlate::ParentX() const {
     return parent ? parent->WorldXfm().v.x : 0;
 }
 
-void TubePlate::Open(RndMat* mat, RndGroup* group, float x) {
+void TubePlate::InitializePlate(RndMat* mat, RndGroup* group, float x) {
     if (!Empty()) return;
     mMesh->SetMutable(RndMesh::kSyncAll);
     mMesh->SetGeomOwner(mMesh.get());
@@ -38,10 +38,19 @@ void TubePlate::Open(RndMat* mat, RndGroup* group, float x) {
     mMesh->SetLocalXfm(Transform({}, {x, 0, 0}));
 }
 
+const char* TubePlate::GetMatName() const { return mMesh->Mat() ? mMesh->Mat()->Name() : "<no mat>"; }
+
+void TubePlate::AllocateVerts(int more) {
+    if (mMesh->NumVerts() < mVerts + more) mMesh->Verts().resize(mVerts + std::max(more, kGrowth), true);
+}
+
+void TubePlate::AllocateFaces(int more) {
+    if (mMesh->NumFaces() < mFaces + more) mMesh->Faces().resize(mFaces + std::max(more, kGrowth));
+}
+
 void TubePlate::BeginStrip(float tubeX, int pairs) {
-    const int verts = mVerts + 2 * pairs, faces = mFaces + 2 * (pairs - 1);
-    if (mMesh->NumVerts() < verts) mMesh->Verts().resize(std::max(verts, mVerts + kGrowth), true);
-    if (mMesh->NumFaces() < faces) mMesh->Faces().resize(std::max(faces, mFaces + kGrowth));
+    AllocateVerts(2 * pairs);
+    AllocateFaces(2 * (pairs - 1));
     mStripX = tubeX - mMesh->LocalXfm().v.x;
     mStripBegun = false;
     mStartX = std::min(mStartX, tubeX);
@@ -66,10 +75,10 @@ void TubePlate::AddPair(const Vector2& upper, const Vector2& lower, float u, flo
 }
 
 void TubePlate::Bake() {
-    if (mBaked) return;
+    if (mBaked || Empty()) return;
     mMesh->Verts().resize(mVerts, true);
     mMesh->Faces().resize(mFaces);
-    if (mDeploying && mVerts > 0) {
+    if (mDeploying) {
         mDeployX = mMesh->Verts(mVerts - 2).pos.x;
         mDeployU = mMesh->Verts(mVerts - 2).uv.x;
     } else {
@@ -100,7 +109,7 @@ void TubePlate::SetDeployTiming(float startMs, float endMs) {
 }
 
 void TubePlate::PollDeploy(float ms) {
-    if (!mBaked || mVerts == 0 || ms <= mDeployStart || ms >= mDeployEnd) return;
+    if (!mBaked || ms <= mDeployStart || ms >= mDeployEnd) return;
     const float rest = (mDeployEnd - ms) / (mDeployEnd - mDeployStart);
     for (int i = mVerts - 2; i < mVerts; ++i) {
         mMesh->Verts(i).pos.x = mDeployX * rest;
@@ -122,13 +131,13 @@ void NoteTube::SetPointPos(int i, float x, float z) {
     if (i >= 0 && i < static_cast<int>(mPoints.size())) mPoints[i].Set(x, z);
 }
 
-void NoteTube::Draw(float glowWidth) {
+void NoteTube::CreateMeshes(float glowWidth) {
     if (mPoints.size() < 2) return;
     if (mShape == kSung) TrimEnds();
-    DrawLayer(kTubeFront, mWidth);
-    DrawLayer(kTubeBack, mWidth);
-    DrawLayer(kTubePhoneme, mWidth);
-    DrawLayer(mSpotlight ? kTubeSpotlight : kTubeGlow, glowWidth);
+    DrawToPlate(kTubeFront, mWidth);
+    DrawToPlate(kTubeBack, mWidth);
+    DrawToPlate(kTubePhoneme, mWidth);
+    DrawToPlate(mSpotlight ? kTubeSpotlight : kTubeGlow, glowWidth);
 }
 
 void NoteTube::BakePlates() {
@@ -150,10 +159,10 @@ void NoteTube::TrimEnds() {
     if (trimLast) last.x -= mWidth;
 }
 
-void NoteTube::DrawLayer(TubeLayer layer, float width) {
+void NoteTube::DrawToPlate(TubeLayer layer, float width) {
     const Layer& drawn = mLayers[layer];
     if (!drawn.mPlate || !drawn.mMat) return;
-    drawn.mPlate->Open(drawn.mMat, drawn.mGroup, mX);
+    drawn.mPlate->InitializePlate(drawn.mMat, drawn.mGroup, mX);
     switch (mShape) {
     case kSung:
         return DrawSung(*drawn.mPlate, width);

@@ -18,9 +18,9 @@ public:
     TubePlate();
     ~TubePlate();
 
-    // Filling. Opening an empty plate puts it into the group, with its origin at x; in an open one it changes
-    // nothing.
-    void Open(RndMat* mat, RndGroup* group, float x);
+    // Filling. An empty plate goes into the group, with its origin at x; one that holds something stays as
+    // it is.
+    void InitializePlate(RndMat* mat, RndGroup* group, float x);
     // A strip of vertex pairs, each joined to the one before. Positions count from the tube's x.
     void BeginStrip(float tubeX, int pairs);
     void AddPair(const Vector2& upper, const Vector2& lower, float u, float topV, float bottomV);
@@ -30,6 +30,7 @@ public:
     bool Empty() const { return mVerts == 0; }
     bool Baked() const { return mBaked; }
     void SetShowing(bool showing) { mMesh->SetShowing(showing && mBaked); }
+    const char* GetMatName() const;
     const RndMesh& Mesh() const { return *mMesh; }
 
     // Where it is now, in the world
@@ -44,7 +45,8 @@ public:
 
 private:
     float ParentX() const;
-    void PlacePair(int vert, float x, float u);
+    void AllocateVerts(int more);
+    void AllocateFaces(int more);
 
     std::unique_ptr<RndMesh> mMesh;
     ObjPtr<RndGroup> mGroup;
@@ -80,7 +82,7 @@ public:
     void SetXOffset(float x) { mX = x; } // of the point at 0
     void SetSpotlight(bool spotlight) { mSpotlight = spotlight; }
 
-    void Draw(float glowWidth); // into the layers that have a plate and a material
+    void CreateMeshes(float glowWidth); // into the layers that have a plate and a material
     void BakePlates();
     void SetDeployTiming(float startMs, float endMs);
 
@@ -88,7 +90,7 @@ private:
     static constexpr int kLayers = kTubePhoneme + 1;
 
     void TrimEnds();
-    void DrawLayer(TubeLayer layer, float width);
+    void DrawToPlate(TubeLayer layer, float width);
     void DrawSung(TubePlate& plate, float width) const;
     void DrawStrip(TubePlate& plate, float width) const;
     void DrawPhoneme(TubePlate& plate, float width) const;

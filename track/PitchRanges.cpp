@@ -23,7 +23,7 @@ void PitchRanges::Build(VocalTrackScene& scene, int tonic) {
         const float spare = (widest - (range.mHigh - range.mLow)) / 2;
         range = {range.mLow - spare, range.mHigh + spare};
     };
-    for (Shift& shift : mShifts) {
+    for (RangeShift& shift : mShifts) {
         widen(shift.mFrom);
         widen(shift.mTo);
     }
@@ -36,7 +36,7 @@ void PitchRanges::Poll(VocalTrackScene& scene, float songMs) {
          mShifts.pop_front())
         scene.SetRange(mShifts.front().mTo.mLow, mShifts.front().mTo.mHigh, mTonic);
     if (mShifts.empty() || songMs <= mShifts.front().mStartMs) return;
-    const Shift& shift = mShifts.front();
+    const RangeShift& shift = mShifts.front();
     const float done = std::clamp((songMs - shift.mStartMs) / shift.mDurationMs, 0.0f, 1.0f);
     scene.SetRange(Interp(shift.mFrom.mLow, shift.mTo.mLow, done),
                    Interp(shift.mFrom.mHigh, shift.mTo.mHigh, done), mTonic);

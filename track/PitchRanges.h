@@ -17,12 +17,12 @@ private:
     struct Range {
         float mLow, mHigh;
     };
-    struct Shift {
+    struct RangeShift {
         float mStartMs, mDurationMs;
         Range mFrom, mTo;
     };
 
-    std::deque<Shift> mShifts; // from now on
+    std::deque<RangeShift> mShifts; // from now on
     int mTonic = 0;
     bool mKnown = false;
 };

@@ -43,7 +43,7 @@ void VocalLyrics::ReadTimingData(const DataArray& config) {
     mPhraseHighlightMs = fixed.FindFloat("phrase_highlight_ms");
 }
 
-void VocalLyrics::Clear(VocalTrackScene* scene) {
+void VocalLyrics::ClearLyrics(VocalTrackScene* scene) {
     for (Line& line : mLines) {
         line = Line();
         line.mEndX = line.mScrollerX = mMargin;
@@ -54,7 +54,7 @@ void VocalLyrics::Clear(VocalTrackScene* scene) {
 
 // ---- On the track
 
-void VocalLyrics::Poll(VocalTrackScene& scene, float songMs, bool scrolling, bool recycle) {
+void VocalLyrics::PollLyricAnimations(VocalTrackScene& scene, float songMs, bool scrolling, bool recycle) {
     for (Line& line : mLines) {
         auto& plates = line.mPlates;
         const auto isGone = [&](const LyricPlate& plate) {
@@ -75,19 +75,19 @@ void VocalLyrics::Poll(VocalTrackScene& scene, float songMs, bool scrolling, boo
 
 void VocalLyrics::FollowShifts(const VocalView& view, bool lead) {
     Line& line = mLines[!lead];
-    const auto duration = [this](const Shift& shift) { return shift.mFast ? mFastShiftMs : mShiftMs; };
+    const auto duration = [this](const LyricShift& shift) { return shift.mFast ? mFastShiftMs : mShiftMs; };
     for (; !line.mShifts.empty() && line.mShifts.front().mMs < view.songMs - duration(line.mShifts.front());
          line.mShifts.pop_front()) {
         line.mScrollerX = line.mShifts.front().mX;
         MoveScroller(view.scene, lead, line.mScrollerX);
     }
     if (line.mShifts.empty() || line.mShifts.front().mMs >= view.songMs) return;
-    const Shift& shift = line.mShifts.front();
+    const LyricShift& shift = line.mShifts.front();
     const float done = std::clamp((view.songMs - shift.mMs) / duration(shift), 0.0f, 1.0f);
     MoveScroller(view.scene, lead, Interp(line.mScrollerX, shift.mX, done));
 }
 
-void VocalLyrics::UpdateHeights(const VocalView& view) {
+void VocalLyrics::UpdateLyricZ(const VocalView& view) {
     bool changed[2] = {};
     view.scene.RecalculateLyricZ(&changed[0], &changed[1]);
     for (int i = 0; i < 2; ++i) {
@@ -105,7 +105,7 @@ void VocalLyrics::Layout(const VocalView& view) {
         FollowShifts(view, true);
         FollowShifts(view, false);
     }
-    UpdateHeights(view);
+    UpdateLyricZ(view);
     // The second harmony goes along with the first one, unless one part is shown alone.
     const int isolated = view.Isolated();
     for (int part = 0; part < std::min(view.player.NumVocalParts(), kParts); ++part)
@@ -123,26 +123,35 @@ void VocalLyrics::LayoutPart(const VocalView& view, int part) {
     const VocalNoteList* const merged = part == 1 && view.Isolated() == -1 ? VocalView::Notes(2) : nullptr;
     Line& line = mLines[!lead];
     const Lyric* const last = GetLastLyric(line);
-    if (last) line.mEndX = last->EndX();
+    if (last) line.mEndX = last->EndPos();
     Job job{view,
             line,
             lead,
-            {part, &list->Notes(), mNotes[part]},
-            {2, merged ? &merged->Notes() : nullptr, mNotes[2]},
+            {&list->Notes(), mNotes[part]},
+            {merged ? &merged->Notes() : nullptr, mNotes[2]},
             timing->LyricPhrases(),
             list->FreestyleSections(),
             line.mEndX,
             line.mDeploy};
     FillPlates(job);
     SetUpPlates(job);
-    if (view.scrolling && !view.practice) BuildScrollingDeploys(job);
+    if (view.scrolling && !view.practice) BuildScrollingDeployZones(job);
 }
 
 const Lyric* VocalLyrics::GetLastLyric(const Line& line) {
     const Lyric* last = nullptr;
     for (const auto& plate : line.mPlates) {
         if (plate->Empty()) break;
-        last = plate->Latest();
+        last = plate->LatestLyric();
+    }
+    return last;
+}
+
+const Lyric* VocalLyrics::GetLastBakedLyric(const Line& line) {
+    const Lyric* last = nullptr;
+    for (const auto& plate : line.mPlates) {
+        if (!plate->IsSetUp()) break;
+        last = plate->LatestLyric();
     }
     return last;
 }
@@ -157,10 +166,10 @@ void VocalLyrics::FillPlates(Job& job) {
             SkipPhrase(job, EndOf(phrase));
             continue;
         }
-        LyricPlate& plate = GetNextPlate(job);
+        LyricPlate& plate = GetNextLyricPlate(job);
         if (!job.view.scrolling) plate.SetRecycleTime(StartOf(phrase));
         FillPlate(job, plate, EndOf(phrase));
-        if (!job.view.scrolling && plate.Latest()) plate.Latest()->mChunkEnd = true;
+        if (!job.view.scrolling && plate.LatestLyric()) plate.LatestLyric()->SetChunkEnd(true);
     }
 }
 
@@ -197,7 +206,7 @@ void VocalLyrics::SkipPhrase(Job& job, float endMs) {
     job.deploy = std::max(job.deploy, deploy);
 }
 
-LyricPlate& VocalLyrics::GetNextPlate(Job& job) {
+LyricPlate& VocalLyrics::GetNextLyricPlate(Job& job) {
     auto& plates = job.line.mPlates;
     auto next = std::find_if(plates.begin(), plates.end(), [](const auto& plate) { return plate->Empty(); });
     VocalTrackScene& scene = job.view.scene;
@@ -226,11 +235,11 @@ void VocalLyrics::FillPlate(Job& job, LyricPlate& plate, float endMs) {
 // Most harmonies share their words: those are shown once.
 void VocalLyrics::TakeMerged(Job& job, LyricPlate& plate) {
     const VocalNote& note = job.merged.Note();
-    const Lyric* const previous = plate.Latest();
-    const bool doubled = (!job.notes.Done() && Identical(note, job.notes.Note())) ||
-                         (previous && Identical(note, *previous->mNote));
+    const Lyric* const previous = plate.LatestLyric();
+    const bool doubled = (!job.notes.Done() && IdenticalLyric(note, job.notes.Note())) ||
+                         (previous && IdenticalLyric(note, *previous->mNote));
     Lyric lyric;
-    if (!note.mContinuation && note.mShowLyric && !doubled && MakeLyric(job.view, job.merged, lyric))
+    if (!note.mContinuation && note.mShowLyric && !doubled && CreateLyric(job.view, job.merged, lyric))
         AddLyric(job, plate, lyric);
     ++job.merged.mNext;
 }
@@ -239,20 +248,19 @@ void VocalLyrics::TakeNote(Job& job, LyricPlate& plate) {
     const VocalNote& note = job.notes.Note();
     const bool shown = !note.mContinuation && (!job.merged.mNotes || note.mShowLyric);
     Lyric lyric;
-    if (MakeLyric(job.view, job.notes, lyric) && shown) AddLyric(job, plate, lyric);
+    if (CreateLyric(job.view, job.notes, lyric) && shown) AddLyric(job, plate, lyric);
     ++job.notes.mNext;
 }
 
-bool VocalLyrics::Identical(const VocalNote& a, const VocalNote& b) const {
+bool VocalLyrics::IdenticalLyric(const VocalNote& a, const VocalNote& b) const {
     return std::fabs(a.mMs - b.mMs) < mOverlapMs;
 }
 
 // One syllable with all the notes that it is sung on; the source stands at the last of them then.
-bool VocalLyrics::MakeLyric(const VocalView& view, Source& source, Lyric& lyric) const {
+bool VocalLyrics::CreateLyric(const VocalView& view, Source& source, Lyric& lyric) const {
     const VocalNote& note = source.Note();
     const bool sungHere = view.IsSungHere(note);
     lyric.mNote = &note;
-    lyric.mSung = !note.mUnpitched;
     lyric.mText = UpdateSyllableText(note.mLyric, !view.scrolling, lyric.mWordEnd);
     lyric.mStart = note.mMs;
     lyric.mEnd = note.EndMs();
@@ -264,14 +272,19 @@ bool VocalLyrics::MakeLyric(const VocalView& view, Source& source, Lyric& lyric)
     return sungHere;
 }
 
-void VocalLyrics::AddLyric(Job& job, LyricPlate& plate, Lyric& lyric) {
-    while (job.deploy < static_cast<int>(job.deploys.size()) &&
-           job.deploys[job.deploy].first < lyric.mStart) {
-        lyric.mAfterDeploy = job.deploy++;
+// Freestyle sections before a word part it from the one before, and take room in a static line.
+void VocalLyrics::CheckDeploySections(Job& job, Lyric& lyric, Lyric* previous) const {
+    for (; job.deploy < static_cast<int>(job.deploys.size()) && job.deploys[job.deploy].first < lyric.mStart;
+         ++job.deploy) {
+        lyric.SetAfterDeploy(job.deploy);
         if (job.view.scrolling) continue;
         job.estimatedEnd += mDeploySize;
-        if (plate.Latest()) plate.Latest()->mChunkEnd = true;
+        if (previous) previous->SetChunkEnd(true);
     }
+}
+
+void VocalLyrics::AddLyric(Job& job, LyricPlate& plate, Lyric& lyric) {
+    CheckDeploySections(job, lyric, plate.LatestLyric());
     if (!job.view.scrolling) job.estimatedEnd += plate.EstimateLyricWidth(lyric);
     plate.AddLyric(lyric);
 }
@@ -289,52 +302,51 @@ LyricPlate::Colors VocalLyrics::GetColors(const Job& job, bool energy) const {
 }
 
 void VocalLyrics::SetUpPlates(Job& job) {
-    Lyric previous; // without a note while there is none
+    const Lyric* previous = GetLastBakedLyric(job.line);
     for (const auto& plate : job.line.mPlates) {
         if (plate->Empty()) break;
-        if (!plate->IsSetUp()) {
-            if (!job.view.scrolling) plate->UpdateStaticTiming(mPhraseHighlightMs);
-            const bool energy = job.view.InCommonPhrase(plate->GetBeginMs());
-            plate->SetUp(GetColors(job, energy), GetColors(job, false));
-            if (job.view.scrolling)
-                PlaceScrolling(job, *plate);
-            else
-                PlaceStatic(job, *plate, previous);
-        }
-        previous = *plate->Latest();
+        if (plate->IsSetUp()) continue;
+        if (!job.view.scrolling) plate->UpdateStaticTiming(mPhraseHighlightMs);
+        const bool energy = job.view.InCommonPhrase(plate->GetBeginMs());
+        plate->SetUp(GetColors(job, energy), GetColors(job, false));
+        if (job.view.scrolling)
+            PlaceScrolling(job, *plate);
+        else
+            PlaceStatic(job, *plate, previous);
+        previous = plate->LatestLyric();
     }
     const bool allLaidOut = job.line.mPhrase >= static_cast<int>(job.phrases.size());
-    if (!job.view.scrolling && allLaidOut) PlaceLastDeploys(job, previous.mNote ? &previous : nullptr);
+    if (!job.view.scrolling && allLaidOut) PlaceLastDeploys(job, previous);
 }
 
 void VocalLyrics::PlaceScrolling(Job& job, LyricPlate& plate) {
     const VocalTrackScene::LyricZ& z = job.lead ? job.view.scene.mLeadLyricZ : job.view.scene.mHarmonyLyricZ;
     float& endX = job.line.mEndX;
     for (Lyric& lyric : plate.Lyrics()) {
-        lyric.mX = std::max(job.view.X(lyric.mStart), endX);
-        lyric.mZ = lyric.mSung ? z.mSung : z.mSpoken;
-        plate.Bake(lyric);
-        endX = lyric.EndX();
+        lyric.mX = std::max(job.view.X(TickToMs(lyric.StartTick())), endX);
+        lyric.mZ = lyric.PitchNote() ? z.mSung : z.mSpoken;
+        plate.BakeLyric(lyric);
+        endX = lyric.EndPos();
     }
 }
 
-void VocalLyrics::PlaceStatic(Job& job, LyricPlate& plate, Lyric& previous) {
+void VocalLyrics::PlaceStatic(Job& job, LyricPlate& plate, const Lyric* previous) {
     const VocalTrackScene::LyricZ& z = job.lead ? job.view.scene.mLeadLyricZ : job.view.scene.mHarmonyLyricZ;
     float& endX = job.line.mEndX;
     for (Lyric& lyric : plate.Lyrics()) {
         lyric.mX = endX;
-        lyric.mZ = lyric.mSung ? z.mSung : z.mSpoken;
-        if (lyric.mAfterDeploy < job.line.mDeploy) lyric.mAfterDeploy = -1; // the section is gone
+        lyric.mZ = lyric.PitchNote() ? z.mSung : z.mSpoken;
+        if (lyric.mAfterDeploy < job.line.mDeploy) lyric.SetAfterDeploy(-1); // the section is gone
         if (lyric.mAfterDeploy != -1) {
             const bool lineIsEmpty = endX < mMargin + 0.01f;
             const int sections = lyric.mAfterDeploy - job.line.mDeploy;
             lyric.mX += (lineIsEmpty ? 0 : mMargin) + mDeploySize + sections * (mDeploySize + mDeployBuffer);
         }
-        plate.Bake(lyric);
-        endX = lyric.EndX();
-        if (previous.mNote && previous.mChunkEnd) ShiftAfter(job, previous, lyric);
+        plate.BakeLyric(lyric);
+        endX = lyric.EndPos();
+        if (previous && previous->mChunkEnd) ShiftAfter(job, *previous, lyric);
         PlaceDeploysBefore(job, lyric);
-        previous = lyric;
+        previous = &lyric;
     }
 }
 
@@ -344,7 +356,7 @@ void VocalLyrics::ShiftAfter(Job& job, const Lyric& chunkEnd, const Lyric& next)
     const float wanted = std::min(chunkEnd.mEnd, next.mStart - mShiftMs - mAnticipationMs);
     const float ms = std::max(wanted, std::min(chunkEnd.mStart + mMinHighlightMs, chunkEnd.mEnd));
     const bool fast = next.mStart - ms - mShiftMs < mAnticipationMs;
-    job.line.mShifts.push_back({ms, mMargin - chunkEnd.EndX(), fast});
+    job.line.mShifts.push_back({ms, mMargin - chunkEnd.EndPos(), fast});
 }
 
 // Strips for the freestyle sections before a word. When one is over, the line goes on to the next, or to the
@@ -389,7 +401,7 @@ void VocalLyrics::BuildStaticDeploy(Job& job, int section, float startX, float e
 }
 
 // At their own time, but not over the words before them.
-void VocalLyrics::BuildScrollingDeploys(Job& job) {
+void VocalLyrics::BuildScrollingDeployZones(Job& job) {
     const VocalView& view = job.view;
     auto* const group = view.scene.Find<RndGroup>("pitch_scroll.grp");
     int& section = job.line.mDeploy;

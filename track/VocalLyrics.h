@@ -17,17 +17,16 @@ public:
     explicit VocalLyrics(VocalTubes& tubes) : mTubes(tubes) {}
 
     void ReadTimingData(const DataArray& config);
-    void Clear(VocalTrackScene* scene); // and begin again
+    void ClearLyrics(VocalTrackScene* scene); // and begin again
 
     void Layout(const VocalView& view); // whatever comes near
-    void Poll(VocalTrackScene& scene, float songMs, bool scrolling, bool recycle);
+    void PollLyricAnimations(VocalTrackScene& scene, float songMs, bool scrolling, bool recycle);
 
 private:
     static constexpr int kParts = 3;
-    static constexpr float kMax = Lyric::kNever;
 
     // A static line's move to a new place, within a fixed time.
-    struct Shift {
+    struct LyricShift {
         float mMs;
         float mX;
         bool mFast = false;
@@ -36,13 +35,12 @@ private:
         std::deque<std::unique_ptr<LyricPlate>> mPlates; // the oldest first, empty ones at the end
         int mPhrase = 0;                                 // the next to be laid out
         int mDeploy = 0;                                 // the next freestyle section to be drawn
-        std::deque<Shift> mShifts;
+        std::deque<LyricShift> mShifts;
         float mEndX = 0;      // where a static line's next word may begin
         float mScrollerX = 0; // where it rests
     };
     // The notes of a part that are still to become words.
     struct Source {
-        int mPart;
         const std::vector<VocalNote>* mNotes;
         int& mNext;
 
@@ -64,7 +62,7 @@ private:
 
     void LayoutPart(const VocalView& view, int part);
     void FollowShifts(const VocalView& view, bool lead);
-    void UpdateHeights(const VocalView& view);
+    void UpdateLyricZ(const VocalView& view);
 
     void FillPlates(Job& job);
     bool IsTooEarly(const Job& job, const VocalPhrase& phrase) const;
@@ -73,22 +71,24 @@ private:
     void FillPlate(Job& job, LyricPlate& plate, float endMs);
     void TakeMerged(Job& job, LyricPlate& plate);
     void TakeNote(Job& job, LyricPlate& plate);
-    bool MakeLyric(const VocalView& view, Source& source, Lyric& lyric) const;
+    bool CreateLyric(const VocalView& view, Source& source, Lyric& lyric) const;
     void AddLyric(Job& job, LyricPlate& plate, Lyric& lyric);
-    bool Identical(const VocalNote& a, const VocalNote& b) const;
-    LyricPlate& GetNextPlate(Job& job);
+    void CheckDeploySections(Job& job, Lyric& lyric, Lyric* previous) const;
+    bool IdenticalLyric(const VocalNote& a, const VocalNote& b) const;
+    LyricPlate& GetNextLyricPlate(Job& job);
 
     void SetUpPlates(Job& job);
     LyricPlate::Colors GetColors(const Job& job, bool energy) const;
     void PlaceScrolling(Job& job, LyricPlate& plate);
-    void PlaceStatic(Job& job, LyricPlate& plate, Lyric& previous);
+    void PlaceStatic(Job& job, LyricPlate& plate, const Lyric* previous);
     void ShiftAfter(Job& job, const Lyric& chunkEnd, const Lyric& next);
     void PlaceDeploysBefore(Job& job, const Lyric& lyric);
     void PlaceLastDeploys(Job& job, const Lyric* previous);
     void BuildStaticDeploy(Job& job, int section, float startX, float endX);
-    void BuildScrollingDeploys(Job& job);
+    void BuildScrollingDeployZones(Job& job);
 
     static const Lyric* GetLastLyric(const Line& line);
+    static const Lyric* GetLastBakedLyric(const Line& line);
 
     VocalTubes& mTubes;
     Line mLines[2]; // lead, harmonies

@@ -21,7 +21,7 @@ bool WantBeatLines(int tick) {
 } // namespace
 
 void VocalMarkers::Poll(const VocalView& view) {
-    while (!mMarkers.empty() && mMarkers.front().mMs < view.pastMs) Drop();
+    InvalidateTimedMeshes(view.pastMs);
     if (!VocalView::Notes(0)) return;
     PlaceBeats(view);
     PlacePhraseEnds(view);
@@ -53,14 +53,7 @@ void VocalMarkers::Place(const VocalView& view, const char* name, float ms) {
     auto* const model = view.scene.Find<RndMesh>(name);
     auto* const scroller = view.scene.Find<RndTransformable>("scroller.trans");
     if (!model || !scroller) return;
-    std::unique_ptr<RndMesh> mesh;
-    if (mFree.empty()) {
-        mesh.reset(Yrn::Object::New<RndMesh>());
-    } else {
-        mesh = std::move(mFree.back());
-        mFree.pop_back();
-    }
-    mesh->Copy(model, Yrn::Object::kCopyShared);
+    std::unique_ptr<RndMesh> mesh = CreateMesh(*model);
     mesh->SetTransParent(scroller, false);
     mesh->SetLocalPos({view.X(ms), model->LocalXfm().v.y, model->LocalXfm().v.z});
     mesh->SetShowing(true);
@@ -68,13 +61,25 @@ void VocalMarkers::Place(const VocalView& view, const char* name, float ms) {
     mMarkers.push_back({std::move(mesh), ms});
 }
 
-void VocalMarkers::Drop() {
-    UnhookAllParents(mMarkers.front().mMesh.get());
-    mFree.push_back(std::move(mMarkers.front().mMesh));
-    mMarkers.pop_front();
+void VocalMarkers::InvalidateTimedMeshes(float beforeMs) {
+    for (; !mMarkers.empty() && mMarkers.front().mMs < beforeMs; mMarkers.pop_front())
+        ReturnMesh(std::move(mMarkers.front().mMesh));
 }
 
-void VocalMarkers::Clear() {
-    while (!mMarkers.empty()) Drop();
+void VocalMarkers::ClearTimedMeshList() {
+    InvalidateTimedMeshes(VocalView::kNever);
     mNextBeat = mNextPhrase = 0;
+}
+
+std::unique_ptr<RndMesh> VocalMarkers::CreateMesh(const RndMesh& model) {
+    if (mFree.empty()) mFree.emplace_back(Yrn::Object::New<RndMesh>());
+    std::unique_ptr<RndMesh> mesh = std::move(mFree.back());
+    mFree.pop_back();
+    mesh->Copy(&model, Yrn::Object::kCopyShared);
+    return mesh;
+}
+
+void VocalMarkers::ReturnMesh(std::unique_ptr<RndMesh> mesh) {
+    UnhookAllParents(mesh.get());
+    mFree.push_back(std::move(mesh));
 }

@@ -11,7 +11,7 @@
 class VocalMarkers {
 public:
     void Poll(const VocalView& view); // places those that come near, drops those gone by
-    void Clear();
+    void ClearTimedMeshList();
 
 private:
     struct Marker {
@@ -22,7 +22,11 @@ private:
     void PlaceBeats(const VocalView& view);
     void PlacePhraseEnds(const VocalView& view);
     void Place(const VocalView& view, const char* name, float ms);
-    void Drop(); // the oldest
+    void InvalidateTimedMeshes(float beforeMs);
+
+    // Meshes are used again, and share the shape of their model in the scene.
+    std::unique_ptr<RndMesh> CreateMesh(const RndMesh& model);
+    void ReturnMesh(std::unique_ptr<RndMesh> mesh);
 
     std::deque<Marker> mMarkers;
     std::vector<std::unique_ptr<RndMesh>> mFree;

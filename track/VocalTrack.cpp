@@ -3,12 +3,12 @@
 #include "beatmatch/TimeConversion.h"
 #include "core/Config.h"
 #include "core/DataFile.h"
+#include "core/DataFunc.h"
 #include "core/MakeString.h"
 #include "game/Game.h"
 #include "game/GameConfig.h"
 #include "game/GameMode.h"
 #include "game/SongMgr.h"
-#include "render/PropAnim.h"
 #include "render/Text.h"
 #include "track/TrackPanel.h"
 
@@ -16,9 +16,12 @@
 
 namespace {
 
-constexpr int kMiddleC = 60;
 constexpr float kScreensAhead = 2;
 constexpr float kBehindMs = 1000;
+
+bool gDebugSpew = false; // for scripts that look into how smoothly the track moves
+
+DataNode ToggleDebugSpew(DataArray*) { return gDebugSpew = !gDebugSpew; }
 
 } // namespace
 
@@ -27,9 +30,15 @@ const Messages<VocalTrack> VocalTrack::kMessages = {
     {"display_mode", [](VocalTrack& track) { return Symbol(track.IsScrolling() ? "scrolling" : "static"); }},
     {"set_display_mode", &VocalTrack::SetDisplayMode},
     {"reset_timing_data", &VocalTrack::ResetTimingData},
+    {"dump_plates", [](VocalTrack& track) { track.mTubes.DumpPlates(); }},
+    {"set_verbose_plates",
+     [](VocalTrack&, Args args) { return VocalTubes::sDumpPlateStates = args.Bool(0); }},
 };
 const Properties<VocalTrack> VocalTrack::kProperties = {};
 
+VocalTrack::VocalTrack(RovuUser* user) : Track(user) {
+    DataRegisterFunc("vocal_jitter_debug", ToggleDebugSpew);
+}
 VocalTrack::~VocalTrack() { ClearLayout(); }
 
 bool VocalView::InCommonPhrase(float ms) const {
@@ -46,7 +55,7 @@ void VocalTrack::SetDir(RndDir* dir) {
 
 void VocalTrack::Init() {
     mConfig.SetTrackNum(TheGameConfig->GetTrackNum(GetRovuUser()->GetUserGuid()));
-    mTambourine = TambourineGems();
+    mTambourine = TambourineGemPool();
     int forceStatic = 0;
     SystemConfig()->FindData("force_static_vocals", forceStatic, false);
     SetVocalStyle(forceStatic ? kVocalStatic : GetRovuUser()->GetGameplayOptions()->GetVocalStyle());
@@ -107,21 +116,22 @@ bool VocalTrack::UseVocalHarmony() { return TheGameConfig->GetTrackConfig().UseV
 
 void VocalTrack::Restart(VocalPlayer* player, float, float) {
     mPlayer = player;
-    mTambourine = TambourineGems();
+    mTambourine = TambourineGemPool();
     ClearLayout();
     UpdateVocalStyle();
 }
 
 void VocalTrack::ClearLayout() {
-    mLyrics.Clear(mScene);
-    mMarkers.Clear();
-    mTubes.Clear();
+    mLyrics.ClearLyrics(mScene);
+    mMarkers.ClearTimedMeshList();
+    mTubes.ClearAllTubePlates();
     mTambourine.Clear();
 }
 
 void VocalTrack::RebuildHUD() {
     ClearLayout();
     if (!mPlayer || !mScene) return;
+    mTubes.InitPlatePool();
     mForcedMode = HasNetPlayer()                    ? kForceStatic
                   : TheGameMode->InMode("tutorial") ? kForceScrolling
                                                     : kAsChosen;
@@ -163,9 +173,10 @@ void VocalTrack::Poll(float songMs) {
     if (!mScene) return;
     mScene->UpdatePartIsolation();
     mScene->SortArrowFx();
-    if (songMs > 0) mLyrics.Poll(*mScene, songMs, IsScrolling(), !PlayingIntro());
+    if (songMs > 0) mLyrics.PollLyricAnimations(*mScene, songMs, IsScrolling(), !PlayingIntro());
     if (!mPlayer) return;
     UpdateScrolling(songMs);
+    UpdateTambourineGems();
     PollKaraoke(songMs);
     if (mScoreDebug) ShowDebugScore("current", static_cast<int>(mPlayer->PhraseScore()));
 }
@@ -189,7 +200,7 @@ void VocalTrack::UpdateScrolling(float songMs) {
     const VocalView view = GetView(songMs);
     if (auto* scroller = mScene->Find<RndTransformable>("scroller.trans"))
         scroller->SetLocalPos({-view.X(songMs), 0, 0});
-    if (!PlayingIntro()) mTubes.Poll(*mScene, songMs);
+    if (!PlayingIntro()) mTubes.UpdateAllTubePlates(*mScene, songMs);
     const EnabledState state = mPlayer->GetEnabledState();
     if (mPlayer->IsNet() && (state == kPlayerFailed || state == kPlayerDisconnected)) return;
 
@@ -197,15 +208,11 @@ void VocalTrack::UpdateScrolling(float songMs) {
     mRanges.Poll(*mScene, songMs);
     constexpr float kSameSpan = 0.1f;
     if (std::abs(mScene->mLastMax - mScene->mLastMin - span) > kSameSpan)
-        mTubes.ResetNotes(); // another scale
+        mTubes.ResetAllTubePlates(); // another scale
     if (!HasNetPlayer()) mTubes.BuildNotes(view);
     mMarkers.Poll(view);
     mLyrics.Layout(view);
     mTambourine.Poll(view);
-    if (state == kPlayerEnabled)
-        mTambourine.Draw(view);
-    else
-        mTambourine.Hide(*mScene);
 }
 
 // ---- For the player
@@ -217,13 +224,13 @@ void VocalTrack::SetCanDeploy(bool can) {
 }
 
 void VocalTrack::HitTambourineGem(int gem) {
-    mTambourine.Hit(gem);
+    mTambourine.HandleTambourineMsg(gem, kTambourineHit);
     if (mScene) mScene->Tambourine("hit");
 }
 
 void VocalTrack::MissTambourineGem(int gem, bool swung) {
     if (swung && mScene) mScene->Tambourine("miss");
-    mTambourine.Miss(gem);
+    mTambourine.HandleTambourineMsg(gem, kTambourineMissed);
 }
 
 void VocalTrack::OnPhraseComplete(float, float, int points) {

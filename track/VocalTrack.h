@@ -4,11 +4,13 @@
 // step with the song and tells it how the singers do.
 
 #include "track/PitchRanges.h"
-#include "track/TambourineGems.h"
+#include "track/TambourineGemPool.h"
 #include "track/Track.h"
 #include "track/VocalLyrics.h"
 #include "track/VocalMarkers.h"
 #include "track/VocalTubes.h"
+
+#include <bitset>
 
 class Singer;
 
@@ -16,7 +18,7 @@ class VocalTrack : public Track {
     OBJECT_MIXIN(VocalTrack, "VocalTrack", Track);
 
 public:
-    explicit VocalTrack(RovuUser* user) : Track(user) {}
+    explicit VocalTrack(RovuUser* user);
     ~VocalTrack() override;
 
     void SetDir(RndDir* dir) override;
@@ -30,8 +32,8 @@ public:
     void RebuildHUD() override; // lays out everything anew from where the song is
     void SetVocalStyle(int style) override;
     void SetCanDeploy(bool can) override;
-    float GetBottomDisplayPitch() const override { return mRanges.Known() ? mScene->mLastMin : 0; }
-    float GetTopDisplayPitch() const override { return mRanges.Known() ? mScene->mLastMax : 0; }
+    float GetBottomDisplayPitch() const override { return HasRange() ? mScene->mLastMin : 0; }
+    float GetTopDisplayPitch() const override { return HasRange() ? mScene->mLastMax : 0; }
     void OnPhraseComplete(float nextEnd, float afterNextEnd, int points) override;
     void HitTambourineGem(int gem) override;
     void MissTambourineGem(int gem, bool swung) override;
@@ -56,6 +58,7 @@ private:
     DataNode SetDisplayMode(Symbol mode);
 
     void ClearLayout();
+    bool HasRange() const { return mScene && mRanges.Known(); }
     int GetTonic() const;
     void ColorParts();
 
@@ -64,9 +67,11 @@ private:
     void ShowDebugScore(const char* label, int score);
 
     // How the singers do
+    void UpdateTambourineGems();
     void PollKaraoke(float songMs);
-    void UpdatePitchArrows(float songMs);
-    void UpdatePitchArrow(SingerArrow& arrow, const Singer& singer, float songMs, float loudness);
+    int UpdatePitchArrow(float songMs, const Singer& singer); // answers which one it was
+    void UpdateUnusedArrows(std::bitset<kParts> used);
+    void ShowSinger(SingerArrow& arrow, const Singer& singer, float songMs, float loudness);
     void MoveArrow(SingerArrow& arrow, float z) const;
     float GetHarmonyScore(const Singer& singer) const;
 
@@ -84,5 +89,5 @@ private:
     VocalLyrics mLyrics{mTubes};
     VocalMarkers mMarkers;
     PitchRanges mRanges;
-    TambourineGems mTambourine;
+    TambourineGemPool mTambourine;
 };

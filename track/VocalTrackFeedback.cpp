@@ -1,11 +1,38 @@
-// How the singers do: their pitch arrows, and the meters of the parts.
+// How the singers do: their tambourine notes, their pitch arrows, and the meters of the parts.
 #include "track/VocalTrack.h"
 
 #include "core/Interp.h"
 #include "game/GameMode.h"
+#include "render/MultiMesh.h"
 #include "render/PropAnim.h"
 
 #include <algorithm>
+
+namespace {
+
+// Writes a list of instances anew in the places of the former ones.
+class InstanceWriter {
+public:
+    InstanceWriter(VocalTrackScene& scene, const char* name) : mMultiMesh(scene.Find<RndMultiMesh>(name)) {
+        if (mMultiMesh) mNext = mMultiMesh->Instances().begin();
+    }
+    ~InstanceWriter() {
+        if (mMultiMesh) mMultiMesh->Instances().erase(mNext, mMultiMesh->Instances().end());
+    }
+    void Add(const Transform& xfm) {
+        if (!mMultiMesh) return;
+        if (mNext == mMultiMesh->Instances().end())
+            mMultiMesh->Instances().emplace_back(xfm);
+        else
+            mNext++->xfm = xfm;
+    }
+
+private:
+    RndMultiMesh* mMultiMesh;
+    RndMultiMesh::InstanceList::iterator mNext;
+};
+
+} // namespace
 
 VocalHUDColor GetVocalHUDColor(Symbol color) {
     static const Symbol kColors[] = {"green", "yellow", "orange", "brown", "purple", "blue", "white"};
@@ -13,9 +40,32 @@ VocalHUDColor GetVocalHUDColor(Symbol color) {
     return at == std::end(kColors) ? kVocalNoColor : VocalHUDColor(at - std::begin(kColors));
 }
 
+// They pass at the height of their target.
+void VocalTrack::UpdateTambourineGems() {
+    InstanceWriter pending(*mScene, "tambourine_gems.mm"), missed(*mScene, "tambourine_missed.mm");
+    if (mPlayer->GetEnabledState() != kPlayerEnabled) return;
+    if (mTambourine.ActiveGems().empty())
+        if (auto* preview = mScene->Find<RndPropAnim>("tambourine_preview.anim")) preview->SetFrame(0, 1);
+    auto* const scroller = mScene->Find<RndTransformable>("scroller.trans");
+    RndDir* const smasher = mScene->TambourineSmasher();
+    if (!scroller || !smasher) return;
+    for (const TambourineGem& gem : mTambourine.ActiveGems()) {
+        Transform xfm = smasher->WorldXfm();
+        xfm.v.x = gem.mMs / mMsPerX + scroller->WorldXfm().v.x;
+        if (gem.mState == kTambourinePending) pending.Add(xfm);
+        if (gem.mState == kTambourineMissed) missed.Add(xfm);
+    }
+}
+
 void VocalTrack::PollKaraoke(float songMs) {
     constexpr int kGoodRating = 4;
-    if (!mRemoteBand) UpdatePitchArrows(songMs);
+    if (!mRemoteBand) {
+        std::bitset<kParts> used;
+        for (int i = 0; i < mPlayer->NumSingers(); ++i)
+            if (const int arrow = UpdatePitchArrow(songMs, *mPlayer->GetSinger(i)); arrow != -1)
+                used.set(arrow);
+        UpdateUnusedArrows(used);
+    }
     float best = 0;
     for (int part = 0; part < kParts; ++part) {
         const float fraction = std::clamp(mPlayer->FramePhraseMeterFrac(part), 0.0f, 1.0f);
@@ -27,22 +77,21 @@ void VocalTrack::PollKaraoke(float songMs) {
         mHud->SetStreak(mPlayer->GetCurrentStreak(), mPlayer->GetIndividualMultiplier(), 1, false);
 }
 
-// Arrows without a singer fade.
-void VocalTrack::UpdatePitchArrows(float songMs) {
+// Each microphone has its arrow. In a duel somebody without one still sees the first, at half volume.
+int VocalTrack::UpdatePitchArrow(float songMs, const Singer& singer) {
     static const Symbol kHeadToHead("h2h");
-    bool used[kParts] = {};
-    for (int i = 0; i < mPlayer->NumSingers(); ++i) {
-        const Singer& singer = *mPlayer->GetSinger(i);
-        int arrow = singer.GetMicClientID().mID;
-        // In a duel somebody without a microphone still sees an arrow, at half volume.
-        const bool halfVolume = arrow == -1 && TheGameMode->InMode(kHeadToHead);
-        if (TheGameMode->InMode(kHeadToHead)) mScene->SetIsolatedPart(halfVolume ? 1 : -1);
-        if (halfVolume) arrow = 0;
-        SingerArrow* const shown = mScene->GetPitchArrow(arrow);
-        if (!shown) continue;
-        UpdatePitchArrow(*shown, singer, songMs, halfVolume ? 0.5f : 1);
-        if (arrow >= 0 && arrow < kParts) used[arrow] = true;
-    }
+    const int mic = singer.GetMicClientID().mID;
+    const bool duel = TheGameMode->InMode(kHeadToHead), halfVolume = duel && mic == -1;
+    if (duel) mScene->SetIsolatedPart(halfVolume ? 1 : -1);
+    const int index = halfVolume ? 0 : mic;
+    SingerArrow* const arrow = index >= 0 && index < kParts ? mScene->GetPitchArrow(index) : nullptr;
+    if (!arrow) return -1;
+    ShowSinger(*arrow, singer, songMs, halfVolume ? 0.5f : 1);
+    return index;
+}
+
+// Arrows without a singer fade.
+void VocalTrack::UpdateUnusedArrows(std::bitset<kParts> used) {
     for (int i = 0; i < kParts; ++i) {
         SingerArrow* const arrow = used[i] ? nullptr : mScene->GetPitchArrow(i);
         if (!arrow) continue;
@@ -51,7 +100,7 @@ void VocalTrack::UpdatePitchArrows(float songMs) {
     }
 }
 
-void VocalTrack::UpdatePitchArrow(SingerArrow& arrow, const Singer& singer, float songMs, float loudness) {
+void VocalTrack::ShowSinger(SingerArrow& arrow, const Singer& singer, float songMs, float loudness) {
     constexpr float kTiltASemitone = 5, kFullVolumeEnergy = 1.0f / 20;
     const bool enabled = mPlayer->GetEnabledState() == kPlayerEnabled;
     const VocalPart::FrameMatchType match = singer.GetFrameMatchType();

@@ -7,6 +7,8 @@
 
 #include <limits>
 
+constexpr int kMiddleC = 60; // the height of notes counts from here
+
 struct VocalView {
     static constexpr float kNever = std::numeric_limits<float>::max();
 
@@ -21,7 +23,7 @@ struct VocalView {
     bool practice = false;
 
     bool scrolling = true; // lyrics move with the notes; otherwise they stand still and shift line by line
-    bool separateParts = false; // each player sings notes of his own
+    bool separateParts = false; // each player sings notes of their own
     float msPerX = 1;
 
     float X(float ms) const { return ms / msPerX; }

@@ -184,7 +184,7 @@ TEST(NoteTube, HasAsManyVerticesAsItsShapeNeeds) {
         tube.SetXOffset(100);
         for (int i = 0; i < each.points; ++i)
             tube.SetPointPos(i, each.length * i / std::max(1, each.points - 1), 0);
-        tube.Draw(0);
+        tube.CreateMeshes(0);
         EXPECT_EQ(plate.Empty(), each.verts == 0);
         plate.Bake();
         EXPECT_EQ(plate.Mesh().AllVerts().size(), each.verts);
@@ -203,7 +203,7 @@ TEST(NoteTube, AStripShrinksWhileItsTimeRunsOut) {
     tube.SetLayer(kTubeBack, {&plate, &mat, nullptr});
     tube.SetWidth(0.5f);
     tube.SetPointPos(1, 4, 0);
-    tube.Draw(0);
+    tube.CreateMeshes(0);
     tube.SetDeployTiming(1000, 2000);
     tube.BakePlates();
     for (const auto& [ms, x] : {std::pair(900.0f, 4.0f), {1500, 2}, {1750, 1}, {2100, 1}}) {
