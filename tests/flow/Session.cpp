@@ -96,6 +96,11 @@ void Session::Tap(int pad, JoypadButton button) {
 }
 
 void Session::Play(const char* song, const std::vector<Member>& band, const char* mode) {
+    StartLoading(song, band, mode);
+    UntilScreen("play_screen");
+}
+
+void Session::StartLoading(const char* song, const std::vector<Member>& band, const char* mode) {
     constexpr PadKind kKinds[] = {PadKind::Drums, PadKind::Guitar, PadKind::Plain};
     for (int slot = 0; slot < static_cast<int>(band.size()); ++slot) {
         const Member& member = band[slot];
@@ -113,5 +118,4 @@ void Session::Play(const char* song, const std::vector<Member>& band, const char
     if (mode) TheGameMode->SetMode(mode);
     ObjectDir::sMainDir->Find<GamePanel>("game_panel")->SetSong(song);
     TheUI->GotoScreen(ObjectDir::sMainDir->Find<UIScreen>("play_screen"), false, false);
-    UntilScreen("play_screen");
 }

@@ -53,6 +53,7 @@ public:
 
     // Past the menus into the song's intro. The first member has the first pad and slot, and so on.
     void Play(const char* song, const std::vector<Member>& band, const char* mode = nullptr);
+    void StartLoading(const char* song, const std::vector<Member>& band, const char* mode = nullptr);
 
 private:
     std::filesystem::path mStorage;

@@ -1,7 +1,5 @@
 // Scenes that move: every animator with keys, and a trigger. What is read is played as well.
 #include "core/DataFunc.h"
-#include "core/DirLoader.h"
-#include "core/MemStream.h"
 #include "render/AnimFilter.h"
 #include "render/Dir.h"
 #include "render/EventTrigger.h"
@@ -11,7 +9,8 @@
 #include "render/PropAnim.h"
 #include "render/Rnd.h"
 #include "render/TransArray.h"
-#include "tests/fuzz/Driver.h"
+#include "tests/fuzz/driver/Driver.h"
+#include "tests/fuzz/driver/Scenes.h"
 
 static ObjectDir sMain;
 
@@ -22,12 +21,6 @@ static void SetUp() {
     static Rnd renderer;
     renderer.PreInit();
     TheTaskMgr.Init();
-}
-
-template <class T> static T* Add(RndDir& scene, const char* name) {
-    T* const object = new T;
-    object->SetName(name, &scene);
-    return object;
 }
 
 std::vector<std::string> FuzzSeeds() {
@@ -60,23 +53,18 @@ std::vector<std::string> FuzzSeeds() {
     const DataArrayPtr anims(Symbol("anims"), 0), anim(Symbol("anims"), 0, Symbol("anim"));
     trigger->InsertProperty(anims, 0);
     trigger->SetProperty(anim, props);
-    MemStream stream;
-    DirLoader::SaveObjects(stream, &scene);
+    const std::string seed = SaveScene(scene);
     scene.DeleteObjects();
-    return {std::string(stream.Buffer(), stream.Size())};
+    return {seed};
 }
 
-int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-    MemStream stream;
-    stream.Write(data, static_cast<int>(size));
-    stream.Seek(0, BinStream::kSeekBegin);
-    ObjectDir* const scene = DirLoader::LoadObjects(FilePath("scene.tolv"), nullptr, &stream);
-    if (!scene) return 0;
+void FuzzRead(const std::string& input) {
+    ObjectDir* const scene = LoadScene(input);
+    if (!scene) return;
     for (ObjDirItr<RndAnimatable> anim(scene, false); anim; ++anim)
         for (float frame : {-5, 4, 10, 1000}) anim->SetFrame(frame, 0.5f);
     for (ObjDirItr<EventTrigger> trigger(scene, false); trigger; ++trigger) trigger->Trigger();
     TheTaskMgr.Poll();
     TheTaskMgr.ClearTasks();
     delete scene;
-    return 0;
 }

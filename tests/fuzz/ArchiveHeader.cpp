@@ -1,6 +1,6 @@
 // The disc's header, with the files it leads to.
 #include "system/Archive.h"
-#include "tests/fuzz/Driver.h"
+#include "tests/fuzz/driver/Driver.h"
 
 #include <cstdlib>
 #include <filesystem>
@@ -21,14 +21,12 @@ std::vector<std::string> FuzzSeeds() {
     return {header.str()};
 }
 
-int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-    std::ofstream(kFolder + "/gen/main.hdr", std::ios::binary)
-        .write(reinterpret_cast<const char*>(data), size);
+void FuzzRead(const std::string& input) {
+    std::ofstream(kFolder + "/gen/main.hdr", std::ios::binary) << input;
     Archive archive("gen/main");
     for (const ArchiveEntry& entry : archive.Entries()) {
         const std::unique_ptr<File> file(archive.Open(entry.mPath.c_str(), File::kRead));
         char bytes[100];
         if (file) file->Read(bytes, sizeof(bytes));
     }
-    return 0;
 }

@@ -1,11 +1,10 @@
 // Song catalogues of downloads, with every question that the game asks of their songs, and the block of the
 // save file that remembers them.
-#include "core/BufStream.h"
 #include "core/DataFile.h"
-#include "core/MemStream.h"
 #include "game/RovuUserMgr.h"
 #include "game/SongMgr.h"
-#include "tests/fuzz/Driver.h"
+#include "tests/fuzz/driver/Driver.h"
+#include "tests/fuzz/driver/Streams.h"
 
 std::vector<std::string> FuzzSeeds() {
     return {R"((lanterns
@@ -41,20 +40,18 @@ static void AskAll(const SongMgr& songs, Symbol song, const RovuUserMgr& users) 
     songs.TuningOffset(song), songs.GetSongGuidePitchVolume(song), songs.SongScrollSpeed(song);
 }
 
-int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+void FuzzRead(const std::string& input) {
     RovuUserMgr users;
     SongMgr songs;
-    BufStream text(const_cast<uint8_t*>(data), int(size), kLittleEndian);
-    if (DataArray* catalogue = DataReadStream(&text, ScriptTrust::kOutside)) {
+    if (DataArray* catalogue = DataReadStream(StreamOf(input).get(), ScriptTrust::kOutside)) {
         songs.AddSongs(catalogue, "pack");
         catalogue->Release();
     }
     for (Symbol song : songs.GetSongs()) AskAll(songs, song, users);
     std::list<Symbol> found;
     songs.GetValidSongs(users, kSomePartNeeded, false, found, -1, -1);
-    BufStream block(const_cast<uint8_t*>(data), int(size), kBigEndian);
-    songs.LoadCachedSongInfo(block);
+    songs.GetRandomSong(users, kNoPartNeeded, false, -1, -1);
+    songs.LoadCachedSongInfo(*StreamOf(input, kBigEndian));
     MemStream saved;
     songs.SaveCachedSongInfo(saved);
-    return 0;
 }

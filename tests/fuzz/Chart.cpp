@@ -6,7 +6,7 @@
 #include "core/DataFile.h"
 #include "tests/MemoryFile.h"
 #include "tests/beatmatch/MidiWriter.h"
-#include "tests/fuzz/Driver.h"
+#include "tests/fuzz/driver/Driver.h"
 
 static const DataNode& Config() {
     static const DataNode sConfig = DataNode::Adopt(DataReadString(R"(
@@ -41,9 +41,9 @@ std::vector<std::string> FuzzSeeds() {
     return {chart.File()};
 }
 
-int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+void FuzzRead(const std::string& input) {
     SetSystemConfig(Config().LiteralArray());
-    MemoryFile file(std::string(reinterpret_cast<const char*>(data), size));
+    MemoryFile file(input);
     SongData song;
     BeatMaster master(&song, 1);
     PlayerTrackConfigList players(1);
@@ -51,5 +51,4 @@ int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     song.Load(SystemConfig("song"), 4, &players, receivers, true, kSongDataNoValidation, Symbol());
     for (float ms = 0; ms < 5000; ms += 500) master.Poll(ms);
     master.Jump(1e30f);
-    return 0;
 }

@@ -3,7 +3,7 @@
 
 #include "core/Str.h"
 #include "tests/MemoryFile.h"
-#include "tests/fuzz/Driver.h"
+#include "tests/fuzz/driver/Driver.h"
 
 static std::string Seed(int chunkSize, bool compressed) {
     MemoryFile file("");
@@ -20,8 +20,8 @@ static std::string Seed(int chunkSize, bool compressed) {
 
 std::vector<std::string> FuzzSeeds() { return {Seed(0x1000, true), Seed(0x1000, false), Seed(50, true)}; }
 
-int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-    MemoryFile file(std::string(reinterpret_cast<const char*>(data), size));
+void FuzzRead(const std::string& input) {
+    MemoryFile file(input);
     ChunkStream stream("a.tolv_wii", ChunkStream::kRead, 0, true, kPlatformNone, false);
     while (!stream.Eof() && !stream.Fail()) {
         int number;
@@ -33,5 +33,4 @@ int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
         stream.ReadString(name, sizeof(name));
         stream >> numbers >> flags;
     }
-    return 0;
 }

@@ -1,9 +1,9 @@
 // Films, frame by frame.
 #include "platform/Film.h"
-#include "tests/fuzz/Driver.h"
+#include "tests/fuzz/driver/Driver.h"
+#include "tests/fuzz/driver/Streams.h"
 
 #include <algorithm>
-#include <cstring>
 
 std::vector<std::string> FuzzSeeds() {
     std::string film;
@@ -17,18 +17,16 @@ std::vector<std::string> FuzzSeeds() {
     return {film};
 }
 
-int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+void FuzzRead(const std::string& input) {
+    const auto bytes = StreamOf(WithOggChecksums(input));
     FilmReader film;
     const bool opened = film.Open([&](void* target, int most) {
-        const int count = int(std::min<size_t>(most, size));
-        std::memcpy(target, data, count);
-        data += count;
-        size -= count;
+        const int count = std::min(most, bytes->Size() - bytes->Tell());
+        bytes->Read(target, count);
         return count;
     });
-    if (!opened || int64_t(film.Width()) * film.Height() > 1 << 22) return 0;
+    if (!opened || int64_t(film.Width()) * film.Height() > 1 << 22) return;
     std::vector<GXColor> pixels(size_t(film.Width()) * film.Height());
     do film.GetPixels(pixels.data());
     while (film.NextFrame());
-    return 0;
 }

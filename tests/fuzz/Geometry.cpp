@@ -1,13 +1,13 @@
 // The records of meshes, text, particle systems, lines, instanced and deformed meshes, of every revision.
 #include "core/DataFunc.h"
 #include "core/Dir.h"
-#include "core/MemStream.h"
 #include "render/Line.h"
 #include "render/MeshDeform.h"
 #include "render/MultiMesh.h"
 #include "render/Part.h"
 #include "render/Text.h"
-#include "tests/fuzz/Driver.h"
+#include "tests/fuzz/driver/Driver.h"
+#include "tests/fuzz/driver/Streams.h"
 
 #include <memory>
 
@@ -30,21 +30,18 @@ std::vector<std::string> FuzzSeeds() {
         if (auto* text = dynamic_cast<RndText*>(object.get())) text->SetText("a text");
         MemStream stream(kBigEndian);
         object->Save(stream);
-        seeds.push_back(std::string(1, char(i)) + std::string(stream.Buffer(), stream.Size()));
+        seeds.push_back(std::string(1, char(i)) + BytesOf(stream));
     }
     return seeds;
 }
 
-int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-    if (size == 0) return 0;
+void FuzzRead(const std::string& input) {
+    if (input.empty()) return;
     ObjectDir dir;
     dir.SetName("scene", &dir);
-    Yrn::Object* const object = kClasses[data[0] % std::size(kClasses)]();
+    Yrn::Object* const object = kClasses[uint8_t(input[0]) % std::size(kClasses)]();
     object->SetName("it", &dir);
-    MemStream stream(kBigEndian);
-    stream.Write(data + 1, static_cast<int>(size - 1));
-    stream.Seek(0, BinStream::kSeekBegin);
-    object->Load(stream);
+    object->Load(*StreamOf(input.substr(1), kBigEndian));
     // What was loaded can be used.
     if (auto* drawable = dynamic_cast<RndDrawable*>(object)) {
         drawable->UpdateSphere();
@@ -53,5 +50,4 @@ int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
         drawable->Collide({{0, -1, 0}, {0, 1, 0}}, distance, plane);
     }
     dir.DeleteObjects();
-    return 0;
 }

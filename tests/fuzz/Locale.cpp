@@ -4,16 +4,16 @@
 #include "core/BufStream.h"
 #include "core/Config.h"
 #include "core/DataFile.h"
-#include "core/MemStream.h"
 #include "tests/MemoryFile.h"
-#include "tests/fuzz/Driver.h"
+#include "tests/fuzz/driver/Driver.h"
+#include "tests/fuzz/driver/Streams.h"
 
 static std::string Compile(std::string text) {
     BufStream source(text.data(), int(text.size()), kLittleEndian);
     const DataArrayPtr table(DataReadSource(&source));
     MemStream compiled;
     DataWriteCompiled(compiled, table.Get());
-    return {compiled.Buffer(), size_t(compiled.Size())};
+    return BytesOf(compiled);
 }
 
 std::vector<std::string> FuzzSeeds() {
@@ -21,8 +21,8 @@ std::vector<std::string> FuzzSeeds() {
             Compile("#define TEXT (\"more\") (a TEXT) (locale_separator \"\") (song_list \"\\q%d\\q\")")};
 }
 
-int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-    MemoryFile file(std::string(reinterpret_cast<const char*>(data), size));
+void FuzzRead(const std::string& input) {
+    MemoryFile file(input);
     SetSystemConfig(DataReadString("(locale \"eng.dta\")", ScriptTrust::kDisc));
     Locale locale;
     locale.Init();
@@ -31,5 +31,4 @@ int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     for (int number : {0, -1234567, 0x7FFFFFFF}) LocalizeSeparatedInt(number), LocalizeOrdinal(number);
     LocalizeFloat("%.2f", -1e30f);
     TheLocale.Terminate();
-    return 0;
 }

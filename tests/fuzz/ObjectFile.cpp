@@ -1,9 +1,8 @@
 // Object files: a directory with objects, typed properties and a subdirectory's path.
 #include "core/DataFile.h"
 #include "core/Dir.h"
-#include "core/DirLoader.h"
-#include "core/MemStream.h"
-#include "tests/fuzz/Driver.h"
+#include "tests/fuzz/driver/Driver.h"
+#include "tests/fuzz/driver/Scenes.h"
 
 std::vector<std::string> FuzzSeeds() {
     Yrn::Object::Register<Yrn::Object>();
@@ -17,15 +16,7 @@ std::vector<std::string> FuzzSeeds() {
         object->SetProperty("other", DataNode(scene.FindObject("a", false)));
         object->SetProperty("list", DataNode(DataArrayPtr(DataNode("text"), DataNode(2.5f))));
     }
-    MemStream stream;
-    DirLoader::SaveObjects(stream, &scene);
-    return {std::string(stream.Buffer(), stream.Size())};
+    return {SaveScene(scene)};
 }
 
-int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-    MemStream stream;
-    stream.Write(data, static_cast<int>(size));
-    stream.Seek(0, BinStream::kSeekBegin);
-    delete DirLoader::LoadObjects(FilePath("scene.tolv"), nullptr, &stream);
-    return 0;
-}
+void FuzzRead(const std::string& input) { delete LoadScene(input); }

@@ -1,10 +1,9 @@
 // The scene of a panel, with one of each component.
 #include "core/Config.h"
 #include "core/DataFile.h"
-#include "core/DirLoader.h"
-#include "core/MemStream.h"
 #include "render/Rnd.h"
-#include "tests/fuzz/Driver.h"
+#include "tests/fuzz/driver/Driver.h"
+#include "tests/fuzz/driver/Scenes.h"
 #include "ui/PanelDir.h"
 #include "ui/UI.h"
 
@@ -24,15 +23,7 @@ std::vector<std::string> FuzzSeeds() {
         object->SetName(name, &scene);
     }
     scene.SyncObjects();
-    MemStream stream;
-    DirLoader::SaveObjects(stream, &scene);
-    return {std::string(stream.Buffer(), stream.Size())};
+    return {SaveScene(scene)};
 }
 
-int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-    MemStream stream;
-    stream.Write(data, static_cast<int>(size));
-    stream.Seek(0, BinStream::kSeekBegin);
-    delete DirLoader::LoadObjects(FilePath("scene.tolv"), nullptr, &stream);
-    return 0;
-}
+void FuzzRead(const std::string& input) { delete LoadScene(input); }

@@ -1,20 +1,8 @@
 // Pictures: the tools' own records, Windows bitmaps and raw films.
-#include "core/BufStream.h"
-#include "core/MemStream.h"
 #include "render/Bitmap.h"
 #include "render/SIVideo.h"
-#include "tests/fuzz/Driver.h"
-
-namespace {
-
-std::string Bytes(MemStream& stream) {
-    std::string bytes(stream.Tell(), '\0');
-    stream.Seek(0, BinStream::kSeekBegin);
-    stream.Read(bytes.data(), int(bytes.size()));
-    return bytes;
-}
-
-} // namespace
+#include "tests/fuzz/driver/Driver.h"
+#include "tests/fuzz/driver/Streams.h"
 
 std::vector<std::string> FuzzSeeds() {
     std::vector<std::string> seeds;
@@ -27,7 +15,7 @@ std::vector<std::string> FuzzSeeds() {
         made.Create(picture, bpp, order);
         MemStream stream(kLittleEndian);
         made.Save(stream);
-        seeds.push_back(Bytes(stream));
+        seeds.push_back(BytesOf(stream));
     }
     for (int bpp : {4, 8, 24, 32}) {
         MemStream bmp(kLittleEndian);
@@ -35,25 +23,23 @@ std::vector<std::string> FuzzSeeds() {
         bmp << 40 << 5 << 3 << uint16_t(1) << uint16_t(bpp) << 0 << 0 << 0 << 0 << (bpp <= 8 ? 1 << bpp : 0)
             << 0;
         for (int i = 0; i < 300; ++i) bmp << i;
-        seeds.push_back(Bytes(bmp));
+        seeds.push_back(BytesOf(bmp));
     }
     MemStream film(kLittleEndian);
     film << 0x5349565F << 1 << 8 << 8 << 2 << 8;
     for (int i = 0; i < 16; ++i) film << i;
-    seeds.push_back(Bytes(film));
+    seeds.push_back(BytesOf(film));
     return seeds;
 }
 
-int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-    const auto stream = [&] { return BufStream(const_cast<uint8_t*>(data), int(size), kLittleEndian); };
+void FuzzRead(const std::string& input) {
+    const auto stream = [&] { return StreamOf(input, kLittleEndian); };
     RndBitmap record, bmp;
-    auto first = stream(), second = stream(), third = stream();
-    record.Load(first);
-    bmp.LoadBmp(second);
+    record.Load(*stream());
+    bmp.LoadBmp(*stream());
     for (const RndBitmap* bitmap : {&record, &bmp})
         for (const RndBitmap* level = bitmap; level; level = level->NextMip())
             level->Pixel(level->Width() - 1, level->Height() - 1);
     SIVideo video;
-    if (video.Load(third, false)) video.Frame(video.NumFrames() - 1);
-    return 0;
+    if (video.Load(*stream(), false)) video.Frame(video.NumFrames() - 1);
 }

@@ -1,26 +1,18 @@
 // Scenes with an object of every class there is, written back after they were read.
-#include "core/DirLoader.h"
-#include "core/MemStream.h"
 #include "hud/Hud.h"
 #include "synth/Synth.h"
 #include "tests/console/Stage.h"
-#include "tests/fuzz/Driver.h"
+#include "tests/fuzz/driver/Driver.h"
+#include "tests/fuzz/driver/Scenes.h"
 #include "track/Track.h"
 #include "ui/UI.h"
 
 static void Start() {
-    if (ObjectDir::sMainDir) return;
     Stage::Start();
     Synth::RegisterClasses();
     UIManager::RegisterClasses();
     TrackInit();
     RegisterHudClasses();
-}
-
-static std::string Save(ObjectDir& scene) {
-    MemStream stream;
-    DirLoader::SaveObjects(stream, &scene);
-    return {stream.Buffer(), size_t(stream.Size())};
 }
 
 std::vector<std::string> FuzzSeeds() {
@@ -30,20 +22,15 @@ std::vector<std::string> FuzzSeeds() {
         ObjectDir scene;
         scene.SetName("scene", &scene);
         Yrn::Object::NewObject(name)->SetName("object", &scene);
-        seeds.push_back(Save(scene));
+        seeds.push_back(SaveScene(scene));
         scene.DeleteObjects();
     }
     return seeds;
 }
 
-int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-    Start();
-    MemStream stream;
-    stream.Write(data, int(size));
-    stream.Seek(0, BinStream::kSeekBegin);
-    ObjectDir* const scene = DirLoader::LoadObjects(FilePath("scene.tolv"), nullptr, &stream);
-    if (!scene) return 0;
-    Save(*scene);
+void FuzzRead(const std::string& input) {
+    ObjectDir* const scene = LoadScene(input);
+    if (!scene) return;
+    SaveScene(*scene);
     delete scene;
-    return 0;
 }

@@ -1,13 +1,13 @@
 // The binary form of script data: in network messages, and in object and script files.
 #include "core/DataFile.h"
-#include "core/MemStream.h"
-#include "tests/fuzz/Driver.h"
+#include "tests/fuzz/driver/Driver.h"
+#include "tests/fuzz/driver/Streams.h"
 
 static std::string Seed(const char* text) {
     MemStream stream;
     DataArrayPtr array(DataReadString(text, ScriptTrust::kObjectRecord));
     stream << array.Get();
-    return std::string(stream.Buffer(), stream.Size());
+    return BytesOf(stream);
 }
 
 std::vector<std::string> FuzzSeeds() {
@@ -15,13 +15,8 @@ std::vector<std::string> FuzzSeeds() {
             Seed("a {f $v \"x\"} [path 0] ({g} 1)")};
 }
 
-int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-    const std::string bytes(reinterpret_cast<const char*>(data), size);
+void FuzzRead(const std::string& input) {
     for (ScriptTrust trust : {ScriptTrust::kOutside, ScriptTrust::kObjectRecord, ScriptTrust::kDisc}) {
-        MemStream stream;
-        stream.Write(bytes.data(), int(bytes.size()));
-        stream.Seek(0, BinStream::kSeekBegin);
-        if (DataArray* array = DataReadRecord(stream, trust)) array->Release();
+        if (DataArray* array = DataReadRecord(*StreamOf(input), trust)) array->Release();
     }
-    return 0;
 }

@@ -1,7 +1,7 @@
 // Script text from downloads: plain data, however it is damaged.
-#include "core/BufStream.h"
 #include "core/DataFile.h"
-#include "tests/fuzz/Driver.h"
+#include "tests/fuzz/driver/Driver.h"
+#include "tests/fuzz/driver/Streams.h"
 
 std::vector<std::string> FuzzSeeds() {
     return {
@@ -10,10 +10,8 @@ std::vector<std::string> FuzzSeeds() {
     };
 }
 
-int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+void FuzzRead(const std::string& input) {
     for (ScriptTrust trust : {ScriptTrust::kOutside, ScriptTrust::kObjectRecord}) {
-        BufStream stream(const_cast<uint8_t*>(data), int(size), kLittleEndian);
-        if (DataArray* array = DataReadStream(&stream, trust)) array->Release();
+        if (DataArray* array = DataReadStream(StreamOf(input).get(), trust)) array->Release();
     }
-    return 0;
 }

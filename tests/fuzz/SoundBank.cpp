@@ -1,25 +1,18 @@
 // Sound banks: samples, effects, instruments and sends, played after they were read.
-#include "core/DirLoader.h"
 #include "synth/FxSends.h"
 #include "synth/Sfx.h"
 #include "synth/StreamClip.h"
 #include "synth/Synth.h"
 #include "tests/MemoryFile.h"
-#include "tests/fuzz/Driver.h"
+#include "tests/fuzz/driver/Driver.h"
+#include "tests/fuzz/driver/Scenes.h"
 #include "tests/synth/Sound.h"
 
 static void Start() {
-    if (TheSynth) return;
     ClockSetStepped(true);
     ObjectDir::PreInit();
     Synth::RegisterClasses();
     TheSynth = new Synth;
-}
-
-template <class T> static T* Add(ObjectDir& bank, const char* name) {
-    T* object = new T;
-    object->SetName(name, &bank);
-    return object;
 }
 
 std::vector<std::string> FuzzSeeds() {
@@ -43,15 +36,13 @@ std::vector<std::string> FuzzSeeds() {
     return {file.Bytes()};
 }
 
-int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-    Start();
-    MemoryFile file(std::string(reinterpret_cast<const char*>(data), size));
+void FuzzRead(const std::string& input) {
+    MemoryFile file(input);
     ObjectDir* bank = DirLoader::LoadObjects(FilePath("a.tolv"));
-    if (!bank) return 0;
+    if (!bank) return;
     for (ObjDirItr<Sequence> sequence(bank, false); sequence; ++sequence) sequence->Play(0, 0, 0);
     for (ObjDirItr<MidiInstrument> instrument(bank, false); instrument; ++instrument)
         instrument->PressNote(60, 100);
     Listen(3, [] { TheSynth->Poll(); });
     delete bank;
-    return 0;
 }
