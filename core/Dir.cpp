@@ -179,9 +179,9 @@ void ObjectDir::Reserve(int hashSize, int stringSize) {
 
 // A hint is no promise: names take what they take, and a damaged one must not take all memory.
 void ObjectDir::ReserveHinted(int hashSize, int stringSize) {
-    constexpr int kMost = 1 << 20;
-    Reserve(std::clamp(hashSize, 0, kMost) + HashUsed() + 16,
-            std::clamp(stringSize, 0, kMost) + StringUsed() + 152);
+    constexpr int kMostSlots = 1 << 13, kMostBytes = 1 << 17;
+    Reserve(std::clamp(hashSize, 0, kMostSlots) + HashUsed() + 16,
+            std::clamp(stringSize, 0, kMostBytes) + StringUsed() + 152);
 }
 
 Yrn::Object* ObjectDir::FindObject(const char* name, bool parentDirs) {

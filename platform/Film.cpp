@@ -83,6 +83,7 @@ FilmReader::FilmReader() = default;
 FilmReader::~FilmReader() = default;
 
 bool FilmReader::Open(Source source) {
+    constexpr unsigned kLargestSide = 2048; // the decoder takes room for whatever size a file claims
     mState = std::make_unique<State>();
     State& film = *mState;
     film.mSource = std::move(source);
@@ -91,6 +92,7 @@ bool FilmReader::Open(Source source) {
     while (result > 0 && film.NextPacket(packet)) {
         result = th_decode_headerin(&film.mInfo, &film.mComment, &film.mSetup, &packet);
         if (result != 0) continue; // one more header, or an error
+        if (film.mInfo.frame_width > kLargestSide || film.mInfo.frame_height > kLargestSide) break;
         film.mDecoder = th_decode_alloc(&film.mInfo, film.mSetup);
         // The packet that ended the headers is the first frame.
         if (film.mDecoder && th_decode_packetin(film.mDecoder, &packet, nullptr) == 0)

@@ -33,8 +33,8 @@ WaveFile::WaveFile(BinStream& stream) : mStream(stream) {
         }
         const int start = stream.Tell();
         if (std::memcmp(name.data(), "fmt ", name.size()) == 0) ReadFormat(size);
-        const int padded = size + size % 2;
-        stream.Skip(padded - (stream.Tell() - start));
+        stream.Skip(size - (stream.Tell() - start));
+        stream.Skip(size % 2); // chunks begin at even places
     }
     mChannels = 0;
 }

@@ -25,7 +25,7 @@ void FuzzRead(const std::string& input) {
         bytes->Read(target, count);
         return count;
     });
-    if (!opened || int64_t(film.Width()) * film.Height() > 1 << 22) return;
+    if (!opened) return;
     std::vector<GXColor> pixels(size_t(film.Width()) * film.Height());
     do film.GetPixels(pixels.data());
     while (film.NextFrame());

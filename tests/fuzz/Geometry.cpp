@@ -19,6 +19,7 @@ static const Factory kClasses[] = {&RndMesh::NewObject, &RndText::NewObject,    
 std::vector<std::string> FuzzSeeds() {
     DataInitFuncs();
     Yrn::Object::Register<RndMesh>();
+    Yrn::Object::Register<RndTransformable>();
     std::vector<std::string> seeds;
     for (size_t i = 0; i < std::size(kClasses); ++i) {
         const std::unique_ptr<Yrn::Object> object(kClasses[i]());

@@ -17,13 +17,13 @@ static std::string Compile(std::string text) {
 }
 
 std::vector<std::string> FuzzSeeds() {
+    SetSystemConfig(DataArrayPtr(DataReadString("(locale \"eng.dta\")", ScriptTrust::kDisc)));
     return {Compile("(song_list \"Songs\") (locale_separator \".\") (locale_decimal \",\")"),
             Compile("#define TEXT (\"more\") (a TEXT) (locale_separator \"\") (song_list \"\\q%d\\q\")")};
 }
 
 void FuzzRead(const std::string& input) {
     MemoryFile file(input);
-    SetSystemConfig(DataReadString("(locale \"eng.dta\")", ScriptTrust::kDisc));
     Locale locale;
     locale.Init();
     for (Symbol token : {"song_list", "a", "locale_separator"}) locale.Localize(token);

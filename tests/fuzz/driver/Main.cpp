@@ -7,6 +7,7 @@
 #include "tests/fuzz/driver/Mutator.h"
 
 #include <sanitizer/common_interface_defs.h>
+#include <sanitizer/lsan_interface.h>
 #include <sys/time.h>
 
 #include <csignal>
@@ -87,6 +88,14 @@ void Search(Mutator& mutator, int seconds, const fs::path& kept) {
                 seconds, mutator.Count(), CoverageWays());
 }
 
+// The game's parts are still running, so the objects that they stand on must not be taken down.
+[[noreturn]] void End() {
+    std::fflush(nullptr);
+    __sanitizer_set_death_callback(nullptr);
+    __lsan_do_leak_check();
+    std::_Exit(EXIT_SUCCESS);
+}
+
 } // namespace
 
 int main(int argc, char** argv) {
@@ -99,7 +108,7 @@ int main(int argc, char** argv) {
     const int seconds = argc == 2 && !fs::exists(argv[1]) ? std::atoi(argv[1]) : 0;
     if (argc > 1 && seconds == 0) {
         for (int i = 1; i < argc; ++i) Feed(ReadFile(argv[i]));
-        return EXIT_SUCCESS;
+        End();
     }
 
     const std::string reader = program.substr(program.rfind('_') + 1);
@@ -111,5 +120,5 @@ int main(int argc, char** argv) {
         mutator.Add(input);
     }
     if (seconds > 0) Search(mutator, seconds, program + ".inputs");
-    return EXIT_SUCCESS;
+    End();
 }
