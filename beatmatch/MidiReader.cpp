@@ -16,6 +16,8 @@ namespace {
 constexpr int kMaxText = 255;
 // Days of music; what lies beyond is no chart, and sums of two such ticks still fit an int.
 constexpr int64_t kLastTick = 0x0FFFFFFF;
+// In microseconds. Something is done for every beat, so there must not be more of them than frames.
+constexpr int kShortestBeat = 20000;
 
 enum MetaType : unsigned char {
     kMetaFirstText = 1,
@@ -251,7 +253,8 @@ void MidiReader::ReadText(int tick, unsigned char type, int length) {
 void MidiReader::ReadTempo(int tick) {
     int microseconds = 0;
     for (int byte = 0; byte < 3; ++byte) microseconds = microseconds << 8 | ReadByte();
-    if (microseconds == 0) return ReportChart("%s: a tempo of 0 is left out", GetFilename());
+    if (microseconds < kShortestBeat)
+        return ReportChart("%s: an impossible tempo is left out", GetFilename());
     mTempoMap->AddTempoInfoPoint(tick, microseconds);
     mReceiver.OnTempo(tick, microseconds);
 }

@@ -105,6 +105,7 @@ TEST(MidiReader, BuildsTheMaps) {
              .Track(nullptr)
              .Tempo(0, 500000)
              .Tempo(960, 0)
+             .Tempo(1200, 3)
              .TimeSig(0, 4, 2)
              .TimeSig(2 * 1920 + 100, 3, 2) // holds from the start of its measure
              .TimeSig(8000, 0, 2)
