@@ -39,6 +39,7 @@ public:
     void SetBitmap(FileLoader* loader); // waits for it and takes it over
     void SetBitmap(const RndBitmap& bitmap, const char* name, bool useMips);
     void SetBitmap(int width, int height, int bpp, Type type, bool useMips, const char* name);
+    void TakeBitmap(RndBitmap bitmap); // as it is, not compressed
 
     // Lets pictures load in the background.
     static void RegisterLoaders();
@@ -69,7 +70,6 @@ protected:
     int mNumMips = 0;
 
 private:
-    void TakeBitmap(RndBitmap bitmap);
     const char* FileName() const { return mFile.c_str(); }
     void SetFileName(const char* name) { SetBitmap(FilePath(name)); }
     DataNode OnSetBitmap(Args args);

@@ -22,6 +22,7 @@ void AddFonts();      // {draw_font ...}
 void AddShapes();     // {draw_card ...}, {draw_shape ...} and {draw_edge}
 void AddIcons();      // {draw_icons ...} and {show_letter ...}
 void AddPictures();   // {paint ...}
+void AddJewels();     // {paint_jewel ...}
 void AddLines();      // {draw_line ...}
 void AddSolids();     // {box ...}, {sphere ...} and others
 void AddKeyframes();  // {keys ...}, {drive ...}, {play_style ...} and {fill ...}

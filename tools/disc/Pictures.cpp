@@ -51,6 +51,26 @@ DataNode Paint(DataArray* command) {
     return 0;
 }
 
+// {product a b c ...}, for rules: the scripts' own * takes two numbers.
+DataNode Product(DataArray* command) {
+    float product = 1;
+    for (int i = 1; i < command->Size(); ++i) product *= command->Float(i);
+    return product;
+}
+
+// {make_mips}: smaller copies of what was painted, so that it doesn't glitter in the distance.
+DataNode MakeMips(DataArray* command) {
+    auto* const tex = CommandTarget<RndTex>(command);
+    if (!tex) return 0;
+    RndBitmap locked, picture;
+    tex->LockBitmap(locked, RndTex::kLockRead);
+    picture.Create(locked, 32, RndBitmap::kOrderTiled);
+    tex->UnlockBitmap();
+    picture.GenerateMips();
+    tex->TakeBitmap(std::move(picture));
+    return 0;
+}
+
 DataNode PaintFilm(DataArray* command) {
     if (!gDataThis) return 0;
     constexpr int kFramesPerSecond = 30, kQuality = 40;
@@ -70,4 +90,7 @@ DataNode PaintFilm(DataArray* command) {
 
 } // namespace
 
-void AddPictures() { DataRegisterFuncs({{"paint", Paint}, {"paint_film", PaintFilm}}); }
+void AddPictures() {
+    DataRegisterFuncs(
+        {{"paint", Paint}, {"product", Product}, {"make_mips", MakeMips}, {"paint_film", PaintFilm}});
+}

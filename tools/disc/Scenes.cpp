@@ -39,9 +39,9 @@ std::string WithExtension(const std::string& path, const char* extension) {
     return path.substr(0, path.rfind('.')) + extension;
 }
 
-void ApplySettings(Yrn::Object& object, const DataArray& entry) {
+void ApplySettings(Yrn::Object& object, const DataArray& entry, int first = 2) {
     const DataThisScope scope(&object);
-    for (int i = 2; i < entry.Size(); ++i) {
+    for (int i = first; i < entry.Size(); ++i) {
         const DataType kind = entry.Type(i);
         if (kind != kDataCommand && kind != kDataArray) {
             Fault(&entry, "an object's settings are (property value) pairs and commands");
@@ -118,6 +118,16 @@ void CompileScene(const std::string& path) {
         Fault(nullptr, "cannot be written");
 }
 
+// {make Mesh {sprint lamp $i .mesh} (mat glass) ...}: one more entry, for loops that make many alike. What
+// its settings name must be there already.
+DataNode Make(DataArray* command) {
+    Yrn::Object* const object = Yrn::Object::NewObject(command->ForceSym(1));
+    if (!object) return 0;
+    object->SetName(command->Str(2), DataThis()->Dir());
+    ApplySettings(*object, *command, 3);
+    return object;
+}
+
 // {carry_all}: whatever in the scene has no parent yet moves with it, wherever another scene puts this one.
 DataNode CarryAll(DataArray*) {
     auto* const root = dynamic_cast<RndTransformable*>(gDataThis);
@@ -131,6 +141,7 @@ DataNode CarryAll(DataArray*) {
 const DiscBuilder kSceneBuilder = {"scene", BuiltObjectFile, CompileScene};
 
 void AddSceneWords() {
+    DataRegisterFunc("make", Make);
     DataRegisterFunc("carry_all", CarryAll);
     AddNames();
     AddSoundBanks();
@@ -138,6 +149,7 @@ void AddSceneWords() {
     AddShapes();
     AddIcons();
     AddPictures();
+    AddJewels();
     AddLines();
     AddSolids();
     AddKeyframes();
