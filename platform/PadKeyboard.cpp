@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <iterator>
 #include <span>
+#include <string_view>
 #include <utility>
 
 // Up to four players on the computer's keyboard, each with a corner of it. Keys count by their place,
@@ -20,6 +21,8 @@ struct Key {
     SDL_Scancode mKey;
     JoypadButton mGuitar;
     JoypadButton mDrums;
+
+    JoypadButton ButtonOf(PadKind kind) const { return kind == PadKind::Drums ? mDrums : mGuitar; }
 };
 
 // The first player has the digits under the left hand and the arrows under the right; the row from D to K
@@ -65,14 +68,10 @@ constexpr Key kFourth[] = {
 };
 
 struct Player {
-    std::span<const Key> mKeys; // of two for one button, the first is the one that the game names
+    std::span<const Key> mKeys; // of two for one button, the first is for playing and the last for menus
     SDL_Scancode mJoin;
     SDL_Scancode mWhammy;
     int mPad = kNoPad;
-
-    JoypadButton ButtonOf(const Key& key) const {
-        return PadsKind(mPad) == PadKind::Drums ? key.mDrums : key.mGuitar;
-    }
 };
 
 Player sPlayers[] = {
@@ -81,6 +80,21 @@ Player sPlayers[] = {
     {kThird, SDL_SCANCODE_F3, SDL_SCANCODE_P},
     {kFourth, SDL_SCANCODE_F4, SDL_SCANCODE_KP_PLUS},
 };
+
+const char* CapOf(SDL_Scancode key) {
+    constexpr std::pair<SDL_Scancode, const char*> kShort[] = {
+        {SDL_SCANCODE_RETURN, "Enter"}, {SDL_SCANCODE_ESCAPE, "Esc"}, {SDL_SCANCODE_SPACE, "Space"},
+        {SDL_SCANCODE_UP, "↑"},         {SDL_SCANCODE_DOWN, "↓"},     {SDL_SCANCODE_LEFT, "←"},
+        {SDL_SCANCODE_RIGHT, "→"}};
+    for (const auto& [code, cap] : kShort) {
+        if (code == key) return cap;
+    }
+    // Without a display there is no layout, and the key is called by its place.
+    const SDL_Keycode written = SDL_GetKeyFromScancode(key);
+    const std::string_view name = written ? SDL_GetKeyName(written) : SDL_GetScancodeName(key);
+    constexpr std::string_view kNumberPad = "Keypad ";
+    return name.data() + (name.starts_with(kNumberPad) ? kNumberPad.size() : 0);
+}
 
 void Join(Player& player) { player.mPad = PadsConnect(PadKind::Guitar, PadSource::Keyboard); }
 
@@ -95,7 +109,7 @@ void OnKey(Player& player, SDL_Scancode code, bool down) {
     }
     if (player.mPad == kNoPad) return;
     if (code == player.mWhammy) PadsSetAxis(player.mPad, kAxisRX, down ? 1 : 0);
-    if (plays) PadsSetButton(player.mPad, player.ButtonOf(*key), down);
+    if (plays) PadsSetButton(player.mPad, key->ButtonOf(PadsKind(player.mPad)), down);
 }
 
 void OnEvent(const SDL_Event& event) {
@@ -121,11 +135,11 @@ int PadsKeyboardPlayer(int pad) {
     return pad == kNoPad || player == std::end(sPlayers) ? -1 : int(player - sPlayers);
 }
 
-const char* PadsKeyName(int pad, JoypadButton button) {
-    const int corner = PadsKeyboardPlayer(pad);
-    if (corner < 0) return "";
-    for (const Key& key : sPlayers[corner].mKeys) {
-        if (sPlayers[corner].ButtonOf(key) == button) return SDL_GetKeyName(SDL_GetKeyFromScancode(key.mKey));
+const char* PadsKeyName(int keyboardPlayer, PadKind kind, JoypadButton button, bool inMenus) {
+    if (keyboardPlayer < 0 || keyboardPlayer >= int(std::size(sPlayers))) return "";
+    const Key* found = nullptr;
+    for (const Key& key : sPlayers[keyboardPlayer].mKeys) {
+        if (key.ButtonOf(kind) == button && (inMenus || !found)) found = &key;
     }
-    return "";
+    return found ? CapOf(found->mKey) : "";
 }

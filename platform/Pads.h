@@ -81,8 +81,9 @@ PadSource PadsSource(int pad);
 float PadsAxis(int pad, JoypadAxis axis);
 // Which corner of the keyboard plays it, 0 to 3; -1 for a pad that is no keyboard's.
 int PadsKeyboardPlayer(int pad);
-// What is written on the key for that button, in this keyboard's language; empty when there is no such key.
-const char* PadsKeyName(int pad, JoypadButton button);
+// What is written on that corner's key for a button, in this keyboard's language; empty when it has none. The
+// first player has keys of their own for the menus. Good until the next call.
+const char* PadsKeyName(int keyboardPlayer, PadKind kind, JoypadButton button, bool inMenus);
 
 // Whether a controller's guide button or the Home key was pressed since the last call. The game never sees
 // them.

@@ -59,6 +59,14 @@ TEST(Pads, TheKeyboardAlonePlaysEveryInstrument) {
     EXPECT_EQ(PadsKind(1), PadKind::None);
 }
 
+TEST(Pads, KeysAreNamedForPlayingAndForMenus) {
+    EXPECT_STREQ(PadsKeyName(0, PadKind::Guitar, kPadSouth, false), "1");
+    EXPECT_STREQ(PadsKeyName(0, PadKind::Drums, kPadSouth, false), "K");
+    EXPECT_STREQ(PadsKeyName(0, PadKind::Drums, kPadSouth, true), "Enter");
+    EXPECT_STREQ(PadsKeyName(3, PadKind::Guitar, kPadUp, true), "7");
+    EXPECT_STREQ(PadsKeyName(1, PadKind::Guitar, kPadLeft, true), "");
+}
+
 TEST(Pads, AnInstrumentTakesAPadUntilItIsUnplugged) {
     PadsPoll();
     const int device = SDL_JoystickAttachVirtual(SDL_JOYSTICK_TYPE_GUITAR, 6, 15, 1);
