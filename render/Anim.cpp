@@ -165,6 +165,12 @@ void AnimTask::Replace(Yrn::Object* from, Yrn::Object* to) {
 
 // ---- Records and copies
 
+int SyncAnimRevision(Record& record, int current) {
+    unsigned revision = current;
+    record(revision);
+    return static_cast<int>(std::min<unsigned>(revision, current));
+}
+
 void RndAnimatable::SyncRecord(Record& record) {
     record.Revision(kRevision);
     record(mFrame, mRate);

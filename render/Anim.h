@@ -64,6 +64,9 @@ private:
     DataNode OnAnimate(Args args);
 };
 
+// The revision of a record of keys or triggers. Of a newer one, what the current one holds is read.
+int SyncAnimRevision(Record& record, int current);
+
 // A play. It ends itself at its last frame unless it loops, and when the animation or its target dies.
 class AnimTask : public Task {
 public:

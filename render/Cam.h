@@ -59,7 +59,6 @@ protected:
 
 private:
     float TargetRatio() const;
-    Vector2 ScreenOf(const Vector3& view) const;
 
     float mNearPlane = 1, mFarPlane = 1000;
     float mYFov = 0.6024178f;

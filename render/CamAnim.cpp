@@ -23,7 +23,7 @@ void RndCamAnim::SetKey(float frame) {
 }
 
 void RndCamAnim::SyncRecord(Record& record) {
-    const int revision = record.Revision(kRevision);
+    const int revision = SyncAnimRevision(record, kRevision);
     if (revision > 0) Yrn::Object::SyncRecord(record);
     RndAnimatable::SyncRecord(record);
     record(mTarget, mFovKeys);

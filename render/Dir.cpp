@@ -168,10 +168,14 @@ void RndDir::ListAnimChildren(std::list<RndAnimatable*>& children) const {
 
 // ---- Drawing
 
+void RndDir::ForDraws(const std::function<void(RndDrawable&)>& function) {
+    for (std::size_t i = 0; i < mDraws.mItems.size(); ++i)
+        if (mDraws.mItems[i]) function(*mDraws.mItems[i]);
+}
+
 void RndDir::DrawShowing() {
     const RndEnvironTracker lit(mEnviron, &WorldXfm().v);
-    for (std::size_t i = 0; i < mDraws.mItems.size(); ++i)
-        if (mDraws.mItems[i]) mDraws.mItems[i]->Draw();
+    ForDraws(&RndDrawable::Draw);
 }
 
 void RndDir::ListDrawChildren(std::list<RndDrawable*>& children) {
@@ -179,63 +183,8 @@ void RndDir::ListDrawChildren(std::list<RndDrawable*>& children) {
                  [](RndDrawable* draw) { return draw; });
 }
 
-void RndDir::Mats(std::list<RndMat*>& mats, bool forShaders) {
-    for (RndDrawable* draw : mDraws.mItems)
-        if (draw) draw->Mats(mats, forShaders);
-}
-
-void RndDir::UpdateSphere() {
-    Sphere sphere;
-    MakeWorldSphere(sphere, true);
-    Transform toLocal;
-    FastInvert(WorldXfm(), toLocal);
-    Multiply(sphere, toLocal, sphere);
-    SetSphere(sphere);
-}
-
 bool RndDir::MakeWorldSphere(Sphere& sphere, bool total) {
-    if (!total) {
-        if (mSphere.radius <= 0) return false;
-        Multiply(mSphere, WorldXfm(), sphere);
-        return true;
-    }
-    sphere.Zero();
-    for (RndDrawable* draw : mDraws.mItems) {
-        Sphere part;
-        if (draw && draw->MakeWorldSphere(part, true)) sphere.GrowToContain(part);
-    }
-    return sphere.radius > 0;
-}
-
-RndDrawable* RndDir::CollideShowing(const Segment& segment, float& distance, Plane& plane) {
-    RndDrawable* nearest = nullptr;
-    for (RndDrawable* draw : mDraws.mItems) {
-        RndCollision hit = {};
-        if (draw) hit.mObject = draw->Collide(segment, hit.mDistance, hit.mPlane);
-        if (!hit.mObject || (nearest && hit.mDistance >= distance)) continue;
-        nearest = hit.mObject;
-        distance = hit.mDistance;
-        plane = hit.mPlane;
-    }
-    return nearest;
-}
-
-void RndDir::CollideList(const Segment& segment, std::list<RndCollision>& hits) {
-    if (!Showing()) return;
-    for (RndDrawable* draw : mDraws.mItems)
-        if (draw) draw->CollideList(segment, hits);
-}
-
-int RndDir::CollidePlane(const Plane& plane) {
-    int side = 0;
-    bool first = true;
-    for (RndDrawable* draw : mDraws.mItems) {
-        if (!draw) continue;
-        const int part = draw->CollidePlane(plane);
-        side = first || part == side ? part : 0;
-        first = false;
-    }
-    return side;
+    return total ? MakeContentSphere(sphere) : PlaceSphere(WorldXfm(), sphere);
 }
 
 // ---- Records and copies

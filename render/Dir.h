@@ -7,13 +7,13 @@
 #include "core/Msg.h"
 #include "core/ObjPtrList.h"
 #include "render/Anim.h"
-#include "render/Draw.h"
+#include "render/DrawParent.h"
 #include "render/Env.h"
 #include "render/Poll.h"
 #include "render/Trans.h"
 
 class RndDir : public ObjectDir,
-               public RndDrawable,
+               public RndDrawParent,
                public RndAnimatable,
                public RndTransformable,
                public RndPollable,
@@ -50,12 +50,8 @@ public:
 
     void DrawShowing() override;
     void ListDrawChildren(std::list<RndDrawable*>& children) override;
-    void Mats(std::list<RndMat*>& mats, bool forShaders) override;
-    void UpdateSphere() override;
+    void UpdateSphere() override { FitSphere(WorldXfm()); }
     bool MakeWorldSphere(Sphere& sphere, bool total) override;
-    RndDrawable* CollideShowing(const Segment& segment, float& distance, Plane& plane) override;
-    void CollideList(const Segment& segment, std::list<RndCollision>& hits) override;
-    int CollidePlane(const Plane& plane) override;
 
     void Save(BinStream& stream) override;
     void PreLoad(BinStream& stream) override;
@@ -75,6 +71,7 @@ private:
         void Remove(Yrn::Object* object);
     };
     template <class T> std::vector<T*> Collect();
+    void ForDraws(const std::function<void(RndDrawable&)>& function) override;
     void SyncPolls();
     void SyncAnims();
     void SyncRecord(Record& record) override; // what stands after the directory's own record

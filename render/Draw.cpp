@@ -41,6 +41,20 @@ bool RndDrawable::DrawBudget(float milliseconds) {
     return !mShowing || !Visible() || DrawShowingBudget(milliseconds);
 }
 
+void RndDrawable::FitSphere(const Transform& world) {
+    Sphere sphere;
+    MakeWorldSphere(sphere, true);
+    Transform toLocal;
+    FastInvert(world, toLocal);
+    Multiply(sphere, toLocal, mSphere);
+}
+
+bool RndDrawable::PlaceSphere(const Transform& world, Sphere& sphere) const {
+    if (mSphere.radius <= 0) return false;
+    Multiply(mSphere, world, sphere);
+    return true;
+}
+
 RndDrawable* RndDrawable::Collide(const Segment& segment, float& distance, Plane& plane) {
     if (!mShowing) return nullptr;
     Sphere sphere;

@@ -7,6 +7,7 @@
 #include "core/Object.h"
 
 #include <list>
+#include <optional>
 
 class RndCam;
 class RndDrawable;
@@ -68,13 +69,27 @@ public:
     void Copy(const Yrn::Object* from, CopyType type) override;
 
 protected:
+    // For a class whose sphere lies in the space of its transform: takes the sphere from the contents, and
+    // carries it into the world.
+    void FitSphere(const Transform& world);
+    bool PlaceSphere(const Transform& world, Sphere& sphere) const;
+
     bool mShowing = true;
     float mOrder = 0;
     Sphere mSphere;
 
 private:
     bool Visible();
-    DataNode OnCollide(Args args);
+};
+
+// The side of a plane on which all of several things lie, as CollidePlane answers it.
+class CommonSide {
+public:
+    void Add(int side) { mSide = !mSide || mSide == side ? side : 0; }
+    int Get() const { return mSide.value_or(0); }
+
+private:
+    std::optional<int> mSide;
 };
 
 // Whether `a` is drawn before `b`: by order, then by name.

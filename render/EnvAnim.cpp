@@ -40,7 +40,7 @@ void RndEnvAnim::CopyKeys(const RndEnvAnim& from) {
 }
 
 void RndEnvAnim::SyncRecord(Record& record) {
-    const int revision = record.Revision(kRevision);
+    const int revision = SyncAnimRevision(record, kRevision);
     if (revision > 3) Yrn::Object::SyncRecord(record);
     RndAnimatable::SyncRecord(record);
     record(mTarget, mAmbientColorKeys);

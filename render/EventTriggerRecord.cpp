@@ -36,7 +36,7 @@ template <class T> void SyncByte(Record& record, T& value, int count) {
 } // namespace
 
 void EventTrigger::SyncRecord(Record& record) {
-    const int revision = record.Revision(kRevision);
+    const int revision = SyncAnimRevision(record, kRevision);
     Yrn::Object::SyncRecord(record);
     if (record.Loading()) UnregisterEvents();
 
@@ -174,7 +174,7 @@ void EventTrigger::LoadOldEvent(BinStream& stream, int revision, Yrn::Object* se
     float delay = 0;
     if (revision > 1) stream >> delay;
     for (Anim& entry : mAnims)
-        if (entry.mAnim->Units() == kTaskSeconds) entry.mDelay += delay;
+        if (entry.mAnim && entry.mAnim->Units() == kTaskSeconds) entry.mDelay += delay;
     String text;
     if (revision > 3) stream >> text;
 }

@@ -35,8 +35,8 @@ template <class T, class F> void RndGroup::ForMembers(F function) {
     mBusy = false;
 }
 
-template <class F> void RndGroup::ForDraws(F function) {
-    if (!mDrawOnly) return ForMembers<RndDrawable>(function);
+void RndGroup::ForDraws(const std::function<void(RndDrawable&)>& function) {
+    if (!mDrawOnly) return ForMembers<RndDrawable>(std::cref(function));
     if (mBusy) return;
     mBusy = true;
     function(*mDrawOnly.Ptr());
@@ -105,9 +105,7 @@ void RndGroup::ListAnimChildren(std::list<RndAnimatable*>& children) const {
 
 // ---- Drawing
 
-void RndGroup::DrawShowing() {
-    ForDraws([](RndDrawable& draw) { draw.Draw(); });
-}
+void RndGroup::DrawShowing() { ForDraws(&RndDrawable::Draw); }
 
 void RndGroup::ListDrawChildren(std::list<RndDrawable*>& children) {
     for (Yrn::Object* object : mObjects)
@@ -115,60 +113,8 @@ void RndGroup::ListDrawChildren(std::list<RndDrawable*>& children) {
     if (mDrawOnly) children.push_back(mDrawOnly);
 }
 
-void RndGroup::Mats(std::list<RndMat*>& mats, bool forShaders) {
-    ForDraws([&](RndDrawable& draw) { draw.Mats(mats, forShaders); });
-}
-
-void RndGroup::UpdateSphere() {
-    Sphere sphere;
-    MakeWorldSphere(sphere, true);
-    Transform toLocal;
-    FastInvert(WorldXfm(), toLocal);
-    Multiply(sphere, toLocal, sphere);
-    SetSphere(sphere);
-}
-
 bool RndGroup::MakeWorldSphere(Sphere& sphere, bool total) {
-    if (!total) {
-        if (mSphere.radius <= 0) return false;
-        Multiply(mSphere, WorldXfm(), sphere);
-        return true;
-    }
-    sphere.Zero();
-    ForDraws([&](RndDrawable& draw) {
-        Sphere part;
-        if (draw.MakeWorldSphere(part, true)) sphere.GrowToContain(part);
-    });
-    return sphere.radius > 0;
-}
-
-RndDrawable* RndGroup::CollideShowing(const Segment& segment, float& distance, Plane& plane) {
-    RndDrawable* nearest = nullptr;
-    ForDraws([&](RndDrawable& draw) {
-        float partDistance;
-        Plane partPlane;
-        RndDrawable* hit = draw.Collide(segment, partDistance, partPlane);
-        if (!hit || (nearest && partDistance >= distance)) return;
-        nearest = hit;
-        distance = partDistance;
-        plane = partPlane;
-    });
-    return nearest;
-}
-
-void RndGroup::CollideList(const Segment& segment, std::list<RndCollision>& hits) {
-    if (Showing()) ForDraws([&](RndDrawable& draw) { draw.CollideList(segment, hits); });
-}
-
-int RndGroup::CollidePlane(const Plane& plane) {
-    int side = 0;
-    bool first = true;
-    ForDraws([&](RndDrawable& draw) {
-        const int part = draw.CollidePlane(plane);
-        side = first || part == side ? part : 0;
-        first = false;
-    });
-    return side;
+    return total ? MakeContentSphere(sphere) : PlaceSphere(WorldXfm(), sphere);
 }
 
 // ---- Records and copies

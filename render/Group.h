@@ -3,10 +3,10 @@
 
 #include "core/ObjPtrList.h"
 #include "render/Anim.h"
-#include "render/Draw.h"
+#include "render/DrawParent.h"
 #include "render/Trans.h"
 
-class RndGroup : public RndAnimatable, public RndDrawable, public RndTransformable {
+class RndGroup : public RndAnimatable, public RndDrawParent, public RndTransformable {
     OBJECT_CLASS(RndGroup, "Group", RndAnimatable, RndDrawable, RndTransformable);
 
 public:
@@ -25,12 +25,8 @@ public:
 
     void DrawShowing() override;
     void ListDrawChildren(std::list<RndDrawable*>& children) override;
-    void Mats(std::list<RndMat*>& mats, bool forShaders) override;
-    void UpdateSphere() override;
+    void UpdateSphere() override { FitSphere(WorldXfm()); }
     bool MakeWorldSphere(Sphere& sphere, bool total) override;
-    RndDrawable* CollideShowing(const Segment& segment, float& distance, Plane& plane) override;
-    void CollideList(const Segment& segment, std::list<RndCollision>& hits) override;
-    int CollidePlane(const Plane& plane) override;
 
     void SyncRecord(Record& record) override;
     void Copy(const Yrn::Object* from, CopyType type) override;
@@ -38,7 +34,7 @@ public:
 private:
     friend bool GroupedUnder(RndGroup* group, Yrn::Object* object);
     template <class T, class F> void ForMembers(F function);
-    template <class F> void ForDraws(F function); // what is drawn: all of them, or draw_only
+    void ForDraws(const std::function<void(RndDrawable&)>& function) override; // or draw_only alone
 
     ObjPtrList<Yrn::Object> mObjects{this};
     ObjPtr<RndDrawable> mDrawOnly{this}; // drawn in place of the members

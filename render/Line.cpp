@@ -286,21 +286,8 @@ void RndLine::Mats(std::list<RndMat*>& mats, bool) {
     if (mMat) mats.push_back(mMat);
 }
 
-void RndLine::UpdateSphere() {
-    Sphere sphere;
-    MakeWorldSphere(sphere, true);
-    Transform toLocal;
-    FastInvert(WorldXfm(), toLocal);
-    Multiply(sphere, toLocal, sphere);
-    SetSphere(sphere);
-}
-
 bool RndLine::MakeWorldSphere(Sphere& sphere, bool total) {
-    if (!total) {
-        if (mSphere.radius == 0) return false;
-        Multiply(mSphere, WorldXfm(), sphere);
-        return true;
-    }
+    if (!total) return PlaceSphere(WorldXfm(), sphere);
     sphere.Zero();
     for (const Point& point : mPoints) {
         Vector3 center;

@@ -49,7 +49,7 @@ public:
     RndDrawable* CollideShowing(const Segment& segment, float& distance, Plane& plane) override;
     int CollidePlane(const Plane& plane) override { return mMesh->CollidePlane(plane); }
     void Mats(std::list<RndMat*>& mats, bool forShaders) override;
-    void UpdateSphere() override;
+    void UpdateSphere() override { FitSphere(WorldXfm()); }
     bool MakeWorldSphere(Sphere& sphere, bool total) override;
     void Highlight() override { RndDrawable::Highlight(); }
 

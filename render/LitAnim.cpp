@@ -31,7 +31,7 @@ void RndLightAnim::SetKey(float frame) {
 }
 
 void RndLightAnim::SyncRecord(Record& record) {
-    const int revision = record.Revision(kRevision);
+    const int revision = SyncAnimRevision(record, kRevision);
     if (revision > 1) Yrn::Object::SyncRecord(record);
     RndAnimatable::SyncRecord(record);
     record(mTarget);

@@ -76,7 +76,7 @@ void RndMatAnim::CopyKeys(const RndMatAnim& from) {
 }
 
 void RndMatAnim::SyncRecord(Record& record) {
-    const int revision = record.Revision(kRevision);
+    const int revision = SyncAnimRevision(record, kRevision);
     if (revision > 5) Yrn::Object::SyncRecord(record);
     RndAnimatable::SyncRecord(record);
     record(mTarget);

@@ -247,8 +247,6 @@ void RndMesh::SetBone(int i, RndTransformable* bone, bool calcOffset) {
     Multiply(WorldXfm(), toBone, mBones[i].offset);
 }
 
-namespace {
-
 void AddWeighted(Transform& sum, const Transform& xfm, float weight) {
     ScaleAddEq(sum.m.x, xfm.m.x, weight);
     ScaleAddEq(sum.m.y, xfm.m.y, weight);
@@ -257,13 +255,11 @@ void AddWeighted(Transform& sum, const Transform& xfm, float weight) {
 }
 
 // A normal stands square to its surface, whatever the scale.
-Vector3 TransformNormal(const Vector3& normal, const Yrn::Matrix3& m) {
+static Vector3 TransformNormal(const Vector3& normal, const Yrn::Matrix3& m) {
     Yrn::Matrix3 inverse;
     FastInvert(m, inverse);
     return {Dot(normal, inverse.x), Dot(normal, inverse.y), Dot(normal, inverse.z)};
 }
-
-} // namespace
 
 Vector3 RndMesh::SkinVertex(const Vert& vertex, Vector3* normal) {
     Transform blend = WorldXfm();
@@ -303,12 +299,12 @@ Box RndMesh::LocalBox() const {
 }
 
 void RndMesh::SetVolume(Volume volume) {
-    if (!OwnsGeometry()) return mGeomOwner->SetVolume(volume);
-    mVolume = volume;
-    mBspTree.reset();
-    if (OwnVerts().empty() || OwnFaces().empty()) return;
-    if (volume == kVolumeBox) MakeBoxTree();
-    if (volume == kVolumeBsp) MakeSolidTree();
+    RndMesh& owner = *mGeomOwner;
+    owner.mVolume = volume;
+    owner.mBspTree.reset();
+    if (AllVerts().empty() || AllFaces().empty()) return;
+    if (volume == kVolumeBox) owner.MakeBoxTree();
+    if (volume == kVolumeBsp) owner.MakeSolidTree();
 }
 
 // Inside is what lies behind all six sides.
@@ -342,8 +338,10 @@ void RndMesh::MakeSolidTree() {
 
 // Every hit cuts the segment short, so the last one is the nearest.
 bool RndMesh::CollideFaces(Segment segment, float& distance, Plane& plane) {
-    const auto place = [this](int i) -> Vector3 {
-        return mBones.empty() ? Vector3(Verts(i).pos) : SkinVertex(Verts(i), nullptr);
+    const VertVector& verts = AllVerts();
+    if (verts.empty()) return false;
+    const auto place = [&](int i) -> Vector3 {
+        return mBones.empty() ? Vector3(verts[i].pos) : SkinVertex(verts[i], nullptr);
     };
     bool hit = false;
     distance = 1;
@@ -378,15 +376,16 @@ RndDrawable* RndMesh::CollideShowing(const Segment& segment, float& distance, Pl
 }
 
 int RndMesh::CollidePlane(const Face& face, const Plane& plane) const {
+    const VertVector& verts = AllVerts();
     const int inFront =
-        (Verts(face.v1).pos <= plane) + (Verts(face.v2).pos <= plane) + (Verts(face.v3).pos <= plane);
+        (verts[face.v1].pos <= plane) + (verts[face.v2].pos <= plane) + (verts[face.v3].pos <= plane);
     return inFront == 3 ? 1 : inFront == 0 ? -1 : 0;
 }
 
 int RndMesh::CollidePlane(const Plane& plane) {
     if (const int side = RndDrawable::CollidePlane(plane)) return side;
     if (GetVolume() != kVolumeTriangles) return 0;
-    if (Faces().empty()) return -1;
+    if (Faces().empty() || AllVerts().empty()) return -1;
     Transform toLocal;
     Plane local;
     FastInvert(WorldXfm(), toLocal);
@@ -406,22 +405,14 @@ void RndMesh::Mats(std::list<RndMat*>& mats, bool) {
 
 // Bones may carry the vertices anywhere, so a mesh that has them is never skipped.
 void RndMesh::UpdateSphere() {
-    Sphere sphere;
-    if (mBones.empty()) {
-        MakeWorldSphere(sphere, true);
-        Transform toLocal;
-        FastInvert(WorldXfm(), toLocal);
-        Multiply(sphere, toLocal, sphere);
-    }
-    SetSphere(sphere);
+    if (mBones.empty())
+        FitSphere(WorldXfm());
+    else
+        mSphere.Zero();
 }
 
 bool RndMesh::MakeWorldSphere(Sphere& sphere, bool total) {
-    if (!total) {
-        if (mSphere.radius == 0) return false;
-        Multiply(mSphere, WorldXfm(), sphere);
-        return true;
-    }
+    if (!total) return PlaceSphere(WorldXfm(), sphere);
     Box box;
     CalcBox(this, box);
     Vector3 center;

@@ -61,6 +61,9 @@ struct RndBone {
     Transform Skin() const;
 };
 
+// For blending the transforms of bones.
+void AddWeighted(Transform& sum, const Transform& xfm, float weight);
+
 class RndMesh : public RndDrawable, public RndTransformable {
     OBJECT_CLASS(RndMesh, "Mesh", RndDrawable, RndTransformable);
 
@@ -212,6 +215,9 @@ public:
 protected:
     // Something changed. The back end calls this one first, which sorts the faces into patches.
     virtual void OnSync(int flags);
+    // The vertices' part of the record.
+    virtual void SaveVertices(BinStream& stream);
+    virtual void LoadVertices(BinStream& stream, int revision);
 
     VertVector mVerts;
     std::vector<Face> mFaces;
@@ -229,10 +235,10 @@ private:
     void SyncMaterial(Record& record, int revision);
     void LoadOldPlace(Record& record, int revision);
     void SyncShape(Record& record, int revision);
-    void SyncVerts(Record& record, int revision);
     void SyncFaceList(Record& record, int revision);
     void SyncBones(Record& record, int revision);
     void LoadOldBones(Record& record, int revision);
+    bool CacheStrips(BinStream& stream) const;
     void SyncStrips(Record& record);
 
     Vert* VertToEdit(Args args);

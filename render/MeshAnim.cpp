@@ -59,7 +59,7 @@ void RndMeshAnim::CopyKeys(const RndMeshAnim& from) {
 }
 
 void RndMeshAnim::SyncRecord(Record& record) {
-    const int revision = record.Revision(kRevision);
+    const int revision = SyncAnimRevision(record, kRevision);
     if (revision > 0) Yrn::Object::SyncRecord(record);
     RndAnimatable::SyncRecord(record);
     record(mTarget, mVertPointsKeys, mVertTexsKeys, mVertColorsKeys);

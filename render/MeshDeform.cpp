@@ -56,13 +56,6 @@ static Vector3 CarryNormal(const Vector3& n, const Yrn::Matrix3& m) {
     return cross;
 }
 
-static void AddWeighted(Transform& sum, const Transform& xfm, float weight) {
-    ScaleAddEq(sum.m.x, xfm.m.x, weight);
-    ScaleAddEq(sum.m.y, xfm.m.y, weight);
-    ScaleAddEq(sum.m.z, xfm.m.z, weight);
-    ScaleAddEq(sum.v, xfm.v, weight);
-}
-
 void RndMeshDeform::Reskin(SyncMeshCB* callback, bool force) {
     if (!mMesh || (!force && mDeformed && callback->HasMesh(mMesh))) return;
     mMesh->GeomOwner()->RestoreMeshData();

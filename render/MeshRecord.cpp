@@ -68,10 +68,13 @@ void RndMesh::SyncRecord(Record& record) {
     SyncShape(record, revision);
     if (revision == 7) record.Skip<bool>();
     if (revision == 9 || revision == 10) record.Skip<int>();
-    SyncVerts(record, revision);
+    if (record.Saving())
+        SaveVertices(record.Stream());
+    else
+        LoadVertices(record.Stream(), revision);
     SyncFaceList(record, revision);
     SyncBones(record, revision);
-    SyncStrips(record);
+    if (CacheStrips(record.Stream())) SyncStrips(record);
     if (revision >= 1 && revision <= 3) record.Skip<std::vector<std::vector<uint16_t>>>();
     if (revision == 0) SkipEach<bool, int, int, int, int>(record);
     if (revision == 18 && OwnsGeometry()) SetVolume(mVolume);
@@ -142,10 +145,16 @@ void RndMesh::SyncShape(Record& record, int revision) {
     mBspTree.reset(tree);
 }
 
+void RndMesh::SaveVertices(BinStream& stream) {
+    Record record(stream, Record::kSave);
+    stream << OwnVerts().size() << false; // not packed
+    for (Vert vertex : OwnVerts()) SyncVert(record, vertex, kRevision, FourComponents(stream));
+}
+
 // Vertices in another machine's packed form are passed over: the mesh stays without.
-void RndMesh::SyncVerts(Record& record, int revision) {
-    BinStream& stream = record.Stream();
-    int count = OwnVerts().size();
+void RndMesh::LoadVertices(BinStream& stream, int revision) {
+    Record record(stream, Record::kLoad);
+    int count = 0;
     bool packed = false;
     record(count);
     if (revision >= 35) record(packed);
@@ -157,10 +166,6 @@ void RndMesh::SyncVerts(Record& record, int revision) {
     }
 
     const bool fourComponents = FourComponents(stream);
-    if (record.Saving()) {
-        for (Vert vertex : OwnVerts()) SyncVert(record, vertex, revision, fourComponents);
-        return;
-    }
     constexpr int kLeastSize = 12 * sizeof(float);
     if (count < 0 || count > 0x10000 || count > stream.Remaining() / kLeastSize) return stream.SetFail();
     mGivenVerts.resize(0, true);
@@ -244,10 +249,13 @@ void RndMesh::LoadOldBones(Record& record, int revision) {
 }
 
 // One machine's built files held the strips as well.
+bool RndMesh::CacheStrips(BinStream& stream) const {
+    return stream.Cached() && stream.GetPlatform() == kPlatformPS2 && OwnsGeometry() && !OwnVerts().empty() &&
+           !OwnFaces().empty();
+}
+
 void RndMesh::SyncStrips(Record& record) {
     BinStream& stream = record.Stream();
-    if (!stream.Cached() || stream.GetPlatform() != kPlatformPS2 || !OwnsGeometry()) return;
-    if (OwnVerts().empty() || OwnFaces().empty()) return;
     Striper striper;
     int firstFace = 0;
     for (const int count : mPatches) {
@@ -259,7 +267,9 @@ void RndMesh::SyncStrips(Record& record) {
         int numStrips = static_cast<int>(strips.mStripLengths.size()),
             numIndices = static_cast<int>(strips.mStripRuns.size());
         record(numStrips, numIndices);
-        if (record.Loading()) stream.Skip(numStrips * 4 + numIndices * 2);
+        const int64_t bytes = int64_t(numStrips) * 4 + int64_t(numIndices) * 2;
+        if (record.Loading() && (bytes < 0 || bytes > stream.Remaining())) return stream.SetFail();
+        if (record.Loading()) stream.Skip(int(bytes));
         for (uint32_t& end : strips.mStripLengths) record(end);
         for (uint16_t& index : strips.mStripRuns) record(index);
         firstFace += count;

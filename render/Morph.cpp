@@ -83,7 +83,7 @@ float RndMorph::EndFrame() {
 // ---- Records and copies
 
 void RndMorph::SyncRecord(Record& record) {
-    const int revision = record.Revision(kRevision);
+    const int revision = SyncAnimRevision(record, kRevision);
     if (revision > 3) Yrn::Object::SyncRecord(record);
     RndAnimatable::SyncRecord(record);
     BinStream& stream = record.Stream();

@@ -51,10 +51,9 @@ bool Movie::Begin(const char* file, bool noSound, bool loop, bool preload, bool 
                                                           : float(mReader->FrameRate());
     mLoop = loop;
     mFillWidth = fillWidth;
-    if (!noSound && TheSynth) {
-        const char* const sound = MakeString("%s/%s", FileGetPath(file), FileGetBase(file));
-        mSound.reset(TheSynth->NewStream(sound, 0, 0, false, false));
-    }
+    const String sound = MakeString("%s/%s", FileGetPath(file), FileGetBase(file));
+    if (!noSound && TheSynth && FileGetStat(MakeString("%s.mogg", sound), nullptr) >= 0)
+        mSound.reset(TheSynth->NewStream(sound.c_str(), 0, 0, false, false));
     return true;
 }
 

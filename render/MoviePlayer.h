@@ -1,6 +1,6 @@
 #pragma once
-// Plays a film from its file, over the whole screen or into a texture. Its sound is a file of its own beside
-// it, "name.mogg" for "name.ogv"; while that plays, the picture follows it.
+// Plays a film from its file, over the whole screen or into a texture. Its sound, if it has any, is a file
+// beside it, "name.mogg" for "name.ogv"; while that plays, the picture follows it.
 
 #include "core/Timer.h"
 #include "platform/GXTypes.h"

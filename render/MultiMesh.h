@@ -28,7 +28,8 @@ public:
     const InstanceList& Instances() const { return mInstances; }
     Instance& Instances(int i) { return *std::next(mInstances.begin(), i); }
     bool ModulateColor() const { return mModulateColor; } // the instances' colours tint the mesh
-    void InvalidateProxies();                             // its proxies forget it
+    void SetModulateColor(bool modulate) { mModulateColor = modulate; }
+    void InvalidateProxies(); // its proxies forget it
 
     void DrawShowing() override;
     void ListDrawChildren(std::list<RndDrawable*>& children) override;
@@ -68,7 +69,8 @@ public:
     void DrawShowing() override;
     void Highlight() override { RndDrawable::Highlight(); }
 
-    // It has no record and copies nothing.
+    // It answers no script, has no record and copies nothing.
+    DataNode Handle(DataArray*, bool) override { return DataNode::Unhandled(); }
     void SyncRecord(Record&) override {}
     void Copy(const Yrn::Object*, CopyType) override {}
 

@@ -1,5 +1,6 @@
 #include "render/Part.h"
 
+#include "core/MemMgr.h"
 #include "core/Rand.h"
 #include "core/Rot.h"
 #include "core/Trig.h"
@@ -12,43 +13,53 @@ namespace {
 
 constexpr int kSharedParticles = 2560;
 constexpr int kMaxFromShared = 250; // for one system
+constexpr int kMaxCount = 0x7FFF;   // of whatever files and scripts count
 constexpr float kFramesPerSecond = 30;
 
-std::unique_ptr<ParticlePool> sSharedPool;
+std::unique_ptr<ParticleCommonPool> sSharedPool;
 
 } // namespace
 
 void InitParticleSystem() {
-    if (!sSharedPool) sSharedPool = std::make_unique<ParticlePool>(kSharedParticles);
+    const MemHeapScope heap(MemFindHeap("fast"));
+    if (!sSharedPool) sSharedPool = std::make_unique<ParticleCommonPool>(kSharedParticles);
 }
 
 // ---- Pools
 
-ParticlePool::ParticlePool(int size) : mParticles(size) {
-    for (int i = size - 1; i >= 0; --i) Free(&mParticles[i]);
+ParticleCommonPool::ParticleCommonPool(int size) : mParticles(size) {
+    for (int i = size - 1; i >= 0; --i) FreeParticle(&mParticles[i]);
 }
 
-RndParticle* ParticlePool::Allocate() {
+RndParticle* ParticleCommonPool::AllocateParticle() {
     RndParticle* const particle = mFree;
     if (particle) mFree = particle->next;
     return particle;
 }
 
-void ParticlePool::Free(RndParticle* particle) {
+void ParticleCommonPool::FreeParticle(RndParticle* particle) {
     particle->next = mFree;
     mFree = particle;
 }
 
 void RndParticleSys::SetPool(int size, Type type) {
+    if (mPreserve) return SetPersistentPool(size, type);
     FreeAllParticles();
-    mMaxParts = Clamp(0, mPreserve ? 0x7FFF : kMaxFromShared, size);
+    mMaxParts = Clamp(0, kMaxFromShared, size);
     mType = type;
-    mOwnPool = mPreserve ? std::make_unique<ParticlePool>(mMaxParts) : nullptr;
+    mOwnPool.reset();
+}
+
+void RndParticleSys::SetPersistentPool(int size, Type type) {
+    FreeAllParticles();
+    mMaxParts = Clamp(0, kMaxCount, size);
+    mType = type;
+    mOwnPool = std::make_unique<ParticleCommonPool>(mMaxParts);
 }
 
 RndParticle* RndParticleSys::AllocParticle() {
-    if (!mOwnPool) InitParticleSystem();
-    RndParticle* const particle = (mOwnPool ? mOwnPool : sSharedPool)->Allocate();
+    if (!mOwnPool && !sSharedPool) InitParticleSystem();
+    RndParticle* const particle = (mOwnPool ? mOwnPool : sSharedPool)->AllocateParticle();
     if (!particle) return nullptr;
     particle->prev = nullptr;
     particle->next = mParticles;
@@ -63,7 +74,7 @@ RndParticle* RndParticleSys::FreeParticle(RndParticle* particle) {
     RndParticle* const next = particle->next;
     if (next) next->prev = particle->prev;
     (particle == mParticles ? mParticles : particle->prev->next) = next;
-    (mOwnPool ? mOwnPool : sSharedPool)->Free(particle);
+    (mOwnPool ? mOwnPool : sSharedPool)->FreeParticle(particle);
     --mNumParticles;
     return next;
 }
@@ -75,10 +86,10 @@ void RndParticleSys::FreeAllParticles() {
 
 void RndParticleSys::ExplicitParticles(int count, bool now) {
     if (!now) {
-        mLaunches = std::min(mLaunches + count, 0x7FFF);
+        mLaunches = std::min(mLaunches + Clamp(0, kMaxCount, count), kMaxCount);
         return;
     }
-    const Transform toParticles = EmitterToParticles();
+    const Transform toParticles = MakeLocToRel();
     for (; count > 0; --count) {
         RndParticle* const particle = AllocParticle();
         if (!particle) return;
@@ -113,7 +124,7 @@ void RndParticleSys::Poll() {
         for (RndParticle* at = mParticles; at;)
             at = frame >= at->deathFrame || frame < at->birthFrame ? FreeParticle(at) : at->next;
     }
-    if (mSubSamples > 0 && IsDirty()) mLastEmitterXfm = EmitterToParticles();
+    if (mSubSamples > 0 && IsDirty()) mLastEmitterXfm = MakeLocToRel();
     ++mPollsSinceDrawn;
 }
 
@@ -178,7 +189,7 @@ void RndParticleSys::UpdateParticles() {
         frame -= mSkippedFrames;
     }
     MoveParticles(frame, dt);
-    if (mLaunches || mEmitRate.x > 0 || mEmitRate.y > 0 || mMaxBurst) Emit(frame, dt, EmitterToParticles());
+    if (mLaunches || mEmitRate.x > 0 || mEmitRate.y > 0 || mMaxBurst) Emit(frame, dt, MakeLocToRel());
 }
 
 // Fills the system as if it had been running for as long as a particle lives.
@@ -187,8 +198,10 @@ void RndParticleSys::RunFastForward() {
     const float rate = (mEmitRate.x + mEmitRate.y) / 2, life = (mLife.x + mLife.y) / 2;
     if (rate < 0.0001f) return;
     const float interval = 1 / rate, step = std::max(interval, 1.0f), end = CalcFrame();
-    const Transform toParticles = EmitterToParticles();
-    for (float frame = end - std::min(life, interval * mMaxParts); frame <= end; frame += step) {
+    const Transform toParticles = MakeLocToRel();
+    const float span = std::min(life, interval * mMaxParts);
+    for (int i = 0; i <= mMaxParts && i * step <= span; ++i) {
+        const float frame = end - span + i * step;
         MoveParticles(frame, step);
         CreateParticles(frame, step, toParticles);
     }
@@ -365,7 +378,7 @@ static void Step(Yrn::Color& color, const Yrn::Color& step, float delta) {
 
 // What is left of something that loses a fraction in a second.
 static float Damping(float lossPerSecond, float dt) {
-    return lossPerSecond > 0 ? std::pow(1 - lossPerSecond, dt / kFramesPerSecond) : 1;
+    return lossPerSecond > 0 ? std::pow(std::max(1 - lossPerSecond, 0.0f), dt / kFramesPerSecond) : 1;
 }
 
 void RndParticleSys::MoveParticles(float frame, float dt) {
@@ -429,7 +442,7 @@ void RndParticleSys::MoveFancy(RndFancyParticle& p, float frame, float dt, float
 
 // ---- Places
 
-Transform RndParticleSys::EmitterToParticles() {
+Transform RndParticleSys::MakeLocToRel() {
     Transform xfm;
     if (mRelativeMotion == 1 && mRelativeParent == this) return xfm;
     FastInvert(mRelativeXfm, xfm);
@@ -472,7 +485,7 @@ void RndParticleSys::UpdateRelativeXfm() {
 }
 
 void RndParticleSys::SetSubSamples(int count) {
-    mSubSamples = Clamp(0, 0x7FFF, count);
+    mSubSamples = Clamp(0, kMaxCount, count);
     FastInvert(mRelativeXfm, mLastEmitterXfm);
     Multiply(WorldXfm(), mLastEmitterXfm, mLastEmitterXfm);
 }
@@ -493,21 +506,8 @@ void RndParticleSys::SetShrinkRatio(float ratio) {
     if (ratio >= mGrowRatio && ratio <= 1) mShrinkRatio = ratio;
 }
 
-void RndParticleSys::UpdateSphere() {
-    Sphere sphere;
-    MakeWorldSphere(sphere, true);
-    Transform toLocal;
-    FastInvert(WorldXfm(), toLocal);
-    Multiply(sphere, toLocal, sphere);
-    SetSphere(sphere);
-}
-
 bool RndParticleSys::MakeWorldSphere(Sphere& sphere, bool total) {
-    if (!total) {
-        if (mSphere.radius == 0) return false;
-        Multiply(mSphere, WorldXfm(), sphere);
-        return true;
-    }
+    if (!total) return PlaceSphere(WorldXfm(), sphere);
     sphere.Zero();
     for (const RndParticle* at = mParticles; at; at = at->next) {
         Vector3 center;

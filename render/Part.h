@@ -52,11 +52,11 @@ struct RndFancyParticle : RndParticle {
 
 // A fixed block of particles; the free ones are a list. Every particle is a fancy one, plain systems leave
 // the rest alone.
-class ParticlePool {
+class ParticleCommonPool {
 public:
-    explicit ParticlePool(int size);
-    RndParticle* Allocate(); // null when all are taken
-    void Free(RndParticle* particle);
+    explicit ParticleCommonPool(int size);
+    RndParticle* AllocateParticle(); // null when all are taken
+    void FreeParticle(RndParticle* particle);
 
 private:
     std::vector<RndFancyParticle> mParticles;
@@ -124,8 +124,9 @@ public:
     // and saves them.
     int MaxParticles() const { return mMaxParts; }
     Type GetType() const { return mType; }
-    void SetPool(int size, Type type);
-    void SetPreserveParticles(bool preserve) { mPreserve = preserve; } // from the next SetPool on
+    virtual void SetPool(int size, Type type);
+    virtual void SetPersistentPool(int size, Type type);
+    virtual void SetPreserveParticles(bool preserve) { mPreserve = preserve; } // from the next SetPool on
     int NumParticles() const { return mNumParticles; }
     const RndParticle* Particles() const { return mParticles; } // the newest first
     RndParticle* AllocParticle();
@@ -154,7 +155,7 @@ public:
     void SetFrame(float frame, float blend) override;
     float EndFrame() override;
     void DrawShowing() override; // brings the particles up to date
-    void UpdateSphere() override;
+    void UpdateSphere() override { FitSphere(WorldXfm()); }
     bool MakeWorldSphere(Sphere& sphere, bool total) override;
     void Mats(std::list<RndMat*>& mats, bool forShaders) override;
     void Highlight() override { RndDrawable::Highlight(); }
@@ -187,7 +188,7 @@ private:
     void MoveFancy(RndFancyParticle& particle, float frame, float dt, float drag, float spinDrag) const;
 
     void UpdateRelativeXfm();
-    Transform EmitterToParticles();
+    Transform MakeLocToRel(); // from the emitter to the particles' space
 
     void SyncBirth(Record& record, int revision);
     void LoadOldBounce(Record& record, int revision);
@@ -200,7 +201,7 @@ private:
     Type mType = kPlain;
     int mMaxParts = 0;
     bool mPreserve = false;
-    std::unique_ptr<ParticlePool> mOwnPool;
+    std::unique_ptr<ParticleCommonPool> mOwnPool;
     int mNumParticles = 0;
     RndParticle* mParticles = nullptr;
 

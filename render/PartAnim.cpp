@@ -59,7 +59,7 @@ void RndParticleSysAnim::CopyKeys(const RndParticleSysAnim& from) {
 }
 
 void RndParticleSysAnim::SyncRecord(Record& record) {
-    const int revision = record.Revision(kRevision);
+    const int revision = SyncAnimRevision(record, kRevision);
     if (revision > 2) Yrn::Object::SyncRecord(record);
     RndAnimatable::SyncRecord(record);
     record(mTarget, mStartColorKeys, mEndColorKeys);

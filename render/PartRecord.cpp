@@ -304,7 +304,10 @@ void Sys::SyncClock(Record& record, int revision) {
     if (revision >= 19) record(mMeshEmitter);
     if (revision >= 31 || revision == 21) record(mSubSamples);
     if (record.Loading()) SetSubSamples(mSubSamples);
-    if (record.Loading()) mFrameDrive = true;
+    if (record.Loading()) { // as it was before there was a choice
+        mFrameDrive = true;
+        mPauseOffscreen = mPreSpawn = mPreserve = false;
+    }
     if (revision >= 28) record(mFrameDrive);
     if (revision >= 35) record(mPauseOffscreen);
     if (revision >= 29) record(mPreSpawn);

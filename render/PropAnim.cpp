@@ -18,9 +18,9 @@ DataNode* sReplacement = nullptr;
 
 void BindKey(const PropKeys* track, int index, DataNode* frame, DataNode* value) {
     float at = 0;
-    if (track) track->FrameFromIndex(index, at);
+    const bool found = track && track->FrameFromIndex(index, at);
     if (frame) *frame = track ? DataNode(at) : DataNode(-1);
-    if (value) *value = track && index < track->NumKeys() ? track->KeyVal(index) : DataNode(0);
+    if (value) *value = found ? track->KeyVal(index) : DataNode(0);
 }
 
 void RunCommands(Args args, int first) {
@@ -321,12 +321,13 @@ void RndPropAnim::Copy(const Yrn::Object* from, CopyType type) {
     RemoveKeys();
     const auto* other = dynamic_cast<const RndPropAnim*>(from);
     if (!other) return;
+    mOverrideDir = other->mOverrideDir;
     for (const auto& track : other->mTracks)
         NewKeys(track->Type(), track->Target(), track->Prop())->Copy(track.get());
 }
 
 void RndPropAnim::SyncRecord(Record& record) {
-    const int revision = record.Revision(kRevision);
+    const int revision = SyncAnimRevision(record, kRevision);
     Yrn::Object::SyncRecord(record);
     RndAnimatable::SyncRecord(record);
     if (revision > 11) record(mOverrideDir);

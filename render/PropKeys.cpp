@@ -118,6 +118,14 @@ protected:
     }
     bool HasKey(int index) const { return index >= 0 && index < NumKeys(); }
 
+    // The value of the last key that was reached.
+    T HeldAt(float frame, int& index) const {
+        const decltype(List::value_type::value)*prev, *next;
+        float fraction = 0;
+        index = mKeys.AtFrame(frame, prev, next, fraction, index);
+        return prev ? static_cast<T>(*prev) : T{};
+    }
+
     // For what steps. A play that ends on the last key has reached it, like one that runs beyond.
     template <class Stored>
     int StepAt(float frame, const Stored*& prev, const Stored*& next, float& fraction) const {
@@ -130,20 +138,19 @@ protected:
 
 // ---- One class for each kind of value
 
-class FloatKeys : public TypedKeys<Keys<float, float>, float> {
+class FloatKeys final : public TypedKeys<Keys<float, float>, float> {
 public:
     using TypedKeys::TypedKeys;
     Keys<float, float>* AsFloatKeys() override { return &mKeys; }
 
     void SetFrame(float frame, float) override {
-        if (Ready()) Write(FloatAt(frame));
+        if (Ready()) Write(FloatAt(frame, mLastKeyIndex));
     }
 
-private:
-    float FloatAt(float frame) {
+    float FloatAt(float frame, int& index) const override {
         const float *prev, *next;
         float t = 0;
-        mLastKeyIndex = mKeys.AtFrame(frame, prev, next, t, mLastKeyIndex);
+        index = mKeys.AtFrame(frame, prev, next, t, index);
         if (!prev) return 0;
         switch (mInterpolation) {
         case kStep:
@@ -151,13 +158,15 @@ private:
         case kLinear:
             return Interp(*prev, *next, t);
         case kSpline:
-            return prev == next || NumKeys() < 3 ? Interp(*prev, *next, t) : Curve(mLastKeyIndex, t);
+            return prev == next || NumKeys() < 3 ? Interp(*prev, *next, t) : Curve(index, t);
         case kEase:
             return Interp(*prev, *next, Ease(t));
         default:
             return 0;
         }
     }
+
+private:
     float Curve(int next, float t) const {
         const float values[] = {mKeys[std::max(next - 2, 0)].value, mKeys[next - 1].value, mKeys[next].value,
                                 mKeys[std::min(next + 1, NumKeys() - 1)].value};
@@ -165,20 +174,19 @@ private:
     }
 };
 
-class ColorKeys : public TypedKeys<Keys<Color, Color>, Color> {
+class ColorKeys final : public TypedKeys<Keys<Color, Color>, Color> {
 public:
     using TypedKeys::TypedKeys;
     Keys<Color, Color>* AsColorKeys() override { return &mKeys; }
 
     void SetFrame(float frame, float) override {
-        if (Ready()) Write(ColorAt(frame).Pack());
+        if (Ready()) Write(ColorAt(frame, mLastKeyIndex).Pack());
     }
 
-private:
-    Color ColorAt(float frame) {
+    Color ColorAt(float frame, int& index) const override {
         const Color *prev, *next;
         float t = 0;
-        mLastKeyIndex = mKeys.AtFrame(frame, prev, next, t, mLastKeyIndex);
+        index = mKeys.AtFrame(frame, prev, next, t, index);
         Color color(0, 0, 0);
         if (prev && mInterpolation == kStep) return *prev;
         if (prev && mInterpolation == kLinear) Interp(*prev, *next, t, color);
@@ -186,10 +194,11 @@ private:
     }
 };
 
-class ObjectKeys : public TypedKeys<RefKeys<Yrn::Object>, Yrn::Object*> {
+class ObjectKeys final : public TypedKeys<RefKeys<Yrn::Object>, Yrn::Object*> {
 public:
     using TypedKeys::TypedKeys;
     RefKeys<Yrn::Object>* AsObjectKeys() override { return &mKeys; }
+    Yrn::Object* ObjectAt(float frame, int& index) const override { return HeldAt(frame, index); }
 
     void SetFrame(float frame, float) override {
         if (!Ready() || mException == kDirEvent) return;
@@ -229,10 +238,11 @@ public:
     }
 };
 
-class BoolKeys : public TypedKeys<Keys<bool, bool>, bool> {
+class BoolKeys final : public TypedKeys<Keys<bool, bool>, bool> {
 public:
     using TypedKeys::TypedKeys;
     Keys<bool, bool>* AsBoolKeys() override { return &mKeys; }
+    bool BoolAt(float frame, int& index) const override { return HeldAt(frame, index); }
 
     void SetFrame(float frame, float) override {
         if (!Ready() || mException != kNoException) return;
@@ -244,7 +254,7 @@ public:
     }
 };
 
-class QuatKeys : public TypedKeys<Keys<Quat, Quat>, Quat> {
+class QuatKeys final : public TypedKeys<Keys<Quat, Quat>, Quat> {
 public:
     using TypedKeys::TypedKeys;
     Keys<Quat, Quat>* AsQuatKeys() override { return &mKeys; }
@@ -254,7 +264,7 @@ public:
         Vector3 scale;
         MakeScale(mTrans->LocalXfm().m, scale);
         Yrn::Matrix3 m;
-        MakeRotMatrix(QuatAt(frame), m);
+        MakeRotMatrix(QuatAt(frame, mLastKeyIndex), m);
         ScaleRotation(scale, m);
         mTrans->SetLocalRot(m);
     }
@@ -265,11 +275,11 @@ public:
         mKeys[index].value.Set(rotation);
     }
 
-private:
-    Quat QuatAt(float frame) {
+    Quat QuatAt(float frame, int& index) const override {
         const Quat *prev, *next;
         float t = 0;
-        mLastKeyIndex = mKeys.AtFrame(frame, prev, next, t, mLastKeyIndex);
+        index = mKeys.AtFrame(frame, prev, next, t, index);
+        if (!prev) return PropKeys::QuatAt(frame, index);
         Quat rotation = *prev;
         if (mInterpolation == kSpline)
             QuatSpline(mKeys, frame, rotation);
@@ -279,18 +289,18 @@ private:
     }
 };
 
-class Vector3Keys : public TypedKeys<Keys<Vector3, Vector3>, Vector3> {
+class Vector3Keys final : public TypedKeys<Keys<Vector3, Vector3>, Vector3> {
 public:
     using TypedKeys::TypedKeys;
     Keys<Vector3, Vector3>* AsVector3Keys() override { return &mKeys; }
 
     void SetFrame(float frame, float) override {
         if (!Ready()) return;
-        if (mException == kTransPos) mTrans->SetLocalPos(Vector3At(frame));
+        if (mException == kTransPos) mTrans->SetLocalPos(Vector3At(frame, mLastKeyIndex));
         if (mException != kTransScale) return;
         Yrn::Matrix3 rotation;
         Normalize(mTrans->LocalXfm().m, rotation);
-        ScaleRotation(Vector3At(frame), rotation);
+        ScaleRotation(Vector3At(frame, mLastKeyIndex), rotation);
         mTrans->SetLocalRot(rotation);
     }
     void SetToCurrentVal(int index) override {
@@ -298,11 +308,10 @@ public:
         if (mException == kTransPos) mKeys[index].value = mTrans->LocalXfm().v;
     }
 
-private:
-    Vector3 Vector3At(float frame) {
+    Vector3 Vector3At(float frame, int& index) const override {
         const Vector3 *prev, *next;
         float t = 0;
-        mLastKeyIndex = mKeys.AtFrame(frame, prev, next, t, mLastKeyIndex);
+        index = mKeys.AtFrame(frame, prev, next, t, index);
         Vector3 v;
         if (!prev) return v;
         switch (mInterpolation) {
@@ -324,10 +333,11 @@ private:
     }
 };
 
-class SymbolKeys : public TypedKeys<Keys<Symbol, Symbol>, Symbol> {
+class SymbolKeys final : public TypedKeys<Keys<Symbol, Symbol>, Symbol> {
 public:
     using TypedKeys::TypedKeys;
     Keys<Symbol, Symbol>* AsSymbolKeys() override { return &mKeys; }
+    Symbol SymbolAt(float frame, int& index) const override { return HeldAt(frame, index); }
 
     void SetFrame(float frame, float) override {
         if (!Ready()) return;

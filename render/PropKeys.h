@@ -74,6 +74,16 @@ public:
     virtual Keys<Vector3, Vector3>* AsVector3Keys() { return nullptr; }
     virtual Keys<Symbol, Symbol>* AsSymbolKeys() { return nullptr; }
 
+    // The value at a frame, which a track answers for its own type. `index` becomes that of the key at the
+    // frame or after it; who passes the last answer in mostly saves the search.
+    virtual float FloatAt(float, int& /*index*/) const { return 0; }
+    virtual Yrn::Color ColorAt(float, int& /*index*/) const { return {0, 0, 0}; }
+    virtual Yrn::Object* ObjectAt(float, int& /*index*/) const { return nullptr; }
+    virtual bool BoolAt(float, int& /*index*/) const { return false; }
+    virtual Yrn::Quat QuatAt(float, int& /*index*/) const { return {0, 0, 0, 1}; }
+    virtual Vector3 Vector3At(float, int& /*index*/) const { return {}; }
+    virtual Symbol SymbolAt(float, int& /*index*/) const { return {}; }
+
     // Values as scripts have them: colours packed, vectors and quaternions as arrays.
     virtual DataNode KeyVal(int index) const = 0;
     virtual void SetKeyVal(float frame, const DataNode& value) = 0;

@@ -4,6 +4,7 @@
 #include "core/DataArray.h"
 #include "core/Debug.h"
 #include "core/Dir.h"
+#include "core/File.h"
 #include "core/MakeString.h"
 #include "platform/Clock.h"
 #include "platform/Events.h"
@@ -98,6 +99,8 @@ const Messages<Rnd> Rnd::kMessages = {
          const RndOverlay* overlay = RndOverlay::Find(args.Sym(0), false);
          return overlay && overlay->Showing();
      }},
+    {"screen_dump", &Rnd::ScreenDump},
+    {"screen_dump_unique", &Rnd::ScreenDumpUnique},
     {"toggle_console", [](Rnd& rnd) { rnd.mConsole->SetShowing(!rnd.mConsole->Showing()); }},
     {"toggle_overlay_position", [](Rnd&) { RndOverlay::TogglePosition(); }},
 };
@@ -293,6 +296,8 @@ void Rnd::SetShadowMap(RndTex*, RndCam*, const Yrn::Color*) {}
 
 // ---- On the screen
 
+void Rnd::SetAspect(Aspect aspect) { mAspect = std::clamp(aspect, kSquare, kWidescreen); }
+
 float Rnd::YRatio() {
     constexpr float kRatios[] = {1, 0.75f, 0.5625f};
     return kRatios[mAspect];
@@ -303,6 +308,23 @@ void Rnd::DrawLine(const Vector3&, const Vector3&, const Yrn::Color&, bool) {}
 Vector2& Rnd::DrawString(const char*, const Vector2& position, const Yrn::Color&, bool) {
     static Vector2 sEnd;
     return sEnd = position;
+}
+
+bool Rnd::ScreenDump(const char* file) {
+    VIPicture picture = VIReadPicture();
+    RndBitmap view;
+    view.Create(picture.mWidth, picture.mHeight, 0, 24, RndBitmap::kOrderRows, nullptr,
+                picture.mPixels.data());
+    const bool written = view.SaveBmp(file);
+    if (!written) TheDebug.Notify(MakeString("%s cannot be written", file));
+    return written;
+}
+
+bool Rnd::ScreenDumpUnique(const char* name) {
+    for (int number = 1;; ++number) {
+        const String file = MakeString("%s_%d.bmp", name, number);
+        if (FileGetStat(file.c_str(), nullptr) < 0) return ScreenDump(file.c_str());
+    }
 }
 
 void Rnd::UpdateRate() {

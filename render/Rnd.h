@@ -83,7 +83,7 @@ public:
     int Width() const { return mWidth; }
     int Height() const { return mHeight; }
     Aspect GetAspect() const { return mAspect; }
-    virtual void SetAspect(Aspect aspect) { mAspect = aspect; }
+    virtual void SetAspect(Aspect aspect);
     virtual float YRatio(); // height to width of the picture
     const Yrn::Color& ClearColor() const { return mClearColor; }
     void SetClearColor(const Yrn::Color& color) { mClearColor = color; }
@@ -116,6 +116,11 @@ public:
     void TestPoint(RndFlare* flare, const Vector2& screen, float distance);
     void RemovePointTest(RndFlare* flare);
     void SetShadowMap(RndTex* tex, RndCam* cam, const Yrn::Color* color);
+
+    // Writes the picture on show as a Windows bitmap: into that file, or into the first "name_1.bmp" and so
+    // on that is not there yet. False, with a notice, when it cannot be written.
+    bool ScreenDump(const char* file);
+    bool ScreenDumpUnique(const char* name);
 
     // Shows a failure until the user goes on.
     void Modal(bool& fatal, char* message, bool wait);

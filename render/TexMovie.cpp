@@ -35,7 +35,7 @@ void TexMovie::Poll() {
     if (!Showing() || mFile.empty()) return;
     if (!mPlaying) {
         mPlaying = true;
-        mMovie.Begin(mFile.c_str(), true, mLoop, false, false);
+        mMovie.Begin(mFile.c_str(), false, mLoop, false, false);
         mMovie.SetPaused(mPaused);
     }
     mMovie.Poll();

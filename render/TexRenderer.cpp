@@ -46,22 +46,33 @@ void RndTexRenderer::UpdatePreClearState() {
 
 // ---- Animation: the drawn object's
 
+template <class F> void RndTexRenderer::WithAnimatable(F function) {
+    auto* const animatable = dynamic_cast<RndAnimatable*>(mDraw.Ptr());
+    if (!animatable || mBusy) return;
+    const ObjPtr<RndTexRenderer> self(nullptr, this); // a frame may set off anything
+    mBusy = true;
+    function(*animatable);
+    if (self) mBusy = false;
+}
+
 void RndTexRenderer::SetFrame(float frame, float blend) {
     RndAnimatable::SetFrame(frame, blend);
-    auto* animatable = dynamic_cast<RndAnimatable*>(mDraw.Ptr());
-    if (!animatable) return;
-    animatable->SetFrame(frame, blend);
-    SetDirty();
+    WithAnimatable([&](RndAnimatable& drawn) {
+        SetDirty();
+        drawn.SetFrame(frame, blend);
+    });
 }
 
 float RndTexRenderer::StartFrame() {
-    auto* animatable = dynamic_cast<RndAnimatable*>(mDraw.Ptr());
-    return animatable ? animatable->StartFrame() : 0;
+    float start = 0;
+    WithAnimatable([&](RndAnimatable& drawn) { start = drawn.StartFrame(); });
+    return start;
 }
 
 float RndTexRenderer::EndFrame() {
-    auto* animatable = dynamic_cast<RndAnimatable*>(mDraw.Ptr());
-    return animatable ? animatable->EndFrame() : 0;
+    float end = 0;
+    WithAnimatable([&](RndAnimatable& drawn) { end = drawn.EndFrame(); });
+    return end;
 }
 
 void RndTexRenderer::ListAnimChildren(std::list<RndAnimatable*>& children) const {
@@ -75,13 +86,14 @@ void RndTexRenderer::ListDrawChildren(std::list<RndDrawable*>& children) {
 }
 
 void RndTexRenderer::DrawShowing() {
-    if (!mDraw || !mOutputTexture || (!mDirty && !mForce)) return;
+    if (mBusy || !mDraw || !mOutputTexture || (!mDirty && !mForce)) return;
     if (mDrawPreClear && !TheRnd->DrawingPreClear()) return; // its turn was before the picture
     if (mDrawWorldOnly && !(TheRnd->ProcCmds() & kProcessWorld)) return;
+    mBusy = true;
     DrawBefore();
     DrawToTexture();
     DrawAfter();
-    mDirty = false;
+    mBusy = mDirty = false;
 }
 
 // The object's own camera, the one that was set, or one that stands before the object and just holds it.

@@ -49,6 +49,8 @@ protected:
 private:
     void DrawToTexture();
     RndCam* ChooseCamera();
+    template <class F> void WithAnimatable(F function);
 
     ObjPtr<RndCam> mOwnCamera{this};
+    bool mBusy = false; // what it draws may contain it
 };

@@ -6,6 +6,7 @@
 #include "core/MakeString.h"
 #include "core/Record.h"
 #include "core/UTF8.h"
+#include "render/TextCase.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -73,39 +74,17 @@ void RndText::Init() {
 
 // ---- What it shows
 
-namespace {
-
-void ReplaceAll(std::string& text, const char* from, const char* to) {
-    for (size_t at = 0; (at = text.find(from, at)) != std::string::npos; at += std::strlen(to))
-        text.replace(at, std::strlen(from), to);
-}
-
-std::string WithCase(const char* text, RndText::CapsMode mode) {
-    std::string result;
-    for (unsigned short ch; *text;) {
-        text += DecodeUTF8(ch, text);
-        char bytes[4] = {};
-        (mode == RndText::kCapsUpper ? UTF8ToUpper : UTF8ToLower)(ch, bytes);
-        result += bytes;
-    }
-    if (mode == RndText::kCapsUpper) ReplaceAll(result, "ß", "SS");
-    ReplaceAll(result, mode == RndText::kCapsUpper ? "WII" : "wii", "Wii"); // a name is a name
-    return result;
-}
-
 // The bytes of the first characters.
-size_t BytesOf(const char* text, int characters) {
+static size_t BytesOf(const char* text, int characters) {
     const char* end = text;
     for (unsigned short ch; characters > 0 && *end; --characters) end += DecodeUTF8(ch, end);
     return end - text;
 }
 
-} // namespace
-
 void RndText::SetText(const char* text) {
     std::string cased;
-    if (mCapsMode != kCapsKeep) {
-        cased = WithCase(text, mCapsMode);
+    if (mCapsMode == kCapsUpper || mCapsMode == kCapsLower) {
+        cased = mCapsMode == kCapsUpper ? InCapitals(text) : InSmallLetters(text);
         text = cased.c_str();
     }
     const size_t length = mFixedLength ? BytesOf(text, mFixedLength) : std::strlen(text);
@@ -366,6 +345,14 @@ void RndText::GetStringDimensions(float& width, float& height, std::vector<Line>
 
 // ---- Meshes. A page's mesh has a quad for each of its characters, or as many as the fixed length.
 
+static void ResetFaces(std::vector<RndMesh::Face>& faces, int quads) {
+    faces.resize(2 * quads);
+    for (int quad = 0; quad < quads; ++quad) {
+        faces[2 * quad].Set(4 * quad, 4 * quad + 1, 4 * quad + 2);
+        faces[2 * quad + 1].Set(4 * quad, 4 * quad + 2, 4 * quad + 3);
+    }
+}
+
 // Answers what has to be synchronised.
 int RndText::MakeRoom(RndMesh& mesh, int quads) const {
     mesh.RestoreMeshData();
@@ -373,12 +360,7 @@ int RndText::MakeRoom(RndMesh& mesh, int quads) const {
     if (fits && (!mFixedLength || mesh.Mutable())) return RndMesh::kSyncVerts;
     if (mFixedLength) mesh.SetMutable(RndMesh::kSyncVerts);
     mesh.Verts().resize(4 * quads, true);
-    std::vector<RndMesh::Face>& faces = mesh.Faces();
-    faces.resize(2 * quads);
-    for (int quad = 0; quad < quads; ++quad) {
-        faces[2 * quad].Set(4 * quad, 4 * quad + 1, 4 * quad + 2);
-        faces[2 * quad + 1].Set(4 * quad, 4 * quad + 2, 4 * quad + 3);
-    }
+    ResetFaces(mesh.Faces(), quads);
     return RndMesh::kSyncAll | RndMesh::kSyncOrderedFaces;
 }
 
@@ -471,22 +453,23 @@ int RndText::AddLineUTF8(const String& text, float x, float y, const Style& styl
         --stored;
         if (font) *width += style.size * font->CharAdvance(ch);
     }
-    const int room = mFixedLength - static_cast<int>(mText.length());
+    size_t slot = mLines.size();
+    while (slot > 0 && mLines[slot - 1].endByte <= mLines[slot - 1].firstByte) --slot;
+    const int firstByte = slot > 0 ? mLines[slot - 1].endByte : 0;
+    const int room = mFixedLength - std::max(static_cast<int>(mText.length()), firstByte);
     if (stored > room) {
         stored = std::max(room, 0);
         while (stored > 0 && (text[stored] & 0xC0) == 0x80) --stored; // no half characters
     }
     if (stored <= 0) return -1;
 
-    size_t slot = mLines.size();
-    while (slot > 0 && mLines[slot - 1].endByte <= mLines[slot - 1].firstByte) --slot;
     if (slot == mLines.size()) mLines.emplace_back();
     Line& line = mLines[slot];
     line = Line();
     line.style = style;
     line.x = x;
     line.y = y;
-    line.firstByte = slot > 0 ? mLines[slot - 1].endByte : 0;
+    line.firstByte = firstByte;
     line.endByte = line.firstByte + stored;
     if (static_cast<int>(mText.length()) < line.endByte) mText.resize(line.endByte);
     std::copy_n(text.c_str(), stored, &mText[line.firstByte]);
@@ -586,8 +569,8 @@ bool RndText::MakeWorldSphere(Sphere& sphere, bool total) {
         Sphere part;
         if (total)
             mesh.MakeWorldSphere(part, true);
-        else if (mSphere.radius != 0)
-            Multiply(mSphere, WorldXfm(), part);
+        else
+            PlaceSphere(WorldXfm(), part);
         sphere.GrowToContain(part);
     });
     return sphere.radius != 0;
@@ -600,14 +583,9 @@ RndDrawable* RndText::CollideShowing(const Segment& segment, float& distance, Pl
 }
 
 int RndText::CollidePlane(const Plane& plane) {
-    int side = 0;
-    bool first = true;
-    ForMeshes([&](RndMesh& mesh) {
-        const int part = mesh.CollidePlane(plane);
-        side = first || part == side ? part : 0;
-        first = false;
-    });
-    return side;
+    CommonSide side;
+    ForMeshes([&](RndMesh& mesh) { side.Add(mesh.CollidePlane(plane)); });
+    return side.Get();
 }
 
 void RndText::Mats(std::list<RndMat*>& mats, bool) {

@@ -201,7 +201,7 @@ void RndTransAnim::LoadOldScales(Record& record, int revision) {
 }
 
 void RndTransAnim::SyncRecord(Record& record) {
-    const int revision = record.Revision(kRevision);
+    const int revision = SyncAnimRevision(record, kRevision);
     if (revision > 4) Yrn::Object::SyncRecord(record);
     RndAnimatable::SyncRecord(record);
     if (revision < 6) RndDrawable::DumpLoad(record.Stream());

@@ -142,7 +142,7 @@ void RndTransArray::UpdateLayout() {
 }
 
 void RndTransArray::SyncRecord(Record& record) {
-    record.Revision(kRevision);
+    SyncAnimRevision(record, kRevision);
     Yrn::Object::SyncRecord(record);
     RndAnimatable::SyncRecord(record);
     RndTransformable::SyncRecord(record);

@@ -103,6 +103,13 @@ void WiiMesh::DrawFaces() {
     TheNgStats->mFaces += Owner()->mFaceCount;
 }
 
+static Vector3 MiddleOf(const VPosNrm* verts, int count) {
+    Vector3 sum;
+    for (const VPosNrm* at = verts; at < verts + count; ++at)
+        sum += Vector3(at->mPosition[0], at->mPosition[1], at->mPosition[2]);
+    return sum *= 1.0f / count;
+}
+
 void WiiMesh::DrawShowing() {
     const WiiMesh* const owner = Owner();
     if (owner->mFaceCount == 0 || owner->mVertCount == 0) return;
@@ -123,7 +130,7 @@ void WiiMesh::DrawShowing() {
         if (env) env->CommitChanges();
         owner->SelectVertices(skinned);
         DrawFaces();
-        if (fur) DrawFur(*pass, model);
+        if (fur) DrawFur(*pass, model, skinned ? MiddleOf(skinned, owner->mVertCount) : model.v);
     }
     WiiMat::SetCurrentModelTransform(nullptr);
     ++(owner->Mutable() ? TheNgStats->mMutableMeshes : TheNgStats->mRegularMeshes);
@@ -162,9 +169,9 @@ const VPosNrm* WiiMesh::Skin() {
     return mSkinned;
 }
 
-// Each layer is the mesh again, a little larger, with fewer hairs reaching so far. The mesh itself is the
-// first.
-void WiiMesh::DrawFur(WiiMat& mat, const Transform& model) {
+// Each layer is the mesh again, a little larger about its middle, with fewer hairs reaching so far. The mesh
+// itself is the first.
+void WiiMesh::DrawFur(WiiMat& mat, const Transform& model, const Vector3& middle) {
     const int layers = std::min(10, mat.mFur->mLayers);
     if (layers < 2) return;
     const float growth = 1 + 0.01f * mat.mFur->mThickness / layers;
@@ -178,6 +185,7 @@ void WiiMesh::DrawFur(WiiMat& mat, const Transform& model) {
     Transform layer = model;
     for (int i = 1; i < layers; ++i) {
         Scale({growth, growth, growth}, layer.m, layer.m);
+        Interp(middle, layer.v, growth, layer.v);
         Transform toView;
         Multiply(layer, WiiCam::CurrentView(), toView);
         LoadModelView(toView, GX_PNMTX0);

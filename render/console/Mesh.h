@@ -35,7 +35,7 @@ private:
 
     const VPosNrm* SetTransforms(Transform& model);
     const VPosNrm* Skin();
-    void DrawFur(WiiMat& mat, const Transform& model);
+    void DrawFur(WiiMat& mat, const Transform& model, const Vector3& middle);
 
     GraphicsMemory mPositions, mLooks; // VPosNrm and Look, one each a vertex
     std::vector<uint16_t> mWeights;    // for each vertex one a bone, when there are several

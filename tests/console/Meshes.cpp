@@ -133,3 +133,30 @@ TEST_F(MeshTest, FurStandsOut) {
     fur->mLayers = 0;
     EXPECT_FALSE(Shows(mesh, kMiddleX, kMiddleY - 55));
 }
+
+TEST_F(MeshTest, FurGrowsFromWhereTheBonesHaveTakenIt) {
+    auto* fur = Add<RndFur>("fur");
+    fur->mThickness = 50;
+    mat->mFur = fur;
+    RndMesh* const mesh = AddSquare("mesh", 2, {}, mat);
+    auto* bone = Add<RndTransformable>("bone");
+    mesh->Bones().resize(2);
+    for (const int i : {0, 1}) mesh->SetBone(i, bone, true);
+    for (RndMesh::Vert& vertex : mesh->Verts()) vertex.color = Yrn::Color(0.5f, 0.5f, 0, 0);
+    mesh->Sync(RndMesh::kSyncAll);
+    mesh->UpdateSphere();
+    bone->SetLocalPos({0, 0, 30});
+    cam->SetLocalPos({0, -10, 30});
+    EXPECT_TRUE(Shows(mesh, kMiddleX, kMiddleY + 55));
+}
+
+TEST_F(MeshTest, TheScreenIsDumpedIntoTheNextFreeFile) {
+    ASSERT_TRUE(Shows(AddSquare("mesh", 2, {}, mat)));
+    const TempFolder folder;
+    ASSERT_TRUE(TheRnd->ScreenDumpUnique("shot") && TheRnd->ScreenDumpUnique("shot"));
+    std::string bytes = folder.Read("shot_2.bmp");
+    BufStream stream(bytes.data(), int(bytes.size()), kLittleEndian);
+    RndBitmap picture;
+    ASSERT_TRUE(picture.LoadBmp(stream));
+    ExpectColor(At(picture, kMiddleX, kMiddleY), 255, 255, 255);
+}

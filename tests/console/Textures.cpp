@@ -2,6 +2,7 @@
 #include "tests/console/StageTest.h"
 
 #include "core/MemStream.h"
+#include "render/Group.h"
 #include "render/Movie.h"
 #include "render/TexRenderer.h"
 
@@ -99,6 +100,18 @@ TEST_F(TextureTest, ScenesAreDrawnIntoThem) {
         const RndBitmap picture = Draw([] {});
         ExpectColor(At(picture, 20, 20), 0, 0, 0); // nothing of it is left behind
     }
+}
+
+TEST_F(TextureTest, ASceneMayHoldItsOwnPicture) {
+    auto* renderer = Add<RndTexRenderer>("renderer");
+    auto* all = Add<RndGroup>("all");
+    all->AddObject(renderer);
+    renderer->SetDraw(all);
+    renderer->SetOutputTexture(tex);
+    tex->SetBitmap(32, 32, 32, RndTex::kRendered, false, nullptr);
+    Draw([&] { renderer->Draw(); });
+    renderer->SetFrame(3, 1);
+    EXPECT_EQ(all->GetFrame(), 3);
 }
 
 // ---- Films: three frames of 8 x 8 pixels, compressed; red, green and blue

@@ -198,6 +198,16 @@ TEST_F(Animators, ObjectsPointAlongTheirWay) {
     }
 }
 
+TEST_F(Animators, NewerRecordsAreReadAsFarAsTheyAreKnown) {
+    auto* anim = Add<RndCamAnim>("anim");
+    anim->FovKeys().Add(0.5f, 7, false);
+    MemStream stream(kBigEndian);
+    anim->Save(stream);
+    stream.Seek(0, BinStream::kSeekBegin);
+    stream << 99;
+    EXPECT_EQ(Loaded<RndCamAnim>(stream, "read")->EndFrame(), 7);
+}
+
 TEST_F(Animators, OldTransformRecords) {
     const auto write = [&](BinStream& stream, int revision) {
         stream << revision;

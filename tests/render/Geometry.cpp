@@ -1,6 +1,4 @@
 // Lines, instanced meshes, deformed meshes and wind.
-#include "core/DataFunc.h"
-#include "core/Dir.h"
 #include "core/MemStream.h"
 #include "core/Msg.h"
 #include "core/Record.h"
@@ -10,34 +8,13 @@
 #include "render/MeshDeform.h"
 #include "render/MultiMesh.h"
 #include "render/Wind.h"
-
-#include <gtest/gtest.h>
+#include "tests/render/AnimScene.h"
 
 namespace {
 
-class Geometry : public testing::Test {
+class Geometry : public AnimScene {
 protected:
-    void SetUp() override {
-        DataInitFuncs();
-        Yrn::Object::Register<RndMesh>();
-        dir.SetName("scene", &dir);
-    }
-    void TearDown() override { dir.DeleteObjects(); }
-    template <class T> T* Add(const char* name) {
-        T* object = new T;
-        object->SetName(name, &dir);
-        return object;
-    }
-    template <class T> T* Reloaded(T* object, const char* name) {
-        MemStream stream(kBigEndian);
-        object->Save(stream);
-        stream.Seek(0, BinStream::kSeekBegin);
-        T* const copy = Add<T>(name);
-        copy->Load(stream);
-        EXPECT_TRUE(!stream.Fail() && stream.Eof());
-        return copy;
-    }
-    ObjectDir dir;
+    Geometry() { Yrn::Object::Register<RndMesh>(); }
 };
 
 // ---- Lines

@@ -3,14 +3,11 @@
 #include "render/Mesh.h"
 
 #include "core/BSPTree.h"
-#include "core/DataFunc.h"
-#include "core/Dir.h"
 #include "core/MemStream.h"
 #include "core/Record.h"
 #include "render/Patches.h"
 #include "render/Striper.h"
-
-#include <gtest/gtest.h>
+#include "tests/render/AnimScene.h"
 
 #include <algorithm>
 #include <numeric>
@@ -50,20 +47,7 @@ void MakeCube(RndMesh& mesh) {
     mesh.Sync(RndMesh::kSyncAll);
 }
 
-class Meshes : public testing::Test {
-protected:
-    void SetUp() override {
-        DataInitFuncs();
-        dir.SetName("scene", &dir);
-    }
-    void TearDown() override { dir.DeleteObjects(); }
-    template <class T> T* Add(const char* name) {
-        T* object = new T;
-        object->SetName(name, &dir);
-        return object;
-    }
-    ObjectDir dir;
-};
+using Meshes = AnimScene;
 
 TEST_F(Meshes, OneMeshDrawsAnothersGeometry) {
     auto *owner = Add<RndMesh>("owner"), *mesh = Add<RndMesh>("mesh");

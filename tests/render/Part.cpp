@@ -3,42 +3,31 @@
 
 #include "core/Config.h"
 #include "core/DataFile.h"
-#include "core/DataFunc.h"
-#include "core/Dir.h"
 #include "core/MemStream.h"
 #include "core/Msg.h"
 #include "core/Record.h"
 #include "core/Trig.h"
-
-#include <gtest/gtest.h>
+#include "tests/render/AnimScene.h"
 
 namespace {
 
-class Particles : public testing::Test {
+class Particles : public AnimScene {
 protected:
     void SetUp() override {
-        DataInitFuncs();
+        AnimScene::SetUp();
         const DataArrayPtr config(DataReadString("(math (sin_table_size 512))", ScriptTrust::kDisc));
         SetSystemConfig(config);
         TrigTableInit();
         SetSystemConfig(nullptr);
         Yrn::Object::Register<RndTransformable>();
-        ObjectDir::sMainDir = &main;
-        main.SetName("main", &main);
-        dir.SetName("scene", &dir);
-        TheTaskMgr.Init();
-        TheTaskMgr.SetSecondsAndBeat(0, 0, true);
         sys = Add("sys");
     }
     void TearDown() override {
-        TheTaskMgr.Terminate();
-        dir.DeleteObjects();
-        ObjectDir::sMainDir = nullptr;
+        AnimScene::TearDown();
         TrigTableTerminate();
     }
     RndParticleSys* Add(const char* name) {
-        auto* added = new RndParticleSys;
-        added->SetName(name, &dir);
+        auto* added = AnimScene::Add<RndParticleSys>(name);
         added->SetPool(100, RndParticleSys::kPlain);
         return added;
     }
@@ -52,7 +41,6 @@ protected:
         }
     }
 
-    ObjectDir main, dir;
     RndParticleSys* sys;
     float seconds = 0;
 };
@@ -133,6 +121,14 @@ TEST_F(Particles, MayBeThereFromTheStart) {
     sys->Enter();
     Run(1);
     EXPECT_NEAR(sys->NumParticles(), 60, 2);
+}
+
+TEST_F(Particles, AreThereFromTheStartHoweverLateThatIs) {
+    sys->mPreSpawn = true;
+    sys->SetFrameDrive(true);
+    sys->Enter();
+    sys->SetFrame(1e12f, 1); // one frame more is the same number
+    EXPECT_LE(sys->NumParticles(), 100);
 }
 
 TEST_F(Particles, FlyFallAndBounce) {

@@ -81,6 +81,8 @@ TEST_F(PropAnim, FloatsFollowTheirCurve) {
         track->SetInterpolation(c.mKind);
         anim->SetFrame(c.mFrame, 1);
         EXPECT_FLOAT_EQ(lamp->mWatts, c.mWatts) << c.mKind << " at " << c.mFrame;
+        int index = 0;
+        EXPECT_FLOAT_EQ(track->FloatAt(c.mFrame, index), c.mWatts);
     }
     EXPECT_EQ(anim->EndFrame(), 30);
 }
@@ -216,6 +218,11 @@ TEST_F(PropAnim, ScriptsEditKeys) {
     EXPECT_EQ(seen(kAll), "10.005.00 15.00calm 20.0010.00 ");
     Run("{anim foreach_keyframe lamp (watts) $f $v {anim remove_keys lamp (watts)}}");
     EXPECT_EQ(seen(kAll), "15.00calm ");
+    Run("{anim get_nth_keyframe lamp (mood) -1 $f $v}");
+    EXPECT_EQ(DataVariable("v").Int(), 0);
+    int index = 0;
+    EXPECT_EQ(anim->Tracks()[0]->SymbolAt(20, index), Symbol("calm"));
+    EXPECT_EQ(index, 1);
     Run("{anim get_nth_keyframe lamp (watts) 0 $f $v}");
     EXPECT_EQ(DataVariable("f").Int(), -1);
     EXPECT_EQ(Run("{anim change_prop_path lamp (mood) ()}").Int(), 1);

@@ -1,7 +1,5 @@
 // Scene objects: places, plays, groups and directories, cameras, and their records.
-#include "core/DataFunc.h"
 #include "core/DirLoader.h"
-#include "core/Dir.h"
 #include "core/MemStream.h"
 #include "core/Msg.h"
 #include "core/Rot.h"
@@ -14,16 +12,9 @@
 #include "render/PostProc.h"
 #include "render/Rnd.h"
 #include "tests/MemoryFile.h"
-
-#include <gtest/gtest.h>
+#include "tests/render/AnimScene.h"
 
 namespace {
-
-void ExpectNear(const Vector3& got, const Vector3& wanted) {
-    EXPECT_NEAR(got.x, wanted.x, 1e-4f);
-    EXPECT_NEAR(got.y, wanted.y, 1e-4f);
-    EXPECT_NEAR(got.z, wanted.z, 1e-4f);
-}
 
 // An animation, a picture and something polled in one, which notes what happens to it.
 class Probe : public RndAnimatable, public RndDrawable, public RndPollable {
@@ -53,47 +44,9 @@ std::string Probe::sLog;
 const Messages<Probe> Probe::kMessages = {};
 const Properties<Probe> Probe::kProperties = {};
 
-class Scene : public testing::Test {
+class Scene : public AnimScene {
 protected:
-    void SetUp() override {
-        DataInitFuncs();
-        ObjectDir::sMainDir = &main;
-        main.SetName("main", &main);
-        dir.SetName("scene", &dir);
-        TheTaskMgr.Init();
-        TheTaskMgr.SetSecondsAndBeat(0, 0, true);
-        Probe::sLog = "";
-    }
-    void TearDown() override {
-        TheTaskMgr.ClearTasks();
-        TheTaskMgr.Terminate();
-        dir.DeleteObjects();
-        ObjectDir::sMainDir = nullptr;
-    }
-
-    template <class T> T* Add(const char* name) {
-        T* object = new T;
-        object->SetName(name, &dir);
-        return object;
-    }
-    void PollAt(float seconds) {
-        TheTaskMgr.SetSecondsAndBeat(seconds, 2 * seconds, false);
-        TheTaskMgr.Poll();
-    }
-    // Through its record into a new object of the class.
-    template <class T> T* Reloaded(T* object, const char* name) {
-        MemStream stream(kBigEndian);
-        object->Save(stream);
-        stream.Seek(0, BinStream::kSeekBegin);
-        T* copy = Add<T>(name);
-        copy->Load(stream);
-        EXPECT_FALSE(stream.Fail());
-        EXPECT_TRUE(stream.Eof()) << "a record is read to its end";
-        return copy;
-    }
-
-    ObjectDir main;
-    RndDir dir;
+    Scene() { Probe::sLog = ""; }
 };
 
 // ---- Places

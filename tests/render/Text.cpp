@@ -1,32 +1,25 @@
 // Text: how it is divided and placed, markup, fallback fonts, lines of fixed length, records.
 #include "render/Text.h"
 
-#include "core/DataFunc.h"
-#include "core/Dir.h"
 #include "core/MemStream.h"
 #include "core/Record.h"
-
-#include <gtest/gtest.h>
+#include "tests/render/AnimScene.h"
 
 namespace {
 
 // Letters are one unit wide, blanks half of one, and lines are two units high.
-class Texts : public testing::Test {
+class Texts : public AnimScene {
 protected:
     void SetUp() override {
-        DataInitFuncs();
+        AnimScene::SetUp();
         Yrn::Object::Register<RndMesh>();
-        dir.SetName("scene", &dir);
         font = MakeFont("font", " abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ<>/.");
-        text = new RndText;
-        text->SetName("text", &dir);
+        text = Add<RndText>("text");
         text->SetFont(font);
     }
-    void TearDown() override { dir.DeleteObjects(); }
 
     RndFont* MakeFont(const char* name, const char* characters) {
-        auto* made = new RndFont;
-        made->SetName(name, &dir);
+        auto* made = Add<RndFont>(name);
         made->SetCells(10, 20);
         for (; *characters; ++characters) {
             const bool blank = *characters == ' ';
@@ -51,7 +44,6 @@ protected:
     }
     RndMesh* Page(int page) const { return dynamic_cast<RndMesh*>(text->TransChildren()[page]); }
 
-    ObjectDir dir;
     RndFont* font;
     RndText* text;
 };
@@ -127,6 +119,8 @@ TEST_F(Texts, KnowTheirCase) {
         {RndText::kCapsUpper, "gro\xC3\x9F", "GROSS"},
         {RndText::kCapsUpper, "my wii", "MY Wii"},
         {RndText::kCapsLower, "MY WII", "my Wii"},
+        {RndText::kCapsUpper, "żółć ľuď ελλάς ёжик ÿþ 6÷2 かな", "ŻÓŁĆ ĽUĎ ΕΛΛΆΣ ЁЖИК ŸÞ 6÷2 かな"},
+        {RndText::kCapsLower, "ŻÓŁĆ ĽUĎ ΣΏΜΑ ЁЖИК ŸÞ 4×", "żółć ľuď σώμα ёжик ÿþ 4×"},
         {RndText::kCapsKeep, "As It Is", "As It Is"}};
     for (const auto& [mode, given, shown] : cases) {
         text->SetCapsMode(mode);
