@@ -198,10 +198,7 @@ void MidiReader::ReadChannelMessage(unsigned char status, unsigned char data1) {
 
 void MidiReader::Queue(Midi message) {
     if ((message.mData1 | message.mData2) & 0x80) return; // no MIDI
-    const auto before = [](const Midi& a, const Midi& b) {
-        return MidiRank(a.mStatus) < MidiRank(b.mStatus);
-    };
-    mPending.insert(std::upper_bound(mPending.begin(), mPending.end(), message, before), message);
+    mPending.insert(std::upper_bound(mPending.begin(), mPending.end(), message, DefaultMidiLess), message);
 }
 
 bool MidiReader::DefaultMidiLess(const Midi& a, const Midi& b) {

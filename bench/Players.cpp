@@ -69,7 +69,7 @@ void TheirMultiplications(benchmark::State& state) {
     for (int i = 0; i < 256; ++i) x[i] = std::sin(static_cast<float>(i));
     for (auto _ : state)
         for (int voice = 0; voice < 3; ++voice) {
-            ShiftedDotProduct(x, 256, out);
+            ShiftedDotProduct3a(x, 256, out);
             benchmark::DoNotOptimize(out);
         }
 }

@@ -24,8 +24,19 @@ void CommonPhraseCapturer::Reset() {
             mAbsentTracks |= TrackBit(player->GetTrackNum());
 }
 
-CommonPhraseCapturer::PhraseState& CommonPhraseCapturer::StateOf(int phrase) {
+void CommonPhraseCapturer::Reopen() {
+    if (mUnisonShown) TheTrackPanel->UnisonEnd();
+    const unsigned absent = mAbsentTracks;
+    *this = CommonPhraseCapturer();
+    mAbsentTracks = absent;
+}
+
+void CommonPhraseCapturer::ExtendPhraseStates(int phrase) {
     if (phrase >= static_cast<int>(mPhrases.size())) mPhrases.resize(phrase + 1);
+}
+
+CommonPhraseCapturer::PhraseState& CommonPhraseCapturer::StateOf(int phrase) {
+    ExtendPhraseStates(phrase);
     return mPhrases[phrase];
 }
 

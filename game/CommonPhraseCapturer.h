@@ -14,6 +14,7 @@ class Player;
 class CommonPhraseCapturer {
 public:
     void Reset();
+    void Reopen(); // after a jump every phrase can be played again
 
     // Results of play. A gem was hit, or else went by or met with a penalty; a vocal phrase was sung.
     void HandlePhraseNote(GemPlayer* player, int track, int gem, bool hit);
@@ -36,6 +37,7 @@ private:
     };
 
     PhraseState& StateOf(int phrase);
+    void ExtendPhraseStates(int phrase);
     unsigned SongTracks(int phrase) const;               // that carry it, without the absent
     unsigned ComputeTracks(int phrase, int track) const; // that count for it
     bool IsUnisonPhrase(int phrase) const;

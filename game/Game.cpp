@@ -19,6 +19,8 @@
 #include "game/Ruza.h"
 #include "game/SongDB.h"
 #include "game/SongMgr.h"
+#include "synth/MicClientMapper.h"
+#include "synth/Synth.h"
 
 #include <algorithm>
 #include <cmath>
@@ -39,6 +41,7 @@ const Messages<Game> Game::kMessages = {
     {"main_performer", &Game::GetMainPerformer},
     {"num_active_players", &Game::NumActivePlayers},
     {"active_player", &Game::GetActivePlayer},
+    {"contest_score", &Game::GetContestScore},
     {"get_result", &Game::GetResult},
     {"set_kick_autoplay", [](Game&, Args args) { gKickAutoplay = args.Bool(0); }},
 };
@@ -55,6 +58,7 @@ Game::Game() : mSong(TheSetlist->Song()), mSongData(std::make_unique<SongData>()
     mMaster = std::make_unique<BeatMaster>(mSongData.get(), TheRovuUserMgr->GetNumParticipants());
     mMaster->RegisterSink(*this);
     TheGameConfig->ConfigureTracks(mSong);
+    if (TheSynth) TheSynth->GetMicClientMapper()->SetNumberOfPlayers(TheRovuUserMgr->CountLocalSingers());
     CreateBands();
 }
 
@@ -140,24 +144,52 @@ void Game::Start(float ms) {
     mState = kIntro;
     mSongMs = ms;
     mFrame.Restart();
+    if (TheGameMode->Has("has_song_sections")) KeepToPracticeBounds();
+    if (ms > 0) Jump(ms, true);
     for (Player* player : mPlayers) player->StartIntro();
 }
 
-// The sound needs a moment to begin, so it does just before 0.
-void Game::Poll() {
-    constexpr float kStartMs = -25;
-    if (IsWaiting() || mPaused) return;
-    if (mWaitingForAudio) FinishJump();
-    mSongMs = NextSongMs();
-    if (mState == kIntro && mSongMs < kStartMs) return GetMidiParserMgr()->Poll();
-    if (mState == kIntro) StartSong();
-    PollAt(std::max(mSongMs, 0.0f));
+// Gems outside the sections are nobody's to play.
+void Game::KeepToPracticeBounds() {
+    float startMs, endMs;
+    TheGameConfig->GetPracticeBounds(startMs, endMs);
+    for (const Player* player : mPlayers) mSongDB->EnableGems(player->GetTrackNum(), startMs, endMs);
 }
 
-void Game::StartSong() {
+void Game::Poll() {
+    if (IsWaiting() || mPaused) return;
+    const float elapsedMs = mFrame.SplitMs() * mMusicSpeed;
+    mFrame.Restart();
+    if (mState == kIntro) PollIntro(elapsedMs);
+    if (mState == kIntro) return GetMidiParserMgr()->Poll();
+    PollClock(elapsedMs);
+    PollAt(mSongMs);
+}
+
+// The sound needs a moment to begin, so the intro ends just before 0.
+void Game::PollIntro(float elapsedMs) {
+    constexpr float kStartMs = -25;
+    if (mSongMs < 0) mSongMs = std::min(mSongMs + elapsedMs, 0.0f);
+    if (mSongMs < kStartMs) return;
+    mSongMs = std::max(mSongMs, 0.0f);
     mState = kPlaying;
-    GetAudio()->Play();
+    mWaitingForAudio = true;
     for (Player* player : mPlayers) player->Start();
+}
+
+// While there is sound it leads, as the first player hears it. The clock waits for a sound that is still
+// being fetched, and runs by itself after its end.
+void Game::PollClock(float elapsedMs) {
+    MasterAudio& audio = *GetAudio();
+    const bool silent = !audio.GetStream() || audio.Fail();
+    if (mWaitingForAudio) {
+        mWaitingForAudio = !silent && !audio.IsReady();
+        if (!mWaitingForAudio) audio.Play();
+    } else if (silent || audio.IsFinished()) {
+        mSongMs += elapsedMs;
+    } else {
+        mSongMs = mPlayers.empty() ? audio.GetTime() : mPlayers[0]->GetSongMs();
+    }
 }
 
 void Game::PollAt(float ms) {
@@ -176,30 +208,23 @@ void Game::CheckCoda() {
 }
 
 void Game::Restart(float ms) {
-    mWaitingForAudio = false;
-    mBonusPoints.clear();
+    mState = kIntro; // in which nothing is heard, paused or not
+    SetPaused(false);
     ClearState();
     mMaster->Reset();
     for (const auto& band : mBands) band->Restart();
-    SetPaused(false);
+    mBonusPoints.clear();
     Start(ms);
 }
 
-// The sound stops to fetch what comes now, and the clock waits for it.
+// The sound stops to fetch what comes now.
 void Game::Jump(float ms, bool matcherToo) {
-    mSongMs = ms;
-    mWaitingForAudio = mState == kPlaying;
-    mMaster->Jump(ms);
-    for (Player* player : mPlayers) {
-        player->Jump(ms, matcherToo);
-        player->Handle(Message("reset_scoring"), false);
-    }
-}
-
-void Game::FinishJump() {
-    if (!GetAudio()->IsReady() && !GetAudio()->Fail()) return;
-    mWaitingForAudio = false;
-    GetAudio()->Play();
+    if (IsWaiting()) return;
+    mSongMs = std::max(ms, 0.0f);
+    mWaitingForAudio = true;
+    mMaster->Jump(mSongMs);
+    for (const auto& band : mBands) band->Jump(mSongMs, matcherToo);
+    ThePlayScreen->OnJump();
 }
 
 void Game::SetPaused(bool paused) {
@@ -216,17 +241,6 @@ void Game::SetMusicSpeed(float speed) {
 }
 
 // ---- Time
-
-// While there is sound it leads, as the first player hears it. Before it, and after its end, the clock runs
-// by itself.
-float Game::NextSongMs() {
-    const float elapsed = mFrame.SplitMs();
-    mFrame.Restart();
-    if (mWaitingForAudio) return mSongMs;
-    if (mState == kIntro || GetAudio()->Fail() || GetAudio()->IsFinished())
-        return mSongMs + elapsed * mMusicSpeed;
-    return mPlayers.empty() ? GetAudio()->GetTime() : mPlayers[0]->GetSongMs();
-}
 
 // Practising slowly, the players have other delays.
 float Game::GetSongToTaskMgrMs() const {
@@ -279,6 +293,7 @@ void Game::FinishStats() {
 }
 
 int Game::GetContestScore(int band) const {
+    if (!GetRovu(band)) return 0;
     int score = mBands[band]->MainPerformer()->GetScore();
     for (const auto& [place, points] : mBonusPoints)
         if (place.first == band) score += points;
@@ -303,7 +318,7 @@ void Game::AddBonusPoints(RovuUser* user, int points, int index) {
     if (!TheGameMode->Has("max_delta"))
         return player->AddPoints(static_cast<float>(points), false, false, false);
     const auto band = std::find_if(mBands.begin(), mBands.end(),
-                                   [player](const auto& own) { return own.get() == player->GetRovu(); });
+                                   [player](const auto& own) { return own->HasPlayer(player); });
     mBonusPoints[{static_cast<int>(band - mBands.begin()), index}] = points;
 }
 
@@ -324,7 +339,7 @@ void Game::LoadPersistentGameData(const PersistentGameData& data) {
         Player* player = state.mUser ? state.mUser->GetPlayer() : nullptr;
         if (!player) continue;
         player->LoadPersistentData(state);
-        if (state.mCrowdRating > player->GetCrowd().GetLoseLevel()) continue;
+        if (!player->GetCrowd().IsBelowLoseLevel()) continue;
         player->SetFailedAtStart(true);
         player->SetEnabledState(kPlayerFailed, nullptr);
     }

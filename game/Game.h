@@ -86,6 +86,7 @@ public:
     // Results
     void FinishStats();
     GameResult GetResult(bool won) const;         // of bands against each other, their scores tell
+    int GetContestScore(int band) const;          // with the bonuses that a contest keeps apart
     int GetMaxDelta() const { return mMaxDelta; } // points that a contest shows at most
     int GetTieWindow() const { return mTieWindow; }
     void AddBonusPoints(RovuUser* user, int points, int index); // `index` counts the user's bonuses
@@ -113,11 +114,10 @@ private:
     void CreateBands();
     void PostLoad();
     void SetCodaEnds();
-    void StartSong();
-    void FinishJump();
-    float NextSongMs();
+    void KeepToPracticeBounds();
+    void PollIntro(float elapsedMs);
+    void PollClock(float elapsedMs);
     void CheckCoda();
-    int GetContestScore(int band) const;
 
     void Beat(int, int) override {}
     void UpdateSongPos(const SongPos& position) override;
@@ -134,7 +134,7 @@ private:
     State mState = kLoading;
     float mSongMs = 0;
     Timer mFrame;                  // since the last one
-    bool mWaitingForAudio = false; // after a jump
+    bool mWaitingForAudio = false; // at the start and after a jump
     bool mPaused = false;
     bool mInputBlocked = false;
     float mMusicSpeed = 1;

@@ -1,7 +1,9 @@
 #include "game/GameConfig.h"
 
 #include "beatmatch/TimeConversion.h"
+#include "core/Config.h"
 #include "core/Dir.h"
+#include "game/Game.h"
 #include "game/GameHost.h"
 #include "game/GameMode.h"
 #include "game/RovuUserMgr.h"
@@ -9,7 +11,7 @@
 #include "game/SongMgr.h"
 #include "synth/Mic.h"
 #include "synth/Synth.h"
-#include "system/Joypad.h"
+#include "system/JoypadMsgs.h"
 
 #include <algorithm>
 
@@ -22,6 +24,7 @@ static std::vector<RovuUser*> Participants() {
 }
 
 const Messages<GameConfig> GameConfig::kMessages = {
+    {"button_down", &GameConfig::OnButtonDown},
     {"reset", &GameConfig::Reset},
     {"set_practice_sections", &GameConfig::SetPracticeSections},
     {"get_average_difficulty", &GameConfig::GetAverageDifficulty},
@@ -36,8 +39,13 @@ const Properties<GameConfig> GameConfig::kProperties;
 GameConfig::GameConfig() {
     TheGameConfig = this;
     SetName("gamecfg", ObjectDir::sMainDir);
+    JoypadSubscribe(this);
 }
-GameConfig::~GameConfig() { TheGameConfig = nullptr; }
+
+GameConfig::~GameConfig() {
+    JoypadUnsubscribe(this);
+    TheGameConfig = nullptr;
+}
 
 void GameConfig::Reset() {
     mTrackConfig.Reset();
@@ -96,6 +104,29 @@ bool GameConfig::IsMissingMic(const LocalRovuUser* user, bool two) const {
     return mics < (two ? 2 : 1);
 }
 
+// ---- The effect switch
+
+// (fx_switch_buttons back on), of the user's kind of controller; null for one that has none.
+static const DataArray* FxSwitchButtons(const LocalUser* user) {
+    if (!user || !UserHasController(user)) return nullptr;
+    return SystemConfig("joypad", "controllers", JoypadControllerTypePadNum(user->GetPadNum()),
+                        "fx_switch_buttons");
+}
+
+int GameConfig::GetFxSwitchPosition(const LocalRovuUser* user) const {
+    return FxSwitchButtons(user) ? user->GetFxSwitch() : -1;
+}
+
+void GameConfig::OnButtonDown(Args args) {
+    const ButtonDownMsg message(args.Message());
+    const DataArray* buttons = FxSwitchButtons(message.GetUser());
+    if (!buttons || !TheGame || !TheGame->AllowInput() || ThePlayScreen->IsGameOver()) return;
+    LocalRovuUser* user = TheRovuUserMgr->GetLocalRovuUser(message.GetUser());
+    if (user->GetTrackType() != kTrackGuitar) return;
+    if (message.GetButton() == buttons->Int(1)) user->MoveFxSwitch(-1);
+    if (message.GetButton() == buttons->Int(2)) user->MoveFxSwitch(1);
+}
+
 // ---- The game
 
 bool GameConfig::IsMultiplayerVs() const {
@@ -135,4 +166,16 @@ void GameConfig::GetSectionBounds(int section, float& startMs, float& endMs) con
     GetSectionBoundsTick(section, start, end);
     startMs = TickToMs(static_cast<float>(start));
     endMs = TickToMs(static_cast<float>(end));
+}
+
+void GameConfig::GetPracticeBoundsTick(int& start, int& end) const {
+    int unused;
+    GetSectionBoundsTick(mFirstSection, start, unused);
+    GetSectionBoundsTick(mLastSection, unused, end);
+}
+
+void GameConfig::GetPracticeBounds(float& startMs, float& endMs) const {
+    float unused;
+    GetSectionBounds(mFirstSection, startMs, unused);
+    GetSectionBounds(mLastSection, unused, endMs);
 }

@@ -28,8 +28,8 @@ public:
     int GetAverageDifficulty() const;
     bool IsInstrumentUsed(Symbol track) const;
     void GetInstrumentTrackOrder(std::vector<TrackInstrument>* order, bool gemsOnly) const; // from the left
-    // The guitar's effect switch. No controller of this machine has one, which reads as -1.
-    int GetFxSwitchPosition(LocalRovuUser*) const { return -1; }
+    // The guitar's effect switch, 0 to 4; -1 for a controller without one. Two buttons move it during a song.
+    int GetFxSwitchPosition(const LocalRovuUser* user) const;
     // A singer needs a microphone, or two of them against another one.
     bool IsMissingMic(const LocalRovuUser* user, bool two) const;
 
@@ -43,8 +43,12 @@ public:
     void GetPracticeSections(int& first, int& last) const;
     void GetSectionBoundsTick(int section, int& start, int& end) const;
     void GetSectionBounds(int section, float& startMs, float& endMs) const;
+    void GetPracticeBoundsTick(int& start, int& end) const; // of them all together
+    void GetPracticeBounds(float& startMs, float& endMs) const;
 
 private:
+    void OnButtonDown(Args args);
+
     PlayerTrackConfigList mTrackConfig{4};
     int mFirstSection = 0;
     int mLastSection = 0;

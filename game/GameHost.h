@@ -74,10 +74,11 @@ public:
     virtual Yrn::Object* GetPanel() const { return nullptr; }
     virtual bool IsLoaded() const { return true; }
     virtual bool HasFocus() const { return true; }
+    virtual void OnJump() {} // the song goes on from another time
     virtual void SetGameOver(bool /*won*/) {}
     virtual bool IsGameOver() const { return false; }
     virtual void SetPlayingTrackIntroUntil(float /*ms*/) {} // a track introduces its player
-    virtual bool CanFreestyle() const { return false; }     // the drum trainer lets the player play anything
+    virtual bool GetCanFreestyle() const { return false; }  // the drum trainer lets the player play anything
     virtual bool PlayAllTracks() const { return false; }    // practice plays the whole band's sound
 };
 

@@ -1,6 +1,5 @@
 #include "game/GemPlayer.h"
 
-#include "beatmatch/BeatMaster.h"
 #include "beatmatch/MasterAudio.h"
 #include "beatmatch/TimeConversion.h"
 #include "core/Config.h"
@@ -16,13 +15,10 @@
 #include "synth/Synth.h"
 #include "system/PlatformMgr.h"
 
-#include <cmath>
-
 namespace {
 
 constexpr float kNoMotionMs = -10000;
 
-// The drums' song entry may be missing in tools and tests; then nobody hears them.
 DataArray* SongAudio() { return TheSongMgr ? TheSongMgr->SongAudioData(TheSetlist->Song()) : nullptr; }
 
 } // namespace
@@ -44,7 +40,7 @@ private:
 // ---- Construction and configuration
 
 GemPlayer::GemPlayer(RovuUser* user, BeatMaster* conductor, Ruza* band, int track)
-    : Player(user, band, track), mConductor(conductor), mWhammyMotionMs(kNoMotionMs) {
+    : Player(user, conductor, band, track), mWhammyMotionMs(kNoMotionMs) {
     const DataArray& starPower = ScoringBlock("star_power");
     mWhammySpeed = starPower.FindFloat("whammy_speed") / 100;
     mWhammyTimeoutMs = starPower.FindFloat("whammy_timeout") * 1000;
@@ -109,25 +105,22 @@ TrackDisplay& GemPlayer::Display() const {
     return mDisplay ? *mDisplay : sNone;
 }
 
-MasterAudio* GemPlayer::Mixer() const { return mConductor->GetAudio(); }
-float GemPlayer::GetSongMs() const { return Mixer() ? Mixer()->GetTime() : 0; }
-
 // ---- The life of a song
 
 void GemPlayer::SetTrack(int track) {
     Player::SetTrack(track);
     mMatcher->SetTrack(track);
-    if (IsNet() && Mixer()) Mixer()->SetRemoteTrack(track);
+    if (IsNet()) Mixer().SetRemoteTrack(track);
 }
 
 void GemPlayer::PostLoad() {
     mGems.Resize(TheSongDB->GetTotalGems(GetTrackNum()));
     mMatcher->SetCodaStartTick(TheGameMode->Has("enable_coda_drums") ? TheSongDB->GetCodaStartTick() : -1);
-    Stream* stream = Mixer() ? Mixer()->GetStream() : nullptr;
+    Stream* stream = Mixer().GetStream();
     if (mGuitarFx) {
         mGuitarFx->PostLoad();
         std::vector<int> channels;
-        if (stream) Mixer()->FillChannelList(channels, GetTrackNum());
+        if (stream) Mixer().FillChannelList(channels, GetTrackNum());
         for (int channel : channels) stream->SetFXSend(channel, mGuitarFx->GetFxSend());
     }
     if (stream && TheGameMode->Has("is_practice"))
@@ -159,14 +152,14 @@ void GemPlayer::Poll(float now, const SongPos& position) {
     Player::Poll(now, position);
     CheckHeldNote(now);
     SetFilling(InFillNow(), mMatcher->GetTick());
-    Display().SetPlayerState({IsInCrowdWarning(), mWhammy, GetCurrentStreak()});
+    PollTrack();
     if (mGuitarFx) PollGuitarFx(position);
     CheckAnnoyingMode(now);
 }
 
 void GemPlayer::JumpReset(float now) {
     SetFilling(false, WholeTick(MsToTick(now)));
-    if (Mixer()) Mixer()->RestoreDrums(GetTrackNum());
+    Mixer().RestoreDrums(GetTrackNum());
     mCodaPoints = 0;
     mLastMashMs.fill(0);
     FinishHeldNote();
@@ -178,7 +171,12 @@ void GemPlayer::JumpReset(float now) {
 void GemPlayer::Jump(float now, bool matcherToo) {
     JumpReset(now);
     Display().Jump(now);
-    if (matcherToo) mMatcher->Jump(now);
+    if (!matcherToo) return;
+    mMatcher->Jump(now);
+    const int next = TheSongDB->GetGemList(GetTrackNum()).ClosestMarkerIdxAtOrAfter(now);
+    mGems.Jump(next == -1 ? GetNumNotes() : next);
+    // The matcher has forgotten that the drummer has energy to deploy.
+    if (GetTrackType() == kTrackDrum && CanDeployStarPower()) EnableDrumFills(true);
 }
 
 void GemPlayer::Restart() {
@@ -269,10 +267,6 @@ void GemPlayer::SetPaused(bool paused) {
     }
 }
 
-void GemPlayer::SetMusicSpeed(float speed) {
-    if (Mixer() && Mixer()->GetStream()) Mixer()->GetStream()->SetSpeed(speed);
-}
-
 void GemPlayer::MercurySwitch(bool on, float) {
     mTilted = on;
     if (on && !mJustUnpaused && mTiltDeployEnabled && mBehavior.mTiltDeploysRovuEnergy)
@@ -321,11 +315,10 @@ void GemPlayer::Hit(int, float now, int gem, bool, bool noStrum) {
     mLastHitMs = now;
     CheckHeldNote(note.mMs); // pays what was held until this gem
     DropHeldNote();
-    AddPoints(static_cast<float>(note.NumSlots() * TheScoring->GetHeadPoints(GetTrackType())), true, true,
-              true);
+    AddHeadPoints(gem);
     if (IsSustained(gem)) {
         mHeld = HeldNote(GetTrackType(), gem, note);
-        ++mStats.mSustainsHit;
+        ++mStats.mGemsHit;
     } else {
         UpdateCrowdMeter(1, gem);
     }
@@ -333,6 +326,11 @@ void GemPlayer::Hit(int, float now, int gem, bool, bool noStrum) {
     HandleSoloGem(gem, true, noStrum);
     TellDrumTrainer("drum_trainer_unmute", note.GetSlot());
     SendResult("send_hit");
+}
+
+void GemPlayer::AddHeadPoints(int gem) {
+    const int points = Gem(gem).NumSlots() * TheScoring->GetHeadPoints(GetTrackType());
+    AddPoints(static_cast<float>(points), true, true, true);
 }
 
 void GemPlayer::SendResult(Symbol hook) {
@@ -348,11 +346,11 @@ void GemPlayer::Miss(int, int slot, float now, int gem) {
     if (InCoda() && IsCodaMiss()) mBand->DealWithCodaGem(this, false, false);
     Export(Message("miss", static_cast<Yrn::Object*>(GetUser()), slot, gem), true);
     TellDrumTrainer("drum_trainer_mute", slot);
-    if (IsSustained(gem)) mStats.mMissedSustain = true;
+    if (IsSustained(gem)) mStats.mMissedGem = true;
 }
 
 bool GemPlayer::HandleSpecialMissScenarios(int slot, float now) {
-    if (IsDrumTrainer() && GetTrackType() == kTrackDrum && ThePlayScreen->CanFreestyle()) {
+    if (CanFreestyle()) {
         const int bucket = mController ? mController->GetVelocityBucket(slot) : 0;
         PlayDrum(mController ? mController->GetVirtualSlot(slot) : slot, slot, VelocityBucketToDb(bucket),
                  "drum_freestyle", bucket);
@@ -361,6 +359,10 @@ bool GemPlayer::HandleSpecialMissScenarios(int slot, float now) {
     if (!CanFlail(now)) return false;
     Display().Miss(now, -1, slot);
     return true;
+}
+
+bool GemPlayer::CanFreestyle() const {
+    return IsDrumTrainer() && GetTrackType() == kTrackDrum && ThePlayScreen->GetCanFreestyle();
 }
 
 // Before the first gem and after the last one, swings cost nothing.
@@ -383,7 +385,7 @@ void GemPlayer::Pass(int track, float now, int gem, bool currentTrack) {
         ResetCodaPoints();
         mBand->DealWithCodaGem(this, false, false);
     }
-    if (!mGems.Is(gem, GemStatus::kIgnored)) Display().Pass(gem);
+    if (!mGems.GetIgnored(gem)) Display().Pass(gem);
     if (!mGems.Is(gem, GemStatus::kMissed | GemStatus::kPassed | GemStatus::kIgnored)) {
         mGems.Set(gem, GemStatus::kPassed);
         Penalize(now, gem);
@@ -393,20 +395,20 @@ void GemPlayer::Pass(int track, float now, int gem, bool currentTrack) {
         const std::vector<int>& ids = TheSongDB->GetPhraseIDs(track);
         const bool first = gem == 0 || ids[gem] != ids[gem - 1];
         const bool last = gem + 1 == static_cast<int>(ids.size()) || ids[gem] != ids[gem + 1];
-        if (last || (first && mGems.Is(gem, GemStatus::kMissed))) MissEnergyPhrase(gem);
+        if (last || (first && mGems.GetMissed(gem))) MissEnergyPhrase(gem);
     }
     if (Sequence* whoosh = TheSynth ? TheSynth->Find<Sequence>("miss_whoosh") : nullptr)
         whoosh->Play(0, 0, 0);
     Export(Message("pass", gem), false);
     TellDrumTrainer("drum_trainer_mute", Gem(gem).GetSlot());
-    if (IsSustained(gem)) mStats.mMissedSustain = true;
+    if (IsSustained(gem)) mStats.mMissedGem = true;
 }
 
 void GemPlayer::Ignore(int, float, int gem, const UserGuid&) {
     mGems.Set(gem, GemStatus::kIgnored);
     HandleSoloGem(gem, false, false);
     Display().Ignore(gem);
-    if (IsSustained(gem)) mStats.mMissedSustain = true;
+    if (IsSustained(gem)) mStats.mMissedGem = true;
 }
 
 void GemPlayer::ImplicitGem(int, float, int gem, const UserGuid&) {
@@ -436,7 +438,7 @@ void GemPlayer::SwingAtHopo(int, float, int) { HandleType(Message("swingAtHopo")
 // ---- Penalties and the crowd
 
 void GemPlayer::Penalize(float now, int gem) {
-    if (InCoda()) return SendResult("send_penalize");
+    if (InCoda()) return SendPenalize();
     {
         QuietHit quiet(*this);
         EndStreak();
@@ -446,7 +448,7 @@ void GemPlayer::Penalize(float now, int gem) {
         const bool early = gem != -1 && Gem(gem).mMs - now > kEarlyMs;
         MissEnergyPhrase(early ? gem - 1 : gem);
         FinishHeldNote();
-        SendResult("send_penalize");
+        SendPenalize();
     }
     HandleSoloGem(gem, false, false);
 }
@@ -462,7 +464,7 @@ void GemPlayer::MissEnergyPhrase(int gem) {
 void GemPlayer::UpdateCrowdMeter(float value, int gem) {
     if (IsNet()) return;
     if (mCrowd.IsActive() && !mInFill) {
-        const bool reward = value > mCrowd.GetRawValue();
+        const bool reward = value > GetRawCrowdRating();
         float weight = reward ? static_cast<float>(GetCrowdBoost()) : DrumSlotWeight(gem);
         if (mSolo.mStarted && !mSolo.mLost)
             weight *= reward ? TheScoring->GetSoloGemReward() : TheScoring->GetSoloGemPenalty();

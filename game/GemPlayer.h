@@ -18,7 +18,6 @@
 #include <array>
 #include <memory>
 
-class BeatMaster;
 class FxSendPitchShift;
 
 class GemPlayer : public Player, public BeatMatchSink {
@@ -38,8 +37,7 @@ public:
     void Restart() override;
     void Jump(float now, bool matcherToo) override;
     void SetPaused(bool paused) override;
-    void SetMusicSpeed(float speed) override;
-    float GetSongMs() const override;
+    void PollTrack() { Display().SetPlayerState(GetPlayerState()); }
     void HookupTrack() override;
     void UnHookTrack() override { mDisplay = nullptr; }
     void ResetGemStates(float now);
@@ -60,6 +58,8 @@ public:
     // Shows and sounds a pad; `slot` is the lane and `virtualSlot` the drum that it stands for.
     void PlayDrum(int virtualSlot, int slot, float db, Symbol sound, int velocityBucket);
     void SetPitchShiftRatio(float ratio); // practice: slowed songs keep their pitch
+
+    PlayerState GetPlayerState() const { return {IsInCrowdWarning(), mWhammy, GetCurrentStreak()}; }
 
     // Results, for the unison capture, the menus and the track
     bool HasDealtWithGem(int gem) const { return mGems.Is(gem, GemStatus::kHit | GemStatus::kIgnored); }
@@ -120,7 +120,6 @@ private:
     const GameGem& Gem(int gem) const { return TheSongDB->GetGem(GetTrackNum(), gem); }
     bool IsSustained(int gem) const { return gem != -1 && !Gem(gem).mIgnoreDuration; }
     TrackDisplay& Display() const; // of the track taken; one that shows nothing without
-    MasterAudio* Mixer() const;
     // To the scripts of a local player, who tell the other machines.
     template <class... Values> void Send(Symbol hook, const Values&... values) {
         if (!IsNet()) HandleType(Message(hook, DataNode(values)...));
@@ -129,12 +128,15 @@ private:
     void TellDrumTrainer(Symbol message, int slot);
 
     // Judging
+    void AddHeadPoints(int gem);
     void Penalize(float now, int gem);
     void SendResult(Symbol hook);
+    void SendPenalize() { SendResult("send_penalize"); }
     void UpdateCrowdMeter(float value, int gem);
     float DrumSlotWeight(int gem) const;
     void MissEnergyPhrase(int gem);
     bool HandleSpecialMissScenarios(int slot, float now);
+    bool CanFreestyle() const;
     bool CanFlail(float now) const;
     void JumpReset(float now);
 
@@ -164,6 +166,7 @@ private:
     void LocalSoloEnd(int percent, int count);
 
     // Fills and the coda
+    bool ToggleNoFills(); // answers whether fills are allowed now
     void ShowFillHit(int lane);
     void LocalShowFillHit(int lane, int velocity, bool inCoda);
     void FillInProgress(int fillHits, int lane);
@@ -183,16 +186,18 @@ private:
     void SetRemoteAnnoyingMode(bool on);
 
     // Scripts and other machines
-    int PercentHit() const;
-    int PercentHitSlots(int lanes) const;
-    float PercentHitGemsPractice(int slot, float startMs, float endMs) const;
-    void RemoteResult(Args args, bool hit);
-    void RemoteCodaHit(Args args);
-    void RemoteFillHit(Args args);
-    void RemoteWhammy(float value);
-    void RefreshTrackButtons();
+    int OnGetPercentHit() const;
+    int OnGetPercentHitSlots(int lanes) const;
+    float OnGetPercentHitGemsPractice(int slot, float startMs, float endMs) const;
+    bool OnGetGemIsSustained(int gem) const;
+    void OnRemoteHit(int streak, int score, float crowd);
+    void OnRemotePenalize(int streak, int score, float crowd);
+    void TakeRemoteResult(int streak, int score, float crowd);
+    void OnRemoteCodaHit(int points, int lane);
+    void OnRemoteFillHit(int lane, int fillHits, bool inCoda);
+    void OnRemoteWhammy(float value);
+    void OnRefreshTrackButtons();
 
-    BeatMaster* mConductor;
     std::unique_ptr<BeatMatchController> mController;
     Symbol mControllerType;
     std::unique_ptr<BeatMatcher> mMatcher;
@@ -217,7 +222,7 @@ private:
     float mSentWhammy = 0;
 
     // Effects
-    static constexpr int kNoEffect = 4;
+    static constexpr int kNoEffect = LocalRovuUser::kFxPositions - 1;
     std::unique_ptr<GuitarFx> mGuitarFx;
     int mEffectSwitch = kNoEffect;
     int mAppliedEffect = kNoEffect;

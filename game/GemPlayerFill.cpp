@@ -1,6 +1,5 @@
 // The places where the instrument player improvises: drum fills, whose last crash deploys band energy, the
 // coda, and what is played after the song's end.
-#include "beatmatch/BeatMaster.h"
 #include "beatmatch/MasterAudio.h"
 #include "beatmatch/TimeConversion.h"
 #include "core/MakeString.h"
@@ -18,6 +17,11 @@ void GemPlayer::EnableDrumFills(bool enable) {
         EnableFills(1000 * Hud().TopSeconds());
     else
         DisableFills();
+}
+
+bool GemPlayer::ToggleNoFills() {
+    mMatcher->SetNoFills(!mMatcher->NoFills());
+    return !mMatcher->NoFills();
 }
 
 bool GemPlayer::FillsEnabled(int tick) const {
@@ -90,12 +94,12 @@ void GemPlayer::SetFilling(bool filling, int tick) {
     mStats.SetFillCount(0);
     Send("send_fill", filling);
     mInFill = filling;
-    MasterAudio* mixer = mFillsFadeDrums && !IsNet() ? Mixer() : nullptr;
+    const bool fade = mFillsFadeDrums && !IsNet();
     if (filling) {
-        if (mixer) mixer->FadeOutDrums(GetTrackNum());
+        if (fade) Mixer().FadeOutDrums(GetTrackNum());
         mFillHits = 0;
     } else {
-        if (mixer) mixer->RestoreDrums(GetTrackNum());
+        if (fade) Mixer().RestoreDrums(GetTrackNum());
         if (mFillsFadeDrums) IgnoreGemsUntil(tick);
     }
 }

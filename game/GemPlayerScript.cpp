@@ -1,5 +1,4 @@
 // The instrument player's answers to scripts and to the other machines, and the practice mode's pitch shift.
-#include "beatmatch/BeatMaster.h"
 #include "beatmatch/MasterAudio.h"
 #include "core/DataUtl.h"
 #include "game/GemPlayer.h"
@@ -13,17 +12,13 @@ const Messages<GemPlayer> GemPlayer::kMessages = {
     {"score", &GemPlayer::GetScore},
     {"num_stars", &GemPlayer::GetNumStars},
     {"star_rating", &GemPlayer::GetStarRating},
-    {"percent_hit", &GemPlayer::PercentHit},
-    {"percent_hit_gems", &GemPlayer::PercentHitSlots},
-    {"percent_hit_gems_practice", &GemPlayer::PercentHitGemsPractice},
+    {"percent_hit", &GemPlayer::OnGetPercentHit},
+    {"percent_hit_gems", &GemPlayer::OnGetPercentHitSlots},
+    {"percent_hit_gems_practice", &GemPlayer::OnGetPercentHitGemsPractice},
     {"get_notes_hit_fraction", &GemPlayer::GetNotesHitFraction},
     {"get_gem_count", &GemPlayer::GetNumNotes},
     {"get_gem_result", [](GemPlayer& p, Args args) { return p.mGems.GetHit(args.Int(0)); }},
-    {"get_gem_is_sustained",
-     [](GemPlayer& p, Args args) {
-         const int gem = args.Int(0);
-         return gem >= 0 && gem < p.GetNumNotes() && p.IsSustained(gem);
-     }},
+    {"get_gem_is_sustained", &GemPlayer::OnGetGemIsSustained},
     {"print_hopo_stats", [](GemPlayer&, Args) {}},
 
     // The game
@@ -44,7 +39,7 @@ const Messages<GemPlayer> GemPlayer::kMessages = {
     {"set_auto_play_error", [](GemPlayer& p, Args args) { p.mMatcher->SetAutoplayError(args.Int(0)); }},
     {"set_whammystarpowerenabled", [](GemPlayer& p, Args args) { p.mWhammyEnergyEnabled = args.Bool(0); }},
     {"set_mercuryswitchenabled", [](GemPlayer& p, Args args) { p.mTiltDeployEnabled = args.Bool(0); }},
-    {"refresh_track_buttons", &GemPlayer::RefreshTrackButtons},
+    {"refresh_track_buttons", &GemPlayer::OnRefreshTrackButtons},
     {"update_guitar_fx",
      [](GemPlayer& p, Args) { p.LocalSetGuitarFx(DataVariable("test_guitar_fx").LiteralInt()); }},
 
@@ -61,11 +56,7 @@ const Messages<GemPlayer> GemPlayer::kMessages = {
          p.mFillsForced = args.Bool(0);
          p.mMatcher->ForceFill(p.mFillsForced);
      }},
-    {"toggle_no_fills",
-     [](GemPlayer& p, Args) {
-         p.mMatcher->SetNoFills(!p.mMatcher->NoFills());
-         return !p.mMatcher->NoFills();
-     }},
+    {"toggle_no_fills", &GemPlayer::ToggleNoFills},
     {"set_fill_audio", [](GemPlayer& p, Args args) { p.mMatcher->SetFillAudio(args.Bool(0)); }},
     {"set_alternate_fill_mapping",
      [](GemPlayer& p, Args args) {
@@ -75,14 +66,14 @@ const Messages<GemPlayer> GemPlayer::kMessages = {
     {"reset_coda_points", &GemPlayer::ResetCodaPoints},
 
     // From the machine of the player's user
-    {"remote_hit", [](GemPlayer& p, Args args) { p.RemoteResult(args, true); }},
-    {"remote_penalize", [](GemPlayer& p, Args args) { p.RemoteResult(args, false); }},
-    {"remote_whammy", &GemPlayer::RemoteWhammy},
+    {"remote_hit", &GemPlayer::OnRemoteHit},
+    {"remote_penalize", &GemPlayer::OnRemotePenalize},
+    {"remote_whammy", &GemPlayer::OnRemoteWhammy},
     {"remote_guitar_fx", &GemPlayer::LocalSetGuitarFx},
     {"remote_miss_noises", [](GemPlayer& p, Args args) { p.mAnnoying = args.Bool(0); }},
     {"remote_fill", [](GemPlayer&, Args) {}},
-    {"remote_fill_hit", &GemPlayer::RemoteFillHit},
-    {"remote_coda_hit", &GemPlayer::RemoteCodaHit},
+    {"remote_fill_hit", &GemPlayer::OnRemoteFillHit},
+    {"remote_coda_hit", &GemPlayer::OnRemoteCodaHit},
     {"remote_hit_last_coda_gem",
      [](GemPlayer& p, Args args) {
          p.mCodaPoints = args.Int(0);
@@ -105,9 +96,9 @@ int Percent(int part, int all) { return all ? 100 * part / all : 0; }
 
 } // namespace
 
-int GemPlayer::PercentHit() const { return Percent(GetTotalHits(), GetNumNotes()); }
+int GemPlayer::OnGetPercentHit() const { return Percent(GetTotalHits(), GetNumNotes()); }
 
-int GemPlayer::PercentHitSlots(int lanes) const {
+int GemPlayer::OnGetPercentHitSlots(int lanes) const {
     int hit = 0, all = 0;
     for (int gem = 0; gem < GetNumNotes(); ++gem) {
         if (Gem(gem).mSlots != static_cast<uint8_t>(lanes)) continue;
@@ -117,7 +108,7 @@ int GemPlayer::PercentHitSlots(int lanes) const {
     return Percent(hit, all);
 }
 
-float GemPlayer::PercentHitGemsPractice(int slot, float startMs, float endMs) const {
+float GemPlayer::OnGetPercentHitGemsPractice(int slot, float startMs, float endMs) const {
     int hit = 0, all = 0;
     for (int gem = 0; gem < GetNumNotes(); ++gem) {
         const GameGem& note = Gem(gem);
@@ -129,10 +120,14 @@ float GemPlayer::PercentHitGemsPractice(int slot, float startMs, float endMs) co
     return all ? 100 * static_cast<float>(hit) / static_cast<float>(all) : 0;
 }
 
+bool GemPlayer::OnGetGemIsSustained(int gem) const {
+    return gem >= 0 && gem < GetNumNotes() && IsSustained(gem);
+}
+
 int GemPlayer::GetHopoGemHitPercentage() const {
     int hopoed = 0, all = 0;
     for (int gem = 0; gem < GetNumNotes(); ++gem) {
-        hopoed += mGems.Is(gem, GemStatus::kHopoed);
+        hopoed += mGems.GetHopoed(gem);
         all += Gem(gem).mNoStrum && mGems.GetEncountered(gem);
     }
     return Percent(hopoed, all);
@@ -155,35 +150,42 @@ int GemPlayer::GetKickPercentage() const {
 // ---- Other machines
 
 // The player's track here roughly follows: after a hit its gems play by themselves, after a miss they go by.
-void GemPlayer::RemoteResult(Args args, bool hit) {
-    SetAutoplay(hit);
-    if (hit) mMatcher->AutoplayCoda(false);
-    SetRemoteStreak(args.Int(0));
-    UpdateScore(args.Int(1));
-    RemoteUpdateCrowd(args.Float(2));
-}
-
-void GemPlayer::RemoteCodaHit(Args args) {
-    const int lane = args.Int(1);
-    if (lane < 0 || lane >= kNumLanes) return;
-    mCodaPoints = args.Int(0);
-    if (Mixer()) Mixer()->FillSwing(GetTrackNum(), 0, lane, mMatcher->GetTick(), true, false);
-}
-
-void GemPlayer::RemoteFillHit(Args args) {
-    const int lane = args.Int(0);
-    if (lane < 0 || lane >= kNumLanes) return;
-    mFillHits = args.Int(1);
+void GemPlayer::OnRemoteHit(int streak, int score, float crowd) {
     SetAutoplay(true);
-    LocalShowFillHit(lane, 0, args.Bool(2));
+    mMatcher->AutoplayCoda(false);
+    TakeRemoteResult(streak, score, crowd);
 }
 
-void GemPlayer::RemoteWhammy(float value) {
+void GemPlayer::OnRemotePenalize(int streak, int score, float crowd) {
+    SetAutoplay(false);
+    TakeRemoteResult(streak, score, crowd);
+}
+
+void GemPlayer::TakeRemoteResult(int streak, int score, float crowd) {
+    SetRemoteStreak(streak);
+    UpdateScore(score);
+    RemoteUpdateCrowd(crowd);
+}
+
+void GemPlayer::OnRemoteCodaHit(int points, int lane) {
+    if (lane < 0 || lane >= kNumLanes) return;
+    mCodaPoints = points;
+    Mixer().FillSwing(GetTrackNum(), 0, lane, mMatcher->GetTick(), true, false);
+}
+
+void GemPlayer::OnRemoteFillHit(int lane, int fillHits, bool inCoda) {
+    if (lane < 0 || lane >= kNumLanes) return;
+    mFillHits = fillHits;
+    SetAutoplay(true);
+    LocalShowFillHit(lane, 0, inCoda);
+}
+
+void GemPlayer::OnRemoteWhammy(float value) {
     mWhammy = value;
     mMatcher->SetPitchBend(GetTrackNum(), value, true);
 }
 
-void GemPlayer::RefreshTrackButtons() {
+void GemPlayer::OnRefreshTrackButtons() {
     const int held = mController ? mController->GetFretButtons() : 0;
     for (int lane = 0; lane < kNumLanes; ++lane) Display().SetFretButtonPressed(lane, HasSlot(held, lane));
 }
@@ -199,11 +201,11 @@ FxSendPitchShift* GemPlayer::GetPitchShift() {
 void GemPlayer::SetPitchShiftRatio(float ratio) {
     constexpr float kSilent = -96;
     if (FxSendPitchShift* shift = GetPitchShift()) shift->SetPitchShift(ratio);
-    Stream* stream = Mixer() ? Mixer()->GetStream() : nullptr;
+    Stream* stream = Mixer().GetStream();
     if (!stream) return;
     const bool all = ratio == 1 || ThePlayScreen->PlayAllTracks();
     for (int i = 0; i < stream->GetNumChanParams(); ++i) stream->SetVolume(i, all ? 0 : kSilent);
     std::vector<int> own;
-    Mixer()->FillChannelList(own, GetTrackNum());
+    Mixer().FillChannelList(own, GetTrackNum());
     for (int channel : own) stream->SetVolume(channel, 0);
 }

@@ -13,10 +13,8 @@ namespace {
 bool GetSoloExtents(int track, int tick, Extent& solo) {
     if (!TheSongDB->GetPhraseExtents(kSoloPhrase, track, tick, solo.start, solo.end)) return false;
     if (!TheGameMode->Has("has_song_sections")) return true;
-    int first, last, start, end, unused;
-    TheGameConfig->GetPracticeSections(first, last);
-    TheGameConfig->GetSectionBoundsTick(first, start, unused);
-    TheGameConfig->GetSectionBoundsTick(last, unused, end);
+    int start, end;
+    TheGameConfig->GetPracticeBoundsTick(start, end);
     solo = {std::max(solo.start, start), std::min(solo.end, end)};
     return solo.start <= tick && tick < solo.end;
 }
@@ -55,7 +53,7 @@ bool GemPlayer::GetSoloData(int tick, SoloData& data) {
         if (separate && !gems.GetGem(i).PlayableBy(GetSlot())) continue;
         if (!mGems.GetEncountered(i)) mSolo.mComplete = false;
         ++data.mCount;
-        hits += (infos && infos->GetGemInfo(i)) || mGems.Is(i, GemStatus::kIgnored);
+        hits += (infos && infos->GetGemInfo(i)) || mGems.GetIgnored(i);
     }
     if (data.mCount) data.mPercent = 100 * static_cast<float>(hits) / static_cast<float>(data.mCount);
     return true;

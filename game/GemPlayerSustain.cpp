@@ -1,5 +1,4 @@
 // The instrument player's sustains, the whammy bar and the guitar's effects.
-#include "beatmatch/BeatMaster.h"
 #include "beatmatch/MasterAudio.h"
 #include "beatmatch/SongData.h"
 #include "core/BeatMap.h"
@@ -18,8 +17,7 @@
 
 void GemPlayer::CheckHeldNote(float now) {
     if (!mHeld) return;
-    if (!mGems.Is(mHeld.Index(), GemStatus::kIgnored))
-        AddPoints(std::max(mHeld.SetHoldTime(now), 0.0f), true, true, true);
+    if (!mGems.GetIgnored(mHeld.Index())) AddPoints(std::max(mHeld.SetHoldTime(now), 0.0f), true, true, true);
     if (mHeld.IsDone()) FinishHeldNote();
 }
 
@@ -111,8 +109,7 @@ void GemPlayer::PollGuitarFx(const SongPos& position) {
     }
     if (mEffectCoreOn == (deploying || gain)) return;
     mEffectCoreOn = !mEffectCoreOn;
-    if (guitar && mConductor->GetAudio())
-        mConductor->GetAudio()->SetFX(GetTrackNum(), kFXCore1, mEffectCoreOn);
+    if (guitar) Mixer().SetFX(GetTrackNum(), kFXCore1, mEffectCoreOn);
 }
 
 void GemPlayer::SetGuitarFx() {

@@ -16,12 +16,16 @@ public:
 
     void Resize(int gems) { mFlags.resize(gems); }
     void Clear() { mFlags.assign(mFlags.size(), 0); }
+    void Jump(int gem); // play goes on from this one: those skipped count for nothing, the rest are to come
     void Set(int gem, Flag flag) {
         if (IsGem(gem)) mFlags[gem] |= flag;
     }
     bool Is(int gem, int anyOf) const { return IsGem(gem) && (mFlags[gem] & anyOf); }
 
     bool GetHit(int gem) const { return Is(gem, kHit); }
+    bool GetMissed(int gem) const { return Is(gem, kMissed); }
+    bool GetIgnored(int gem) const { return Is(gem, kIgnored); }
+    bool GetHopoed(int gem) const { return Is(gem, kHopoed); }
     bool GetEncountered(int gem) const { return Is(gem, kHit | kMissed | kPassed | kIgnored); }
     float GetNotesHitFraction() const; // of those that were played or went by
 

@@ -64,7 +64,7 @@ void MondicMic::Update() {
         mSpeech = {};
         return;
     }
-    Analyze();
+    ThreadProcessOneFrame();
 }
 
 // As many as the song's clock has moved on.
@@ -92,7 +92,7 @@ void MondicMic::Record(int dropped) {
 
 // The energy rises quickly and falls slowly. Frames in which nothing was delivered leave everything as it
 // was.
-void MondicMic::Analyze() {
+void MondicMic::ThreadProcessOneFrame() {
     constexpr float kRise = 0.3f, kFall = 0.1f;
     constexpr float kFullPitch = 500, kFullSpeech = 10;
     if (mSamples.empty()) return;

@@ -2,7 +2,6 @@
 // Captures one microphone for one singer. Once a frame it takes the samples heard since the last one, or the
 // matching stretch of a test recording, and keeps their pitch and a smoothed energy.
 
-#include "core/MemStream.h"
 #include "game/PitchDetector.h"
 #include "game/VocalInterpreter.h"
 
@@ -39,7 +38,7 @@ private:
 
     void TakeFromFile();
     void TakeFromMic(Mic& mic);
-    void Analyze();
+    void ThreadProcessOneFrame();
     void Record(int dropped);
 
     const int mMic;

@@ -41,7 +41,7 @@ const Messages<Performer> Performer::kMessages = {
     // The crowd
     {"crowd_rating_active", [](Performer& p, Args) { return p.mCrowd.IsActive(); }},
     {"crowd_rating", &Performer::GetCrowdRating},
-    {"raw_crowd_rating", [](Performer& p, Args) { return p.mCrowd.GetRawValue(); }},
+    {"raw_crowd_rating", &Performer::GetRawCrowdRating},
     {"display_crowd_rating", [](Performer& p, Args) { return p.mCrowd.GetDisplayValue(); }},
     {"set_crowd_rating_active", &Performer::SetCrowdMeterActive},
     {"set_crowd_rating", [](Performer& p, Args args) { p.mCrowd.SetValue(args.Float(0)); }},

@@ -62,6 +62,8 @@ public:
     CrowdRating& GetCrowd() { return mCrowd; }
     const CrowdRating& GetCrowd() const { return mCrowd; }
     float GetCrowdRating() const { return mCrowd.GetValue(); }
+    float GetRawCrowdRating() const { return mCrowd.GetRawValue(); }
+    float GetCrowdWarningLevel() const { return mCrowd.GetValue(); }
     bool IsInCrowdWarning() const;
     bool CrowdWasNeverBad() const { return mCrowd.WasNeverBad(); }
     int GetCrowdBoost() const;

@@ -7,7 +7,7 @@
 
 // ---- The filter
 
-float IIR4PoleFilter::Filter(float x) {
+float IIR4PoleFilter::FilterSlow(float x) {
     constexpr float kB[] = {0.046583f, 0.18633f, 0.2795f, 0.18633f, 0.046583f};
     constexpr float kA[] = {1.0f, -0.7821f, 0.67998f, -0.18268f, 0.030119f};
     const float y = kB[0] * x + mState[0];
@@ -45,7 +45,7 @@ void PitchDetector::AnalyzeBlock(const int16_t* samples, int count, float& pitch
 }
 
 void PitchDetector::AddSamples(const int16_t* samples, int count) {
-    constexpr float kSmoothing = 0.3f;
+    constexpr float kPropFilter = 0.3f; // of each sample that goes into the smoothed one
     const int length = static_cast<int>(mFrame.size());
     int added = (count + mPhase + mDecimation - 1) / mDecimation - (mPhase + mDecimation - 1) / mDecimation;
     if (added > length) {
@@ -56,9 +56,9 @@ void PitchDetector::AddSamples(const int16_t* samples, int count) {
     }
     std::copy(mFrame.begin() + added, mFrame.end(), mFrame.begin());
     int write = length - added;
-    float smooth = mFilter.Filter(samples[0]);
+    float smooth = mFilter.FilterSlow(samples[0]);
     for (int i = 0; i < count; ++i) {
-        smooth += kSmoothing * (mFilter.Filter(samples[i]) - smooth);
+        smooth += kPropFilter * (mFilter.FilterSlow(samples[i]) - smooth);
         if ((i + mPhase) % mDecimation == 0 && write < length) mFrame[write++] = smooth;
     }
     float energy = 0;
@@ -70,9 +70,9 @@ float PitchDetector::FindPitch() {
     constexpr float kSilence = 25;
     if (mLevel < kSilence) return 0;
     const int n = static_cast<int>(mFrame.size());
-    ShiftedDotProduct(mFrame.data(), n, mCorrelation.data());
+    ShiftedDotProduct3a(mFrame.data(), n, mCorrelation.data());
     int period = FindCCPeak(mCorrelation.data(), mEnergy.data(), n, mMinPeriod);
-    const float refined = RefinePeriod(mFrame.data(), mEnergy.data(), mCorrelation.data(), n, period);
+    const float refined = RefinePeriod2(mFrame.data(), mEnergy.data(), mCorrelation.data(), n, period);
     if (refined == 0) return 0;
     constexpr float kConcertA = 440, kConcertANote = 69;
     const float frequency = static_cast<float>(mSampleRate / mDecimation) / refined;
@@ -82,7 +82,7 @@ float PitchDetector::FindPitch() {
 // ---- The steps of the search
 
 // Many shifts side by side, so that the processor multiplies several at once.
-void ShiftedDotProduct(const float* x, int n, float* out) {
+void ShiftedDotProduct3a(const float* x, int n, float* out) {
     constexpr int kWidth = 8;
     const int half = n / 2;
     for (int shift = 0; shift < half; shift += kWidth) {
@@ -133,7 +133,7 @@ int FindCCPeak(const float* correlation, const float* energy, int n, int minPeri
 }
 
 // The shift d between the windows at p and p + 1 that matches the first half best, by linear interpolation.
-float RefinePeriod(const float* x, const float* energy, const float* correlation, int n, int p) {
+float RefinePeriod2(const float* x, const float* energy, const float* correlation, int n, int p) {
     const int half = n / 2;
     float d = 0;
     for (int round = 0; round < 2 && p > 0 && p + 1 < half; ++round) {

@@ -10,7 +10,7 @@
 // A low-pass of the fourth order: full at 0 Hz and 3 dB down at a fifth of the sample rate.
 class IIR4PoleFilter {
 public:
-    float Filter(float x);
+    float FilterSlow(float x);
 
 private:
     std::array<float, 4> mState{};
@@ -43,11 +43,11 @@ private:
 
 // The steps of the search, on n samples x; periods are shifts in samples.
 // The product of the first half with itself, shifted by 0 to n/2 - 1.
-void ShiftedDotProduct(const float* x, int n, float* out);
+void ShiftedDotProduct3a(const float* x, int n, float* out);
 // The period that stands out, 0 for none. Short ones are preferred: a wave also repeats at twice its period.
 int FindCCPeak(const float* correlation, const float* energy, int n, int minPeriod);
 // The same to a fraction of a sample; 0 when nothing near it fits.
-float RefinePeriod(const float* x, const float* energy, const float* correlation, int n, int period);
+float RefinePeriod2(const float* x, const float* energy, const float* correlation, int n, int period);
 
 class VibratoDetector {
 public:

@@ -35,15 +35,20 @@ void PlayScreen::UnloadSong() {
 bool PlayScreen::IsSongReady() const { return mGame && mGame->IsReady(); }
 bool PlayScreen::HasSongFailed() const { return mGame && mGame->Failed(); }
 
+// Practice has no intro, and begins a few bars before its sections.
 float PlayScreen::GetStartMs() const {
-    float introMs = 0;
-    if (!TheGameMode->Has("is_practice"))
-        if (const DataArray* game = SystemConfig("game")) game->FindData("intro_ms", introMs, false);
-    return -introMs;
+    const DataArray* game = SystemConfig("game");
+    if (!TheGameMode->Has("is_practice")) return -game->FindFloat("intro_ms");
+    float startMs = 0, endMs;
+    if (TheGameMode->Has("has_song_sections")) TheGameConfig->GetPracticeBounds(startMs, endMs);
+    return std::max(startMs - game->FindFloat("practice_lead_ms"), 0.0f);
 }
 
 void PlayScreen::StartGame() {
-    if (IsSongReady()) Begin(&Game::Start);
+    if (!IsSongReady()) return;
+    const PersistentGameData* data = TheSetlist->GetPersistentGameData();
+    mCarriedOver = data ? std::optional(*data) : std::nullopt;
+    Begin(&Game::Start);
 }
 
 void PlayScreen::Restart() {
@@ -52,12 +57,15 @@ void PlayScreen::Restart() {
 
 void PlayScreen::Begin(void (Game::*start)(float)) {
     mState = kIntro;
-    mClock.Reset();
     mTrackIntroEndMs = GetStartMs();
     (*mGame.*start)(GetStartMs());
-    if (const PersistentGameData* data = TheSetlist->GetPersistentGameData())
-        mGame->LoadPersistentGameData(*data);
-    SetClock();
+    if (mCarriedOver) mGame->LoadPersistentGameData(*mCarriedOver);
+    OnJump();
+}
+
+void PlayScreen::OnJump() {
+    mClock.Reset();
+    if (mDrivesClock) TheTaskMgr.SetSeconds(ShownMs() / 1000, true);
 }
 
 void PlayScreen::SetPaused(bool paused) {
@@ -72,14 +80,10 @@ void PlayScreen::Poll() {
     if (mGame->IsWaiting() || mGame->IsPaused()) return;
     mGame->Poll();
     if (mState == kIntro && mGame->HasSongStarted()) mState = kPlaying;
-    SetClock();
+    if (mDrivesClock) TheTaskMgr.SetSeconds(ShownMs() / 1000, false);
 }
 
-void PlayScreen::SetClock() {
-    if (!mDrivesClock) return;
-    const float ms = mClock.DeJitter(mGame->GetSongMs() + mGame->GetSongToTaskMgrMs());
-    TheTaskMgr.SetSeconds(ms / 1000, false);
-}
+float PlayScreen::ShownMs() { return DeJitter(mGame->GetSongMs() + mGame->GetSongToTaskMgrMs()); }
 
 void PlayScreen::SetPlayingTrackIntroUntil(float ms) { mTrackIntroEndMs = std::max(mTrackIntroEndMs, ms); }
 bool PlayScreen::IsPlayingTrackIntro() const { return mGame && mGame->GetSongMs() < mTrackIntroEndMs; }

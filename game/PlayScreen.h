@@ -9,6 +9,7 @@
 #include "game/SongClock.h"
 
 #include <memory>
+#include <optional>
 
 class Game;
 
@@ -41,6 +42,7 @@ public:
     // The song's clock for everything shown. While somebody else drives it, the game leaves it alone.
     bool DrivesClock() const { return mDrivesClock; }
     void SetDrivesClock(bool drives) { mDrivesClock = drives; }
+    void OnJump() override;
     float DeJitter(float ms) { return mClock.DeJitter(ms); }
 
     // Tracks say until when they show who plays; the latest counts.
@@ -50,10 +52,11 @@ public:
 private:
     void Begin(void (Game::*start)(float));
     float GetStartMs() const;
-    void SetClock();
+    float ShownMs(); // of this frame
 
     Scoring mScoring;
     std::unique_ptr<Game> mGame;
+    std::optional<PersistentGameData> mCarriedOver; // from the songs before; a restart begins with it again
     State mState = kLoading;
     SongClock mClock;
     bool mDrivesClock = true;

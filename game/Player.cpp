@@ -1,5 +1,7 @@
 #include "game/Player.h"
 
+#include "beatmatch/BeatMaster.h"
+#include "beatmatch/MasterAudio.h"
 #include "beatmatch/TimeConversion.h"
 #include "core/MakeString.h"
 #include "core/TempoMap.h"
@@ -92,7 +94,7 @@ const Messages<Player> Player::kMessages = {
 };
 const Properties<Player> Player::kProperties;
 
-Player::Params::Params(TrackType track) {
+PlayerParams::PlayerParams(TrackType track) {
     const DataArray& crowd = ScoringBlock("crowd");
     const DataArray& energy = ScoringBlock("rovu_energy");
     const char* returnKey =
@@ -106,9 +108,9 @@ Player::Params::Params(TrackType track) {
     mSaveEnergy = energy.FindFloat("save_energy");
 }
 
-Player::Player(RovuUser* user, Ruza* band, int track)
-    : Performer(user, band), mParams(user->GetTrackType()), mUser(user), mTrackType(user->GetTrackType()),
-      mTrack(track), mNet(!user->IsLocal()) {
+Player::Player(RovuUser* user, BeatMaster* conductor, Ruza* band, int track)
+    : Performer(user, band), mParams(user->GetTrackType()), mMixer(*conductor->GetAudio()), mUser(user),
+      mTrackType(user->GetTrackType()), mTrack(track), mNet(!user->IsLocal()) {
     if (MsgSource* session = TheSession->GetSource()) session->AddSink(this, RemoteUserLeft());
 }
 
@@ -162,7 +164,8 @@ void Player::Restart() {
         mEnabledState = kPlayerEnabled;
     }
     mTimesFailed = mBonusCount = mSavesOfDeploy = 0;
-    mInCoda = mDeploying = mSavePending = false;
+    if (mDeploying) TheVenue->OnDeploy(false);
+    mInCoda = mDeploying = mSavePending = mCompletedFullUnison = false;
     mEnergy = mScoreSentMs = mEnergySentMs = 0;
     mSentScore = 0;
     mDisabledExtents.clear();
@@ -172,6 +175,12 @@ void Player::Restart() {
     mCodaFinished = mCodaBlown = false;
     GetTrackDisplay().RefreshPlayerHUD();
 }
+
+void Player::SetMusicSpeed(float speed) {
+    if (Stream* stream = mMixer.GetStream()) stream->SetSpeed(speed);
+}
+
+float Player::GetSongMs() const { return mMixer.GetTime(); }
 
 void Player::SavePersistentData(PersistentPlayerData& data) const {
     data = {mEnergy, GetCrowdRating(), GetCurrentStreak(), mUser};

@@ -15,7 +15,9 @@
 
 #include <algorithm>
 
+class BeatMaster;
 class CommonPhraseCapturer;
+class MasterAudio;
 class RovuPerformer;
 
 // The numbers belong to the scripts.
@@ -24,6 +26,19 @@ enum EnabledState {
     kPlayerFailed = 1,
     kPlayerSaved = 2, // returning
     kPlayerDisconnected = 3,
+};
+
+// The rules of energy and rescue, from the configuration.
+struct PlayerParams {
+    explicit PlayerParams(TrackType track);
+
+    float mSaveLevel;  // of the crowd's display
+    float mReturnMs;   // how long a saved player takes
+    float mCrowdLoss;  // a millisecond, while failed
+    float mDrainABeat; // of deployed energy
+    float mPhraseEnergy;
+    float mDeployThreshold;
+    float mSaveEnergy;
 };
 
 // What a player's instrument allows.
@@ -49,7 +64,7 @@ class Player : public Performer, public MsgSource {
     OBJECT_MIXIN(Player, "Player", Performer, MsgSource);
 
 public:
-    Player(RovuUser* user, Ruza* band, int track);
+    Player(RovuUser* user, BeatMaster* conductor, Ruza* band, int track);
 
     // Who plays what
     RovuUser* GetUser() const { return mUser; }
@@ -74,8 +89,8 @@ public:
     void Restart() override;
     virtual void Jump(float ms, bool matcherToo) = 0;
     virtual void SetPaused(bool paused) = 0;
-    virtual void SetMusicSpeed(float speed) = 0;
-    virtual float GetSongMs() const = 0;
+    void SetMusicSpeed(float speed);
+    float GetSongMs() const;        // as it is heard
     virtual void HookupTrack() = 0; // takes the user's track
     virtual void UnHookTrack() = 0;
     void SavePersistentData(PersistentPlayerData& data) const;
@@ -185,6 +200,7 @@ public:
     DataNode Handle(DataArray* message, bool warn) override;
 
 protected:
+    MasterAudio& Mixer() const { return mMixer; }
     bool IsEnabled() const { return mEnabledState == kPlayerEnabled; }
     void SetInCoda(bool inCoda) { mInCoda = inCoda; }
     void SetEnableMs(float ms) { mEnableMs = ms; }
@@ -193,18 +209,6 @@ protected:
     PlayerBehavior mBehavior;
 
 private:
-    struct Params {
-        explicit Params(TrackType track);
-
-        float mSaveLevel;  // of the crowd's display
-        float mReturnMs;   // how long a saved player takes
-        float mCrowdLoss;  // a millisecond, while failed
-        float mDrainABeat; // of deployed energy
-        float mPhraseEnergy;
-        float mDeployThreshold;
-        float mSaveEnergy;
-    };
-
     // What the other machines' messages may name
     void RemoteUnison(Args args, void (CommonPhraseCapturer::*operation)(Player*, int, int));
     void RemoteEnabledState(Args args);
@@ -226,7 +230,8 @@ private:
     void EnterDisconnectedState();
     void PlayCue(const char* format) const;
 
-    const Params mParams;
+    const PlayerParams mParams;
+    MasterAudio& mMixer;
     RovuUser* mUser;
     const TrackType mTrackType;
     int mTrack;

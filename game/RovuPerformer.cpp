@@ -3,10 +3,8 @@
 #include "game/GameHost.h"
 #include "game/Player.h"
 #include "game/Ruza.h"
-#include "game/SongDB.h"
 
 #include <algorithm>
-#include <numeric>
 
 const Messages<RovuPerformer> RovuPerformer::kMessages = {
     {"num_stars", &RovuPerformer::GetNumStars},
@@ -31,7 +29,7 @@ bool RovuPerformer::IsNet() const {
 
 // ---- Score
 
-int RovuPerformer::GetScore() const {
+int RovuPerformer::ComputePoints() const {
     int score = 0;
     for (const Player* player : mBand->GetActivePlayers()) score += player->GetScore();
     return score;
@@ -73,7 +71,7 @@ float RovuPerformer::GetNumStarsFloat(bool gated) const {
 }
 
 void RovuPerformer::GetNumStarsFloatStore(bool) {
-    mCachedData = ComputeScoreData();
+    ComputeScoreDataStore();
     TheScoring->GetNumStarsFloatStore(mCachedData.mInstruments, mStars);
 }
 

@@ -15,7 +15,7 @@ public:
     void Poll(float ms, const SongPos& position) override; // after the players
     bool IsNet() const override;                           // some player is
 
-    int GetScore() const override;
+    int GetScore() const override { return ComputePoints(); }
     int GetAccumulatedScore() const override;
     int CodaScore() const override;
     void ForceScore(int score) override; // the first player gets it all
@@ -41,7 +41,9 @@ private:
         int mBonus = 0;
         int mInstruments = 0; // a bit a track type
     };
+    int ComputePoints() const;
     ScoreData ComputeScoreData() const;
+    void ComputeScoreDataStore() { mCachedData = ComputeScoreData(); }
     void SetCrowdMeter();
 
     const DataArray& mCrowdWeights; // (players (weight ...)) ...

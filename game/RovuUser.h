@@ -101,6 +101,14 @@ public:
     int GetCurrentHardcoreIconLevel() const override;
     int GetCurrentInstrumentCareerScore() const override;
     void Reset() override { RovuUser::Reset(); }
+
+    // The guitar's effect switch goes round, and stays where it is left. Its last position is no effect.
+    static constexpr int kFxPositions = 5;
+    int GetFxSwitch() const { return mFxSwitch; }
+    void MoveFxSwitch(int step) { mFxSwitch = (mFxSwitch + kFxPositions + step) % kFxPositions; }
+
+private:
+    int mFxSwitch = kFxPositions - 1;
 };
 
 class RemoteRovuUser : public RovuUser, public RemoteUser {

@@ -155,3 +155,11 @@ void RovuUserMgr::GetLocalRovuUsersInSession(std::vector<LocalRovuUser*>& users)
     for (RovuUser* user : all)
         if (user->GetLocalRovuUser()) users.push_back(user->GetLocalRovuUser());
 }
+
+int RovuUserMgr::CountLocalSingers(int belowSlot) const {
+    int singers = 0;
+    for (int slot = 0; slot < belowSlot; ++slot)
+        if (RovuUser* user = GetUserFromSlot(slot))
+            singers += user->IsLocal() && user->GetTrackType() == kTrackVocals;
+    return singers;
+}

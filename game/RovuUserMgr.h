@@ -51,6 +51,7 @@ public:
     void GetLocalParticipants(std::vector<LocalRovuUser*>& users) const;
     void ListParticipantConfigs(std::list<RovuUser*>& users) const;
     int GetNumParticipants() const { return CountRovuUsers(kOnlyParticipating); }
+    int CountLocalSingers(int belowSlot = kNumSlots) const; // who take part
     bool IsMultiplayerGame() const { return GetNumParticipants() > 1; }
 
     // All that pass the filter. The vectors are added to, and may be null for those who only count.

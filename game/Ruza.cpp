@@ -72,6 +72,8 @@ Player* Ruza::GetActivePlayer(int i) const {
     return i >= 0 && i < NumActivePlayers() ? mActivePlayers[i] : nullptr;
 }
 
+bool Ruza::HasPlayer(const Player* player) const { return player && player->GetRovu() == this; }
+
 int Ruza::GetInstrumentBitfield() const {
     int instruments = 0;
     for (const Player* player : mActivePlayers) instruments |= 1 << player->GetTrackType();
@@ -94,6 +96,11 @@ void Ruza::Restart() {
     mCodaState = kCodaOpen;
     mCapturer.Reset();
     UpdateBonusLevel(0);
+}
+
+void Ruza::Jump(float ms, bool matcherToo) {
+    for (Player* player : mActivePlayers) player->Jump(ms, matcherToo);
+    mCapturer.Reopen();
 }
 
 // ---- Band energy

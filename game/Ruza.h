@@ -25,12 +25,14 @@ public:
 
     void Poll(float ms, const SongPos& position);
     void Restart();
+    void Jump(float ms, bool matcherToo);
 
     // Who plays
     RovuPerformer* MainPerformer() const { return mPerformer.get(); }
     const std::vector<Player*>& GetActivePlayers() const { return mActivePlayers; }
     Player* GetActivePlayer(int i) const; // null beyond the last
     int NumActivePlayers() const { return static_cast<int>(mActivePlayers.size()); }
+    bool HasPlayer(const Player* player) const;
     int GetInstrumentBitfield() const; // a bit a track type
     CommonPhraseCapturer& GetCapturer() { return mCapturer; }
 

@@ -94,13 +94,13 @@ const Scoring::StreakList& Scoring::GetStreakList(Symbol type) const {
     return *fallback;
 }
 
-int Scoring::GetStreakMult(int streak, Symbol type) const {
+float Scoring::GetStreakData(int streak, Symbol type) const {
     float value = 0;
     for (const StreakItem& item : GetStreakList(type).mItems) {
         if (item.mNotes > streak) break;
         value = item.mValue;
     }
-    return static_cast<int>(value);
+    return value;
 }
 
 float Scoring::GetPartialStreakFraction(int streak, Symbol type) const {

@@ -69,9 +69,9 @@ public:
     const StarPowerConfig& GetStarPower() const { return mStarPower; }
 
     // Streaks, by their type: an instrument, or "multi" for the band
-    int GetStreakMult(int streak, Symbol type) const;
-    float GetPartialStreakFraction(int streak,
-                                   Symbol type) const; // toward the next multiplier; 1 past the last
+    int GetStreakMult(int streak, Symbol type) const { return static_cast<int>(GetStreakData(streak, type)); }
+    // Toward the next multiplier; 1 past the last.
+    float GetPartialStreakFraction(int streak, Symbol type) const;
     int GetNotesPerMultiplier(Symbol type) const;
 
     // The crowd. The configuration is for the user's instrument, or for the band without a user.
@@ -95,6 +95,7 @@ public:
 private:
     static std::vector<StreakList> ReadStreaks(const DataArray& config);
     const StreakList& GetStreakList(Symbol type) const;
+    float GetStreakData(int streak, Symbol type) const; // the value of the step that the streak has reached
     const DataArray* GetMultiplierThresholds(int instruments) const;
 
     std::array<PointsInfo, kNumPlayedTracks> mPoints{};

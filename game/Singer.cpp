@@ -3,6 +3,7 @@
 #include "core/Loader.h"
 #include "core/Msg.h"
 #include "game/GameMode.h"
+#include "game/RovuUserMgr.h"
 #include "game/VocalPlayer.h"
 #include "synth/FxSend.h"
 #include "synth/Mic.h"
@@ -53,16 +54,17 @@ void Singer::Jump() {
 }
 
 void Singer::ClearScoreHistories() {
-    for (PartResults& part : mParts) part.mHistory.Reset();
+    for (SingerResultsData& part : mParts) part.mHistory.Reset();
 }
 
 // ---- The microphone
 
+// In a contest the singers of this machine have a microphone each, in the order of their slots.
 void Singer::RefreshMic() {
     if (!TheSynth || !TheSession->HasUser(mPlayer.GetUser()) || mPlayer.IsNet()) return;
     const MicClientMapper& mapper = *TheSynth->GetMicClientMapper();
     const int mic = TheGameMode->InMode("h2h")
-                        ? mapper.GetMicIDForPlayerID(TheSession->IsLocal() ? mPlayer.GetSlot() : 0)
+                        ? mapper.GetMicIDForPlayerID(TheRovuUserMgr->CountLocalSingers(mPlayer.GetSlot()))
                         : mapper.GetMicIDForClientID({mIndex});
     if (mic == mMic) return;
     ReleaseMic();
@@ -133,7 +135,7 @@ void Singer::Poll(float now, float tuning) {
     mPitch = mEnergy = 0;
     mAssignedPart = -1;
     mTarget = mShownTarget = mFrameScore = 0;
-    for (PartResults& part : mParts) part.mCache = {};
+    for (SingerResultsData& part : mParts) part.mCache = {};
 
     if (mCapture && GetMic() && GetMic()->IsRunning()) {
         mCapture->Update();
@@ -162,11 +164,6 @@ void Singer::Simulate(float now) {
     const float phase = static_cast<float>(mIndex) / 4 + now / 1000; // once a second, the singers apart
     mPitch += (remote ? mRemoteDetune : 0) + mAutoplayOffset +
               mAutoplayVariation * std::sin(2 * std::numbers::pi_v<float> * phase);
-}
-
-void Singer::SetRemote(bool singing, float detune) {
-    mRemoteSinging = singing;
-    mRemoteDetune = detune * mMaxDetune;
 }
 
 // A long scream in the coda is the singer's part of the big ending.
@@ -203,36 +200,18 @@ float Singer::AddToFreestyleDeployment(float now) {
 
 // ---- Scoring a frame
 
-void Singer::ScoreParts(float now, const std::vector<std::unique_ptr<VocalPart>>& parts) {
-    for (size_t i = 0; i < parts.size(); ++i) {
-        if (!parts[i]->ScoringEnabled()) continue;
-        PartResults& results = mParts[i];
-        int octave;
-        parts[i]->ScoreSinger(now, mPitch, mOctaveOffset, results.mCache, octave);
-        results.mHistory.AddScore(now, results.mCache.mFrameScore);
-        results.mHistory.SetOctaveOffset(octave);
-    }
-    CompareParts();
+void Singer::AppendToScoreHistory(float now, int part, float score, int octave) {
+    AccessScoreHistory(part).AddScore(now, score);
+    AccessScoreHistory(part).SetOctaveOffset(octave);
 }
 
-void Singer::CompareParts() {
-    const int parts = static_cast<int>(mParts.size());
-    for (int a = 0; a < parts; ++a)
-        for (int b = a + 1; b < parts; ++b) {
-            const VocalScoreCache &scoreA = mParts[a].mCache, &scoreB = mParts[b].mCache;
-            const auto known =
-                std::find_if(mAmbiguities.begin(), mAmbiguities.end(),
-                             [&](const Ambiguity& pair) { return pair.mPartA == a && pair.mPartB == b; });
-            if (scoreA.mFrameScore != scoreB.mFrameScore) {
-                if (known != mAmbiguities.end()) known->mBroken = true;
-                continue;
-            }
-            const bool sung = scoreA.mRawPoints != 0 || scoreB.mRawPoints != 0;
-            const bool begins =
-                std::none_of(mAmbiguities.begin(), mAmbiguities.end(),
-                             [&](const Ambiguity& pair) { return pair.mPartA == a || pair.mPartA == b; });
-            if (scoreA.mFrameScore != 0 && sung && begins) mAmbiguities.push_back({a, b});
-        }
+void Singer::AddAmbiguousPart(int a, int b) {
+    const auto known = [a, b](const AmbiguousData& pair) { return pair.mPartA == a || pair.mPartA == b; };
+    if (std::none_of(mAmbiguities.begin(), mAmbiguities.end(), known)) mAmbiguities.push_back({a, b});
+}
+
+void Singer::DisableAmbiguousPart(int a, int b) {
+    for (AmbiguousData& pair : mAmbiguities) pair.mBroken |= pair.mPartA == a && pair.mPartB == b;
 }
 
 VocalPart* Singer::FindBestPart(float now, const std::vector<VocalPart*>& parts, float margin, float& score) {
@@ -241,12 +220,13 @@ VocalPart* Singer::FindBestPart(float now, const std::vector<VocalPart*>& parts,
     if (mPitch == 0) return nullptr;
     for (VocalPart* part : parts) {
         if (part->GetFrameMatchType() != VocalPart::kSung) continue;
-        const VocalScoreHistory& history = mParts[part->Index()].mHistory;
-        const float shifted = mPitch + kOctave * static_cast<float>(history.GetOctaveOffset());
+        const int octaves = AccessScoreHistory(part->Index()).GetOctaveOffset();
+        const float shifted = mPitch + kOctave * static_cast<float>(octaves);
+        const float lately = GetHistoricalScore(part->Index());
         float target;
-        if (history.GetSum() <= score || !part->CouldScoreAgainstPart(now, shifted, margin, target)) continue;
+        if (lately <= score || !part->CouldScoreAgainstPart(now, shifted, margin, target)) continue;
         best = part;
-        score = history.GetSum();
+        score = lately;
         mTarget = target;
     }
     return best;
@@ -254,7 +234,7 @@ VocalPart* Singer::FindBestPart(float now, const std::vector<VocalPart*>& parts,
 
 void Singer::SetAssignedPart(int part, float bias) {
     mAssignedPart = part;
-    PartResults& results = mParts[part];
+    SingerResultsData& results = mParts[part];
     VocalScoreCache& cache = results.mCache;
     cache.mPoints += mVibratoPayout;
     mVibratoPayout = 0;
@@ -262,7 +242,7 @@ void Singer::SetAssignedPart(int part, float bias) {
     results.mAssignedPoints = std::min(cache.mCap, results.mAssignedPoints + cache.mPoints);
     mPossible[mPossibleNext] = cache.mPossiblePoints;
     mPossibleNext = (mPossibleNext + 1) % mPossible.size();
-    for (Ambiguity& pair : mAmbiguities) {
+    for (AmbiguousData& pair : mAmbiguities) {
         if (pair.mBroken || (pair.mPartA != part && pair.mPartB != part)) continue;
         if (pair.mHolder == -1) pair.mHolder = part;
         if (pair.mHolder == part)
@@ -277,26 +257,24 @@ VocalPart::FrameMatchType Singer::GetFrameMatchType() const {
                                : mPlayer.GetVocalPart(mAssignedPart)->GetFrameMatchType();
 }
 
-// `assignedParts` is the mask of parts that got a singer. One that another singer got is no longer in doubt.
-void Singer::FinishScoring(unsigned assignedParts) {
-    for (PartResults& part : mParts) {
+// A part that another singer got is no longer in doubt.
+void Singer::AllScoresAreIn(unsigned assignedParts) {
+    for (SingerResultsData& part : mParts) {
         part.mPossiblePoints = std::min(part.mCache.mCap, part.mPossiblePoints + part.mCache.mPossiblePoints);
         part.mFrameScores += part.mCache.mFrameScore;
     }
-    for (Ambiguity& pair : mAmbiguities)
+    for (AmbiguousData& pair : mAmbiguities)
         for (int part : {pair.mPartA, pair.mPartB})
             if (part != mAssignedPart && (assignedParts >> part & 1)) pair.mBroken = true;
-    ResolveAmbiguities();
-    if (HasMatch()) ClearFreestyleDeployment();
 }
 
-void Singer::ResolveAmbiguities() {
-    for (Ambiguity& pair : mAmbiguities)
-        if (pair.mBroken && pair.mHolder != -1) ResolveAmbiguity(pair);
+void Singer::ResolveAmbiguity() {
+    for (AmbiguousData& pair : mAmbiguities)
+        if (pair.mBroken && pair.mHolder != -1) Resolve(pair);
 }
 
 // Once one part has clearly fitted better, it gets what was sung while they were equal.
-void Singer::ResolveAmbiguity(Ambiguity& pair) {
+void Singer::Resolve(AmbiguousData& pair) {
     constexpr float kClear = 0.1f;
     const float a = mParts[pair.mPartA].mFrameScores, b = mParts[pair.mPartB].mFrameScores;
     if (std::abs(a - b) <= kClear * std::max(a, b)) return;
@@ -313,26 +291,31 @@ void Singer::ResolveAmbiguity(Ambiguity& pair) {
 // ---- What is shown
 
 void Singer::ShowMatch() {
-    const PartResults& part = mParts[mAssignedPart];
+    const SingerResultsData& part = mParts[mAssignedPart];
     mShownTarget = mTarget;
     mFrameScore = part.mCache.mFrameScore;
-    mOctaveOffset = part.mHistory.GetOctaveOffset();
-    if (mPitch > 0) mPitch += kOctave * static_cast<float>(mOctaveOffset);
+    ShowInOctave(part.mHistory.GetOctaveOffset());
+}
+
+void Singer::ShowInOctave(int octaves) {
+    mOctaveOffset = octaves;
+    if (mPitch > 0) SetFrameMicPitch(mPitch + kOctave * static_cast<float>(octaves));
 }
 
 // In the octave of a note that was matched, or else wherever it fits on the track.
 void Singer::ShowAlone(float bottom, float top) {
     if (mPitch == 0) return;
+    int octaves = mOctaveOffset;
     float distance;
-    if (HasMatch()) MatchOctave(mPitch, mTarget, mOctaveOffset, distance);
-    const float pitch = mPitch + kOctave * static_cast<float>(mOctaveOffset);
+    if (HasMatch()) MatchOctave(mPitch, mTarget, octaves, distance);
+    const float pitch = mPitch + kOctave * static_cast<float>(octaves);
     if (bottom > 0 && pitch < bottom)
-        mOctaveOffset += static_cast<int>((bottom - pitch) / kOctave) + 1;
+        octaves += static_cast<int>((bottom - pitch) / kOctave) + 1;
     else if (top > 0 && pitch > top)
-        mOctaveOffset += static_cast<int>((top - pitch) / kOctave) - 1;
+        octaves += static_cast<int>((top - pitch) / kOctave) - 1;
     else
-        mOctaveOffset -= SuddenOctaveShift(pitch);
-    mPitch += kOctave * static_cast<float>(mOctaveOffset);
+        octaves -= SuddenOctaveShift(pitch);
+    ShowInOctave(octaves);
 }
 
 void Singer::ShowSpoken(int part) {
@@ -350,7 +333,8 @@ void Singer::ClearPitchHistory() {
     mPitchMean = 0;
 }
 
-void Singer::AddToPitchHistory(float pitch) {
+void Singer::UpdatePitchHistory() {
+    const float pitch = mPitch;
     float& old = mPitches[mPitchNext];
     if (pitch > 0 && old > 0) {
         mPitchMean += (pitch - old) / static_cast<float>(mPitchCount);
@@ -375,7 +359,7 @@ int Singer::SuddenOctaveShift(float pitch) const {
     return octaves * direction;
 }
 
-void Singer::UpdateHistory(float now) {
+void Singer::UpdateGhostPitch(float now) {
     constexpr float kNewNote = 2;
     const int shift = SuddenOctaveShift(mPitch);
     if (shift != 0) {
@@ -386,14 +370,13 @@ void Singer::UpdateHistory(float now) {
         mGhostOctave = 0;
         ClearPitchHistory();
     }
-    AddToPitchHistory(mPitch);
 }
 
 // ---- Phrases
 
 void Singer::HandlePhraseEnd(const std::vector<float>& maxima) {
     for (size_t i = 0; i < mParts.size(); ++i) {
-        PartResults& part = mParts[i];
+        SingerResultsData& part = mParts[i];
         if (maxima[i] > 0) {
             part.mPossibleFractions += std::clamp(part.mPossiblePoints / maxima[i], 0.0f, 1.0f);
             ++part.mPhrases;
@@ -404,6 +387,6 @@ void Singer::HandlePhraseEnd(const std::vector<float>& maxima) {
 }
 
 float Singer::GetPartPercentage(int part) const {
-    const PartResults& results = mParts[part];
+    const SingerResultsData& results = mParts[part];
     return results.mPhrases ? results.mPossibleFractions / static_cast<float>(results.mPhrases) : 0;
 }

@@ -44,24 +44,34 @@ public:
     // octave.
     void Poll(float now, float tuning);
     float GetFrameMicPitch() const { return mPitch; } // 0 for none
+    void SetFrameMicPitch(float pitch) { mPitch = pitch; }
     float GetFrameMicEnergy() const { return mEnergy; }
     int GetOctaveOffset() const { return mOctaveOffset; }
     float GetFrameTargetPitch() const { return mShownTarget; }
     float GetFrameScore() const { return mFrameScore; }
 
-    // Scoring a frame, in this order: every part's result; the part that the singer gets, if any; the end
-    void ScoreParts(float now, const std::vector<std::unique_ptr<VocalPart>>& parts);
+    // Scoring a frame: the result against every part; the part that the singer gets, if any; the end
+    VocalScoreCache& AccessScoreCache(int part) { return mParts[part].mCache; }
+    VocalScoreHistory& AccessScoreHistory(int part) { return mParts[part].mHistory; }
+    void AppendToScoreHistory(float now, int part, float score, int octave);
+    float GetHistoricalScore(int part) const { return mParts[part].mHistory.CalculateSum(); }
+    void AddAmbiguousPart(int a, int b);     // they score the same
+    void DisableAmbiguousPart(int a, int b); // they differ
     // The best match among these parts, with its pitch; null when nothing fits.
     VocalPart* FindBestPart(float now, const std::vector<VocalPart*>& parts, float margin, float& score);
     void SetAssignedPart(int part, float bias);
+    bool HasAssignedPart() const { return mAssignedPart != -1; }
     int GetAssignedPart() const { return mAssignedPart; } // -1 for none
     VocalPart::FrameMatchType GetFrameMatchType() const;
-    void FinishScoring(unsigned assignedParts);
+    void AllScoresAreIn(unsigned assignedParts); // a bit for each part that got a singer
+    void ResolveAmbiguity();
+
+    // What is shown of the frame
     void ShowMatch();                        // an assigned singer
     void ShowAlone(float bottom, float top); // one without a part, within the pitches shown
     void ShowSpoken(int part);               // one who speaks with a part
-    void UpdateHistory(float now);
-    const VocalScoreCache& GetScore(int part) const { return mParts[part].mCache; }
+    void UpdateGhostPitch(float now);
+    void UpdatePitchHistory();
 
     // Phrases
     void HandlePhraseEnd(const std::vector<float>& maxima);
@@ -74,6 +84,7 @@ public:
     bool HasMatch() const { return mTarget != 0; }
     bool HasScreamed() const { return mScreamed; }
     int GetGhostOctave() const { return mGhostOctave; } // the last sudden jump of the pitch
+    float GetGhostMs() const { return mGhostMs; }
 
     // The game sings
     void SetAutoplayToPart(int part) { mAutoplayPart = part; } // -1: the singer does
@@ -84,11 +95,12 @@ public:
     float GetAutoplayOffset() const { return mAutoplayOffset; }
 
     // Another machine's singer
-    void SetRemote(bool singing, float detune);
+    void SetIsSinging(bool singing) { mRemoteSinging = singing; }
+    void Detune(float share) { mRemoteDetune = share * mMaxDetune; } // -1 to 1
 
 private:
     // A singer's results against one part
-    struct PartResults {
+    struct SingerResultsData {
         VocalScoreHistory mHistory;
         VocalScoreCache mCache;       // of this frame
         float mAssignedPoints = 0;    // of this phrase, while the singer had the part
@@ -98,7 +110,7 @@ private:
         int mPhrases = 0;
     };
     // Two parts with equal scores
-    struct Ambiguity {
+    struct AmbiguousData {
         int mPartA;
         int mPartB;
         bool mBroken = false; // they differ now
@@ -111,12 +123,10 @@ private:
     void DetectScream(float now);
     void CollectVibrato();
 
-    void CompareParts();
-    void ResolveAmbiguities();
-    void ResolveAmbiguity(Ambiguity& pair);
+    void Resolve(AmbiguousData& pair);
+    void ShowInOctave(int octaves);
     int SuddenOctaveShift(float pitch) const;
     void ClearPitchHistory();
-    void AddToPitchHistory(float pitch);
 
     VocalPlayer& mPlayer;
     const int mIndex;
@@ -137,8 +147,8 @@ private:
     float mFrameScore = 0;
     int mAssignedPart = -1;
     int mOctaveOffset = 0;
-    std::vector<PartResults> mParts;
-    std::vector<Ambiguity> mAmbiguities;
+    std::vector<SingerResultsData> mParts;
+    std::vector<AmbiguousData> mAmbiguities;
 
     // Vibrato pays back what its swings lose, a little each frame.
     VibratoDetector mVibrato;

@@ -20,11 +20,7 @@ void SingerStats::SetPartPercentage(int part, float percent) {
     mParts.push_back({part, percent});
 }
 
-void SingerStats::Finalize() {
-    std::stable_sort(mParts.begin(), mParts.end(), [](const PartPercentage& a, const PartPercentage& b) {
-        return a.mPercent > b.mPercent;
-    });
-}
+void SingerStats::Finalize() { std::stable_sort(mParts.begin(), mParts.end(), PartPercentageSorter); }
 
 void Stats::SetVocalSingerAndPartCounts(int singers, int parts) {
     mSingerCount = singers;
@@ -99,8 +95,8 @@ template <class Self, class Visit> void Stats::VisitHead(Self& s, Visit visit) {
 
 template <class Self, class Visit> void Stats::VisitTail(Self& s, Visit visit) {
     visit(s.mSongStreak, s.mLongestSongStreak, s.mMissedUnisonPhrase, s.mCompletedUnisonPhrase,
-          s.mAllSolosPerfect, s.mFillReset, s.mTambourineFailed, s.mTambourineSucceeded, s.mSustainsHit,
-          s.mMissedSustain, s.mWhammyCount, s.mDeployed, s.mPausedBySystemUI);
+          s.mAllSolosPerfect, s.mFillReset, s.mTambourineFailed, s.mTambourineSucceeded, s.mGemsHit,
+          s.mMissedGem, s.mWhammyCount, s.mDeployed, s.mPausedBySystemUI);
 }
 
 void Stats::SaveForEndGame(BinStream& stream) const {

@@ -2,7 +2,6 @@
 // How one performer played one song. The players write it while the song runs; the end-of-song screens, the
 // setlist and the accomplishments read it; and it travels to the other machines of a session.
 
-#include <utility>
 #include <vector>
 
 class BinStream;
@@ -18,6 +17,9 @@ public:
         int mPart = 0;
         float mPercent = 0;
     };
+    static bool PartPercentageSorter(const PartPercentage& a, const PartPercentage& b) {
+        return a.mPercent > b.mPercent;
+    }
     const std::vector<PartPercentage>& Parts() const { return mParts; }
 
 private:
@@ -76,9 +78,9 @@ public:
     bool mAllSolosPerfect = true;
     bool mPerfectSoloWithSoloButtons = false;
     bool mSoloWithoutSoloButtons = false;
-    int mSustainsHit = 0;
-    bool mMissedSustain = false;
-    int mWhammyCount = 0; // sustains that were bent
+    int mGemsHit = 0;        // sustained ones
+    bool mMissedGem = false; // a sustained one
+    int mWhammyCount = 0;    // sustains that were bent
 
     // Singers
     int mDoubleHarmonyHit = 0;

@@ -29,7 +29,7 @@ Tambourine::Tambourine(VocalPlayer& player)
       mPoints(ScoringBlock("vocals").FindFloat("tambourine_points")) {}
 
 void Tambourine::PostLoad() {
-    CountSoloPoints();
+    ComputeTambourinePoints();
     if (const VocalPart* lead = mPlayer.GetVocalPart(0); lead && TheGameMode->Has("separate_parts"))
         lead->Notes().GetPlayerTambourineGems(mPlayer.GetSlot(), mOwnGems);
     Silence();
@@ -42,7 +42,7 @@ const std::vector<int>& Tambourine::Gems() const {
     return lead ? lead->Notes().TambourineGems() : sNone;
 }
 
-void Tambourine::CountSoloPoints() {
+void Tambourine::ComputeTambourinePoints() {
     const VocalPart* lead = mPlayer.GetVocalPart(0);
     if (!lead) return;
     int award = 0;
@@ -57,7 +57,7 @@ void Tambourine::CountSoloPoints() {
 void Tambourine::Reset() {
     mMissesInARow = 0;
     mNext = 0;
-    SetSection(false);
+    SetTambourine(false);
     mSucceeding = true;
 }
 
@@ -65,7 +65,7 @@ void Tambourine::Silence() { mFader.SetVal(kSilent); }
 
 // ---- Sections
 
-void Tambourine::SetSection(bool on) {
+void Tambourine::SetTambourine(bool on) {
     if (on == InSection()) return;
     if (on) {
         const VocalPart& lead = *mPlayer.GetVocalPart(0);
@@ -73,13 +73,13 @@ void Tambourine::SetSection(bool on) {
         const std::vector<int>& gems = Gems();
         mNext = std::max(
             mNext, static_cast<size_t>(std::lower_bound(gems.begin(), gems.end(), start) - gems.begin()));
-        mSectionGems = CountGems(gems, start, start + lead.RemainingTambourineTicks());
+        mSectionGems = CountGems(gems, start, start + lead.CalculateRemainingTambourineTicks());
         if (mSectionGems == 0) return;
     } else {
         mPlayer.PopupHelp("tambourine", false);
         if (!mPlayer.IsNet()) {
-            const int percent = Percentage(), gems = mSectionGems;
-            LocalSoloEnd(percent, gems);
+            const int percent = TambourinePercentage(), gems = mSectionGems;
+            LocalTambourineSoloEnd(percent, gems);
             mPlayer.HandleType(Message("send_solo_end", percent, gems));
         }
         mSectionGems = mSectionHits = 0;
@@ -88,9 +88,9 @@ void Tambourine::SetSection(bool on) {
     if (on) mPlayer.Hud().SoloStart();
 }
 
-int Tambourine::Percentage() const { return mSectionGems ? 100 * mSectionHits / mSectionGems : 0; }
+int Tambourine::TambourinePercentage() const { return mSectionGems ? 100 * mSectionHits / mSectionGems : 0; }
 
-void Tambourine::LocalSoloEnd(int percent, int gems) {
+void Tambourine::LocalTambourineSoloEnd(int percent, int gems) {
     int pointsPerGem = 0;
     Symbol award;
     TheScoring->GetSoloAward(percent, "tambourine", pointsPerGem, award);
@@ -102,19 +102,24 @@ void Tambourine::LocalSoloEnd(int percent, int gems) {
 
 // ---- Strikes
 
-void Tambourine::Poll(float now, float energy) {
-    const std::vector<int>& gems = Gems();
-    if (!InSection() || mNext >= gems.size()) return;
-    if (mPlayer.IsNet()) return PollRemote(WholeTick(MsToTick(now)));
+void Tambourine::PollTambourine(float now, float energy) {
+    if (!InSection() || mNext >= Gems().size()) return;
+    if (mPlayer.IsNet())
+        CheckRemoteTambourine(now);
+    else
+        CheckTambourine(now, energy);
+}
 
+void Tambourine::CheckTambourine(float now, float energy) {
+    const std::vector<int>& gems = Gems();
     const int tick = WholeTick(MsToTick(now - static_cast<float>(mOffsetMs)));
-    if (IsStrike(energy)) Swing(tick);
+    if (IsStrike(energy)) TambourineSwing(tick);
     if (mNext >= gems.size()) return;
     if (tick - gems[mNext] > mWindowTicks) {
-        Fail(static_cast<int>(mNext++), false);
+        TambourineFail(static_cast<int>(mNext++), false);
         if (++mMissesInARow == kMissesToHelp) mPlayer.PopupHelp("tambourine", true);
     } else if (tick > gems[mNext] && mPlayer.IsAutoplay()) {
-        Succeed(static_cast<int>(mNext++));
+        TambourineSucceed(static_cast<int>(mNext++));
     }
 }
 
@@ -134,35 +139,38 @@ bool Tambourine::IsStrike(float energy) {
     return true;
 }
 
-void Tambourine::Swing(int tick) {
+void Tambourine::TambourineSwing(int tick) {
     const std::vector<int>& gems = Gems();
     if (!InSection() || mNext >= gems.size()) return;
-    if (mMissesInARow >= kMissesToHelp) mPlayer.PopupHelp("tambourine", false);
-    mMissesInARow = 0;
+    EndMisses();
     const int late = tick - gems[mNext];
-    if (late < -mWindowTicks) return Fail(-1, true);
+    if (late < -mWindowTicks) return TambourineFail(-1, true);
     const int gem = static_cast<int>(mNext++);
     if (late > mWindowTicks)
-        Fail(gem, true);
+        TambourineFail(gem, true);
     else
-        Succeed(gem);
+        TambourineSucceed(gem);
 }
 
-void Tambourine::Succeed(int gem) {
+void Tambourine::EndMisses() {
+    if (mMissesInARow >= kMissesToHelp) mPlayer.PopupHelp("tambourine", false);
+    mMissesInARow = 0;
+}
+
+void Tambourine::TambourineSucceed(int gem) {
     mFader.SetVal(0);
     mPlayer.GetTrackDisplay().HitTambourineGem(gem);
     mPlayer.AddPoints(mPoints, true, false, true);
     mSucceeding = true;
     ++mSectionHits;
-    mPlayer.Hud().SoloHit(Percentage());
+    mPlayer.Hud().SoloHit(TambourinePercentage());
     SendSucceeding();
     mPlayer.Handle(Message("tambourine_hit"), false);
-    if (mMissesInARow >= kMissesToHelp) mPlayer.PopupHelp("tambourine", false);
-    mMissesInARow = 0;
+    EndMisses();
     mPlayer.GetStats().mTambourineSucceeded = true;
 }
 
-void Tambourine::Fail(int gem, bool swung) {
+void Tambourine::TambourineFail(int gem, bool swung) {
     Silence();
     if (gem != -1) mPlayer.GetTrackDisplay().MissTambourineGem(gem, swung);
     mSucceeding = false;
@@ -174,23 +182,23 @@ void Tambourine::Fail(int gem, bool swung) {
 // ---- Other machines
 
 void Tambourine::SendSucceeding() {
-    mPlayer.HandleType(Message("send_tambourine_succeeding", mSucceeding, Percentage()));
+    mPlayer.HandleType(Message("send_tambourine_succeeding", mSucceeding, TambourinePercentage()));
 }
 
-void Tambourine::RemoteSucceeding(bool succeeding, int percent) {
+void Tambourine::OnRemoteTambourineSucceeding(bool succeeding, int percent) {
     mSucceeding = succeeding;
     if (succeeding) mPlayer.Hud().SoloHit(percent);
 }
 
-void Tambourine::PollRemote(int tick) {
-    if (tick <= Gems()[mNext]) return;
+void Tambourine::CheckRemoteTambourine(float now) {
+    if (WholeTick(MsToTick(now)) <= Gems()[mNext]) return;
     mFader.SetVal(mSucceeding ? 0 : kSilent);
     ++mNext;
 }
 
 // ---- Sound: the song's tambourine, audible while the player keeps it going
 
-void Tambourine::PlaySound(Symbol event) {
+void Tambourine::OnPlayTambourine(Symbol event) {
     mSound.reset();
     const char* name = event == "tambourine_gem" ? "percussion.cue" : "percussion1.cue";
     const Sequence* cue = TheSynth ? TheSynth->Find<Sequence>(name) : nullptr;

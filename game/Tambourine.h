@@ -15,29 +15,31 @@ public:
     explicit Tambourine(VocalPlayer& player);
 
     void PostLoad();
-    void Reset();                       // after a jump
-    void SetSection(bool on);           // at every phrase end
-    void Poll(float now, float energy); // of the first singer
-    void Swing(int tick);               // a strike
-    void Silence();                     // the song is over
+    void Reset();                                 // after a jump
+    void SetTambourine(bool on);                  // at every phrase end
+    void PollTambourine(float now, float energy); // of the first singer
+    void TambourineSwing(int tick);               // a strike
+    void Silence();                               // the song is over
 
     bool InSection() const { return mSectionGems > 0; }
     bool IsSucceeding() const { return mSucceeding; }
     const std::vector<int>& Gems() const;             // ticks
     int GetSoloPoints() const { return mSoloPoints; } // for perfect play, as all solos of the song pay
 
-    void LocalSoloEnd(int percent, int gems);
-    void RemoteSucceeding(bool succeeding, int percent);
-    void PlaySound(Symbol event); // the song's own tambourine
+    void LocalTambourineSoloEnd(int percent, int gems);
+    void OnRemoteTambourineSucceeding(bool succeeding, int percent);
+    void OnPlayTambourine(Symbol event); // the song's own tambourine
 
 private:
     bool IsStrike(float energy);
-    void PollRemote(int tick);
-    void Succeed(int gem);
-    void Fail(int gem, bool swung); // gem -1: a strike at nothing
+    void CheckTambourine(float now, float energy);
+    void CheckRemoteTambourine(float now);
+    void EndMisses(); // the player is at it again, and needs no help
+    void TambourineSucceed(int gem);
+    void TambourineFail(int gem, bool swung); // gem -1: a strike at nothing
     void SendSucceeding();
-    int Percentage() const;
-    void CountSoloPoints();
+    int TambourinePercentage() const;
+    void ComputeTambourinePoints();
 
     VocalPlayer& mPlayer;
     const float mDropThreshold; // of energy

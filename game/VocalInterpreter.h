@@ -4,7 +4,6 @@
 
 #include <array>
 #include <cstdint>
-#include <vector>
 
 struct SpeechAnalysis {
     static constexpr int kBands = 32;
@@ -33,7 +32,7 @@ public:
     Spectrum CalculateFrameFFT() const;
 
 private:
-    void DownSample(const int16_t* samples, int count);
+    void DownSampleInto(const int16_t* samples, int count); // the frame
 
     static constexpr int kTaps = 12;
     const int mDecimation;

@@ -26,6 +26,7 @@ VocalPart::VocalPart(VocalPlayer& player, int index, VocalNoteList& notes)
     : mPlayer(player), mIndex(index), mNotes(notes), mConfig(player.GetUser()->GetDifficulty()) {
     mNotes.CapLastFreestyleSection(TheSongDB->GetSongDurationMs());
     CalcNoteWeights();
+    UpdateSongMinMaxPitch();
     Jump(0);
 }
 
@@ -47,7 +48,7 @@ void VocalPart::Jump(float ms) {
     while (CurrentPhrase() && CurrentPhrase()->mMs + CurrentPhrase()->mDurationMs <= ms) ++mPhrase;
     if (CurrentPhrase()) mCapCursor = mNoteCursor = CurrentPhrase()->mFirstNote;
     UpdateFreestyle(ms);
-    UpdateDisplayRange();
+    UpdateMinMaxPitch();
     ResetScoring();
 }
 
@@ -293,7 +294,11 @@ float VocalPart::FramePhraseMeterFrac() const {
     return mMaximum > 0 ? std::clamp(mPhrasePoints / mMaximum, 0.0f, 1.0f) : 0;
 }
 
-VocalPart::PhraseResult VocalPart::HandlePhraseEnd(float) {
+bool VocalPart::FramePhraseMeterFracSorter(const VocalPart* a, const VocalPart* b) {
+    return a->FramePhraseMeterFrac() > b->FramePhraseMeterFrac();
+}
+
+VocalPart::PhraseResult VocalPart::HandlePhraseEnd() {
     const auto endOf = [](const VocalPhrase* phrase) {
         return phrase ? phrase->mMs + phrase->mDurationMs : TheSongDB->GetSongDurationMs();
     };
@@ -322,7 +327,7 @@ VocalPart::PhraseResult VocalPart::HandlePhraseEnd(float) {
         mNotes.Notes()[next->mFirstNote - 1].EndMs() > next->mMs)
         --mCapCursor;
     ResetScoring();
-    if (phrase && phrase->mRangeBreak) UpdateDisplayRange();
+    if (phrase && phrase->mRangeBreak) UpdateMinMaxPitch();
     return result;
 }
 
@@ -340,7 +345,7 @@ int VocalPart::PayPhrase() {
     return rating;
 }
 
-int VocalPart::RemainingTambourineTicks() const {
+int VocalPart::CalculateRemainingTambourineTicks() const {
     int ticks = 0;
     for (int i = mPhrase; PhraseAt(i) && PhraseAt(i)->mTambourine; ++i) ticks += PhraseAt(i)->mDurationTicks;
     return ticks;
@@ -353,28 +358,31 @@ float VocalPart::GetOverallPartHitPercentage() const {
 }
 
 float VocalPart::GetPartHitPercentage(const std::vector<VocalPhrase>& practicePhrases) const {
-    const int phrases = mNotes.GetNumPracticePhrases(practicePhrases);
+    const int phrases = NumPracticePhrases(practicePhrases);
     return mMeterCount && phrases ? mMeterSum / static_cast<float>(phrases) : 0;
 }
 
-// ---- Pitches to show: from this phrase up to the next break in the range
+// ---- Pitches to show
 
-void VocalPart::UpdateDisplayRange() {
+VocalPart::PitchRange VocalPart::RangeFrom(int first, bool toBreak) const {
+    PitchRange range{VocalPhrase::kNoPitch, -VocalPhrase::kNoPitch};
+    for (int i = first; const VocalPhrase* phrase = PhraseAt(i); ++i) {
+        if (phrase->mSinging)
+            range = {std::min(range.mLow, phrase->mLowPitch), std::max(range.mHigh, phrase->mHighPitch)};
+        if (toBreak && phrase->mRangeBreak) break;
+    }
+    return range;
+}
+
+// From this phrase up to the next break in the range.
+void VocalPart::UpdateMinMaxPitch() {
     constexpr PitchRange kUsual{50, 67};
     constexpr float kLeastMargin = 5;
-    mDisplayRange = {};
-    if (!CurrentPhrase()) return;
-    float low = VocalPhrase::kNoPitch, high = -VocalPhrase::kNoPitch;
-    for (int i = mPhrase; PhraseAt(i); ++i) {
-        if (PhraseAt(i)->mSinging) {
-            low = std::min(low, PhraseAt(i)->mLowPitch);
-            high = std::max(high, PhraseAt(i)->mHighPitch);
-        }
-        if (PhraseAt(i)->mRangeBreak) break;
-    }
-    if (low > high)
-        mDisplayRange = kUsual;
+    const auto [low, high] = RangeFrom(mPhrase, true);
+    if (IsPhraseMarkerAtEnd())
+        mDisplayRange = {};
+    else if (low == high)
+        mDisplayRange = {low - kLeastMargin, high + kLeastMargin};
     else
-        mDisplayRange =
-            low < high ? PitchRange{low, high} : PitchRange{low - kLeastMargin, high + kLeastMargin};
+        mDisplayRange = low < high ? PitchRange{low, high} : kUsual;
 }

@@ -41,6 +41,7 @@ public:
     // Who sings it: the singer with the best score of those offered, the first of equals.
     void ClearSingerCandidates() { mBestSinger = nullptr; }
     void AddSingerCandidate(Singer* singer, float score);
+    bool HasBestSingerCandidate() const { return mBestSinger != nullptr; }
     Singer* GetBestSingerCandidate() const { return mBestSinger; }
 
     // Notes within the tolerance of time
@@ -57,19 +58,21 @@ public:
         float mAfterNextEnd = 0;
         int mPoints = 0;
     };
-    PhraseResult HandlePhraseEnd(float now);
+    PhraseResult HandlePhraseEnd();
     const VocalPhrase* CurrentPhrase() const { return PhraseAt(mPhrase); } // null after the last
-    const VocalPhrase* GetNextPhrase() const { return PhraseAt(mPhrase + 1); }
-    bool IsFirstPhrase() const { return mPhrase == 0; }
+    const VocalPhrase* GetFirstPhraseMarker() const { return PhraseAt(0); }
+    const VocalPhrase* GetNextPhraseMarker() const { return PhraseAt(mPhrase + 1); }
+    bool IsPhraseMarkerAtEnd() const { return !CurrentPhrase(); }
     bool InEmptyPhrase() const { return IsEmptyPhrase(mPhrase); }
     bool IsEmptyPhrase(int phrase) const;
     bool InPlayablePhrase() const;
     bool InTambourinePhrase() const { return CurrentPhrase() && CurrentPhrase()->mTambourine; }
     float PhrasePoints() const { return mPhrasePoints; }
     float PhraseMaximum() const { return mMaximum; }
-    float FramePhraseMeterFrac() const;                         // how full the phrase is
+    float FramePhraseMeterFrac() const;                                             // how full the phrase is
+    static bool FramePhraseMeterFracSorter(const VocalPart* a, const VocalPart* b); // the fuller one first
     int GetSpotlightPhrase() const { return mSpotlightPhrase; } // its energy phrase, or -1
-    int RemainingTambourineTicks() const; // of this and the tambourine phrases that follow
+    int CalculateRemainingTambourineTicks() const; // of this and the tambourine phrases that follow
     void ForcePhrasePointDelta(float points) { mPhrasePoints += points; }
     void SetPhraseScoreMultiplier(float multiplier) { mScoreMultiplier = multiplier; }
     void SetRemotePhraseMeterFrac(float fraction) { mRemoteMeter = fraction; }
@@ -85,6 +88,9 @@ public:
 
     // The phrases so far
     float GetOverallPartHitPercentage() const;
+    int NumPracticePhrases(const std::vector<VocalPhrase>& phrases) const {
+        return mNotes.GetNumPracticePhrases(phrases);
+    }
     float GetPartHitPercentage(const std::vector<VocalPhrase>& practicePhrases) const;
 
     // For the vocal track: the pitches to show, and the colour that it gives the part (-1: none)
@@ -93,6 +99,7 @@ public:
         float mHigh = 0;
     };
     const PitchRange& GetDisplayRange() const { return mDisplayRange; }
+    const PitchRange& GetSongRange() const { return mSongRange; } // empty where nothing is sung
     int mHUDColor = -1;
 
 private:
@@ -135,7 +142,9 @@ private:
     int PayPhrase();
     void ClearPhrase();
     void ClearSong();
-    void UpdateDisplayRange();
+    PitchRange RangeFrom(int phrase, bool toBreak) const;
+    void UpdateMinMaxPitch();
+    void UpdateSongMinMaxPitch() { mSongRange = RangeFrom(0, false); }
 
     VocalPlayer& mPlayer;
     const int mIndex;
@@ -168,6 +177,7 @@ private:
     bool mInFreestyle = false;
     bool mDeployedInFreestyle = false;
     PitchRange mDisplayRange;
+    PitchRange mSongRange;
 };
 
 // The octave at which a pitch comes closest to the target, when that is close; `distance` is what then

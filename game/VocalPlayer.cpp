@@ -10,6 +10,7 @@
 #include "game/GameConfig.h"
 #include "game/GameMode.h"
 #include "game/Ruza.h"
+#include "game/SongMgr.h"
 #include "synth/Mic.h"
 #include "synth/Synth.h"
 #include "synth/WiiFX.h"
@@ -22,6 +23,7 @@
 namespace {
 
 constexpr int kGoodRating = 4;
+constexpr float kCentsASemitone = 100;
 
 std::vector<float> Floats(const char* key) {
     const DataArray& config = ScoringBlock("vocals", key);
@@ -43,9 +45,10 @@ VocalPlayer::Config::Config(int difficulty)
 }
 
 VocalPlayer::VocalPlayer(RovuUser* user, BeatMaster* conductor, Ruza* band, int track, int singers)
-    : Player(user, band, track), mConfig(user->GetDifficulty()),
+    : Player(user, conductor, band, track), mConfig(user->GetDifficulty()),
       mPhraseValue(static_cast<int>(VocalValue("phrase_value", user->GetDifficulty()))),
-      mConductor(conductor), mOverlay(RndOverlay::Find("vocalplayer", true)) {
+      mTuning(TheSongMgr->TuningOffset(TheSetlist->Song()) / kCentsASemitone),
+      mOverlay(RndOverlay::Find("vocalplayer", true)) {
     for (int i = 0; i < singers; ++i) mSingers.push_back(std::make_unique<Singer>(*this, i));
     SetTypeDef(SystemConfig("player", "handlers"));
     const MidiParserMgr* parsers = conductor->GetMidiParserMgr();
@@ -57,6 +60,7 @@ VocalPlayer::VocalPlayer(RovuUser* user, BeatMaster* conductor, Ruza* band, int 
 }
 
 VocalPlayer::~VocalPlayer() {
+    KeepControllerAwake(false);
     JoypadUnsubscribe(this);
     mOverlay->SetCallback(nullptr);
 }
@@ -66,8 +70,6 @@ void VocalPlayer::ConfigureBehavior() {
     mBehavior.mMaxMultiplier = 4;
 }
 
-MasterAudio* VocalPlayer::Mixer() const { return mConductor->GetAudio(); }
-float VocalPlayer::GetSongMs() const { return Mixer() ? Mixer()->GetTime() : 0; }
 float VocalPlayer::GetCompensatedTime(float ms) const {
     return ms + TheProfiles->GetSyncOffset(GetUser()->GetPad());
 }
@@ -75,9 +77,9 @@ float VocalPlayer::GetCompensatedTime(float ms) const {
 // ---- The life of a song
 
 void VocalPlayer::SetTrack(int track) {
-    if (Mixer()) Mixer()->ChangeTrack(GetUserGuid(), GetTrackNum(), track);
+    Mixer().ChangeTrack(GetUserGuid(), GetTrackNum(), track);
     Player::SetTrack(track);
-    if (Mixer() && (IsNet() || mSpoofed)) Mixer()->SetNonmutable(track);
+    if (IsNet() || mSpoofed) Mixer().SetNonmutable(track);
 }
 
 void VocalPlayer::PostLoad() {
@@ -109,7 +111,7 @@ void VocalPlayer::Start() {
     HookupTrack();
     mPlaying = true;
     SetAutoplay(GetUser()->IsAutoplay());
-    EnableSingers(true);
+    EnableController();
     TheWiiFX.SetFX(kFXCore0, WiiFX::kReverb);
 }
 
@@ -133,10 +135,9 @@ void VocalPlayer::Restart() {
     for (const auto& part : mParts) part->Jump(0);
     for (const auto& singer : mSingers) singer->Restart();
     ResetSong();
-    if (Mixer()) {
-        Mixer()->SetVocalFailFader(0);
-        Mixer()->SetVocalDuckFader(0);
-    }
+    Mixer().SetVocalFailFader(0);
+    Mixer().SetVocalDuckFader(0);
+    KeepControllerAwake(true);
     Hud().CanChat(mCanChat);
     Player::Restart();
     mStats.SetVocalSingerAndPartCounts(NumSingers(), NumVocalParts());
@@ -146,20 +147,38 @@ void VocalPlayer::Jump(float ms, bool) {
     for (const auto& part : mParts) part->Jump(ms);
     for (const auto& singer : mSingers) singer->Jump();
     ResetSong();
+    ResetScoring();
     GetTrackDisplay().RebuildHUD();
 }
 
 void VocalPlayer::SetPaused(bool paused) {
     mPlaying = !paused;
+    KeepControllerAwake(!paused);
     if (paused && (!IsFinished() || ThePlatformMgr.IsHomeMenuShown())) mStats.mPausedBySystemUI = true;
 }
 
-void VocalPlayer::SetMusicSpeed(float speed) {
-    if (Mixer() && Mixer()->GetStream()) Mixer()->GetStream()->SetSpeed(speed);
+void VocalPlayer::OnGameOver() {
+    mPlaying = false;
+    mTambourine.Silence();
 }
 
-void VocalPlayer::EnableSingers(bool enable) {
-    for (const auto& singer : mSingers) enable ? singer->EnableController() : singer->DisableController();
+void VocalPlayer::EnableController() {
+    for (const auto& singer : mSingers) singer->EnableController();
+    KeepControllerAwake(true);
+}
+
+void VocalPlayer::OnDisableController() {
+    for (const auto& singer : mSingers) singer->DisableController();
+    KeepControllerAwake(false);
+}
+
+// A singer presses no button for minutes.
+void VocalPlayer::KeepControllerAwake(bool awake) {
+    if (!IsNet()) JoypadKeepAlive(GetUser()->GetPad(), awake && !TheGameMode->InMode("jukebox"));
+}
+
+void VocalPlayer::RefreshMics() {
+    for (const auto& singer : mSingers) singer->RefreshMic();
 }
 
 void VocalPlayer::SetAutoplay(bool autoplay) {
@@ -190,7 +209,7 @@ void VocalPlayer::LocalSetEnabledState(EnabledState state, int tick, RovuUser* b
         mScoringStartMs = GetEnableMs();
         GetTrackDisplay().RebuildHUD();
     }
-    if (Mixer()) Mixer()->SetVocalState(state == kPlayerEnabled || state == kPlayerDisconnected);
+    Mixer().SetVocalState(state == kPlayerEnabled || state == kPlayerDisconnected);
 }
 
 // ---- A frame
@@ -206,13 +225,13 @@ void VocalPlayer::Poll(float ms, const SongPos& position) {
     if (wasFreestyle && !InFreestyleSection())
         for (const auto& singer : mSingers) singer->ClearFreestyleDeployment();
     PollSingers(now);
-    if (!mSingers.empty()) mTambourine.Poll(now, mSingers[0]->GetFrameMicEnergy());
+    if (!mSingers.empty()) mTambourine.PollTambourine(now, mSingers[0]->GetFrameMicEnergy());
     AssignParts(now);
     ShowSingers(now);
     DeployBySinging(now);
     for (const auto& part : mParts) part->AfterPoll(now);
     SendVocalState(now);
-    if (mParts[0]->AtPhraseEnd(now)) HandlePhraseEnd(now);
+    if (mParts[0]->AtPhraseEnd(now)) HandlePhraseEnd();
     PollChat();
     Player::Poll(ms, position);
 }
@@ -225,17 +244,14 @@ void VocalPlayer::UpdateScoringActive(float now) {
 
 bool VocalPlayer::SongSectionOnly(float& startMs, float& endMs) const {
     if (!TheGameMode->Has("has_song_sections")) return false;
-    int first, last;
-    float unused;
-    TheGameConfig->GetPracticeSections(first, last);
-    TheGameConfig->GetSectionBounds(first, startMs, unused);
-    TheGameConfig->GetSectionBounds(last, unused, endMs);
+    TheGameConfig->GetPracticeBounds(startMs, endMs);
     TheGame->AdjustForVocalPhrases(startMs, endMs);
     return true;
 }
 
+// The chart may retune the song as it goes; until it does, the catalogue tells.
 void VocalPlayer::UpdateTuning(float ms) {
-    constexpr float kMaxCents = 50, kCentsASemitone = 100;
+    constexpr float kMaxCents = 50;
     const float offset = TheSongDB->GetPitchOffsetForTick(WholeTick(MsToTick(ms)));
     if (std::abs(offset) <= kMaxCents) mTuning = offset / kCentsASemitone;
 }
@@ -256,8 +272,26 @@ void VocalPlayer::PollParts(float now) {
 void VocalPlayer::PollSingers(float now) {
     for (const auto& singer : mSingers) {
         singer->Poll(now, mTuning);
-        if (mScoringActive && !IgnorePhrase()) singer->ScoreParts(now, mParts);
+        if (mScoringActive && !IgnorePhrase()) ScoreSinger(*singer, now);
     }
+}
+
+void VocalPlayer::ScoreSinger(Singer& singer, float now) {
+    for (const auto& part : mParts) {
+        if (!part->ScoringEnabled()) continue;
+        VocalScoreCache& cache = singer.AccessScoreCache(part->Index());
+        int octave;
+        part->ScoreSinger(now, singer.GetFrameMicPitch(), singer.GetOctaveOffset(), cache, octave);
+        singer.AppendToScoreHistory(now, part->Index(), cache.mFrameScore, octave);
+    }
+    for (int a = 0; a < NumVocalParts(); ++a)
+        for (int b = a + 1; b < NumVocalParts(); ++b) {
+            const VocalScoreCache &first = singer.AccessScoreCache(a), &second = singer.AccessScoreCache(b);
+            if (first.mFrameScore != second.mFrameScore)
+                singer.DisableAmbiguousPart(a, b);
+            else if (first.mRawPoints != 0 || second.mRawPoints != 0)
+                singer.AddAmbiguousPart(a, b);
+        }
 }
 
 // Every singer asks for the part that fits best, and every part takes the best who ask. Who got none may try
@@ -267,17 +301,16 @@ void VocalPlayer::AssignParts(float now) {
     while (!mNearParts.empty()) {
         bool found = false;
         for (const auto& singer : mSingers) {
+            if (singer->HasAssignedPart()) continue;
             float score;
-            VocalPart* part = singer->GetAssignedPart() == -1
-                                  ? singer->FindBestPart(now, mNearParts, mConfig.mPitchMargin, score)
-                                  : nullptr;
+            VocalPart* part = singer->FindBestPart(now, mNearParts, mConfig.mPitchMargin, score);
             if (!part) continue;
             part->AddSingerCandidate(singer.get(), score);
             found = true;
         }
         if (!found) return;
         std::erase_if(mNearParts, [this](VocalPart* part) {
-            if (!part->GetBestSingerCandidate()) return false;
+            if (!part->HasBestSingerCandidate()) return false;
             part->GetBestSingerCandidate()->SetAssignedPart(part->Index(), mPartBias);
             mAssignedParts |= 1u << part->Index();
             return true;
@@ -289,16 +322,19 @@ void VocalPlayer::ShowSingers(float now) {
     const float bottom = mTrack->GetBottomDisplayPitch() - mConfig.mWrappingMargin;
     const float top = mTrack->GetTopDisplayPitch() + mConfig.mWrappingMargin;
     for (const auto& singer : mSingers) {
-        singer->FinishScoring(mAssignedParts);
-        const int part = singer->GetAssignedPart();
-        if (part != -1) {
-            mParts[part]->AddScore(singer->GetScore(part));
+        singer->AllScoresAreIn(mAssignedParts);
+        singer->ResolveAmbiguity();
+        if (singer->HasMatch()) singer->ClearFreestyleDeployment();
+        if (singer->HasAssignedPart()) {
+            const int part = singer->GetAssignedPart();
+            mParts[part]->AddScore(singer->AccessScoreCache(part));
             singer->ShowMatch();
         } else {
             singer->ShowAlone(bottom, top);
             if (mSpokenPart && singer->GetFrameMicEnergy() > 0) singer->ShowSpoken(mSpokenPart->Index());
         }
-        singer->UpdateHistory(now);
+        singer->UpdateGhostPitch(now);
+        singer->UpdatePitchHistory();
         singer->SetMuted(InTambourinePhrase());
     }
 }
@@ -307,18 +343,21 @@ void VocalPlayer::ShowSingers(float now) {
 // to deploy, and then singing must not count as a failed attempt.
 void VocalPlayer::DeployBySinging(float now) {
     if (IsNet() || !InFreestyleSection()) return;
+    if (!CanDeployStarPower() && !IsDeployingRovuEnergy()) return;
     float longest = 0;
     for (const auto& singer : mSingers)
         if (!singer->HasMatch()) longest = std::max(longest, singer->AddToFreestyleDeployment(now));
-    if (longest > mConfig.mDeploymentMs && (CanDeployStarPower() || IsDeployingRovuEnergy()))
-        DeployRovuEnergyIfPossible();
+    if (longest > mConfig.mDeploymentMs) DeployRovuEnergyIfPossible();
+}
+
+bool VocalPlayer::PressingToTalk() const {
+    constexpr unsigned kTalkButtons = 1 << kPadL2 | 1 << kPadR2;
+    const LocalUser* user = GetUser()->GetLocalUser();
+    return user && UserHasController(user) && (JoypadGetPadData(user->GetPadNum())->mButtons & kTalkButtons);
 }
 
 void VocalPlayer::PollChat() {
-    const LocalUser* user = GetUser()->GetLocalUser();
-    const JoypadData* pad = user && UserHasController(user) ? JoypadGetPadData(user->GetPadNum()) : nullptr;
-    constexpr unsigned kTalkButtons = 3;
-    const bool talking = !TheSession->IsLocal() && pad && (pad->mButtons & kTalkButtons);
+    const bool talking = !TheSession->IsLocal() && PressingToTalk();
     if (talking != mCanChat) Hud().CanChat(talking);
     mCanChat = talking;
 }
@@ -369,11 +408,11 @@ void VocalPlayer::ResetScoring() {
     Hud().UpdateVocalMeters(sings[0], sings[1], sings[2], true);
 }
 
-void VocalPlayer::HandlePhraseEnd(float now) {
+void VocalPlayer::HandlePhraseEnd() {
     if (!TheGameMode->Has("has_track")) return;
     RankParts();
     const int energyPhrase = GetSpotlightPhraseID();
-    const PhraseSummary phrase = EndPhraseOfParts(now);
+    const PhraseSummary phrase = EndPhraseOfParts();
     if (phrase.mBestMeter >= 0) {
         mMeterSum += phrase.mBestMeter;
         ++mMeterCount;
@@ -385,7 +424,7 @@ void VocalPlayer::HandlePhraseEnd(float now) {
     }
     CountHarmonies(phrase);
     if (phrase.mRating != -1) UpdateCrowdMeter(std::min(phrase.mRating, kGoodRating));
-    mTambourine.SetSection(mParts[0]->InTambourinePhrase());
+    mTambourine.SetTambourine(mParts[0]->InTambourinePhrase());
 
     const bool caught = energyPhrase != -1 && phrase.mRating >= kGoodRating;
     GetTrackDisplay().OnPhraseComplete(phrase.mNextEnd, phrase.mAfterNextEnd, phrase.mPoints);
@@ -406,14 +445,12 @@ void VocalPlayer::HandlePhraseEnd(float now) {
 void VocalPlayer::RankParts() {
     std::vector<VocalPart*> ranked;
     for (const auto& part : mParts) ranked.push_back(part.get());
-    std::stable_sort(ranked.begin(), ranked.end(), [](const VocalPart* a, const VocalPart* b) {
-        return a->FramePhraseMeterFrac() > b->FramePhraseMeterFrac();
-    });
+    std::stable_sort(ranked.begin(), ranked.end(), VocalPart::FramePhraseMeterFracSorter);
     for (size_t i = 0; i < ranked.size() && i < mConfig.mPartMultipliers.size(); ++i)
         ranked[i]->SetPhraseScoreMultiplier(mConfig.mPartMultipliers[i]);
 }
 
-VocalPlayer::PhraseSummary VocalPlayer::EndPhraseOfParts(float now) {
+VocalPlayer::PhraseSummary VocalPlayer::EndPhraseOfParts() {
     PhraseSummary summary;
     for (const auto& part : mParts) {
         const bool scored = mScoringActive && part->ScoringEnabled();
@@ -422,7 +459,7 @@ VocalPlayer::PhraseSummary VocalPlayer::EndPhraseOfParts(float now) {
         if (scored && part->PhraseMaximum() > 0) // something was to be sung
             summary.mBestMeter = std::max(summary.mBestMeter, meter);
 
-        const VocalPart::PhraseResult result = part->HandlePhraseEnd(now);
+        const VocalPart::PhraseResult result = part->HandlePhraseEnd();
         summary.mNextEnd = result.mNextEnd;
         summary.mAfterNextEnd = result.mAfterNextEnd;
         summary.mPoints += result.mPoints;
@@ -474,8 +511,8 @@ void VocalPlayer::ShowPhraseResult(int rating, const std::vector<bool>& nextPart
 void VocalPlayer::RemoteUpdateCrowd(float display) {
     constexpr float kGoodEnough = 0.33f;
     Player::RemoteUpdateCrowd(display);
-    if (Mixer() && !TheGameMode->InMode("h2h"))
-        Mixer()->SetVocalDuckFader(std::clamp(1 - display / kGoodEnough, 0.0f, 1.0f));
+    if (!TheGameMode->InMode("h2h"))
+        Mixer().SetVocalDuckFader(std::clamp(1 - display / kGoodEnough, 0.0f, 1.0f));
 }
 
 // ---- Places to improvise
@@ -511,5 +548,6 @@ void VocalPlayer::OnButtonDown(Args args) {
     if (!mPlaying || gems.empty() || message.GetButton() != kPadSouth || !ThePlayScreen->HasFocus() ||
         !message.GetUser() || message.GetUser() != GetUser()->GetLocalUser())
         return;
-    mTambourine.Swing(WholeTick(MsToTick(GetCompensatedTime(1000 * TheTaskMgr.Seconds(TaskMgr::kHeard)))));
+    mTambourine.TambourineSwing(
+        WholeTick(MsToTick(GetCompensatedTime(1000 * TheTaskMgr.Seconds(TaskMgr::kHeard)))));
 }

@@ -12,9 +12,6 @@
 #include <memory>
 #include <vector>
 
-class BeatMaster;
-class MasterAudio;
-
 class VocalPlayer : public Player, public RndOverlay::Callback {
     OBJECT_MIXIN(VocalPlayer, "VocalPlayer", Player);
 
@@ -28,13 +25,11 @@ public:
     void PostLoad() override;
     bool IsReady() const override { return true; }
     void Start() override;
-    void StartIntro() override { EnableSingers(true); }
+    void StartIntro() override { EnableController(); }
     void Poll(float ms, const SongPos& position) override;
     void Restart() override;
     void Jump(float ms, bool matcherToo) override;
     void SetPaused(bool paused) override;
-    void SetMusicSpeed(float speed) override;
-    float GetSongMs() const override;
     void HookupTrack() override;
     void UnHookTrack() override { mTrack = nullptr; }
     void LocalSetEnabledState(EnabledState state, int tick, RovuUser* by) override;
@@ -42,10 +37,11 @@ public:
     // Control
     void SetAutoplay(bool autoplay) override;
     bool IsAutoplay() const override { return mAutoplay; }
-    void EnableController() override { EnableSingers(true); }
-    void DisableController() override { EnableSingers(false); }
+    void EnableController() override;
+    void DisableController() override { OnDisableController(); }
     void UpdateVocalStyle() override;
     void ClearScoreHistories() override;
+    bool HasTutorialArrow() const { return mTutorialArrow; } // a lesson points at the pitch
 
     // Singers and parts
     int NumSingers() const { return static_cast<int>(mSingers.size()); }
@@ -58,9 +54,11 @@ public:
     // The phrase of the moment; all parts share its times
     const VocalPhrase* CurrentPhrase() const { return mParts.empty() ? nullptr : mParts[0]->CurrentPhrase(); }
     const VocalPhrase* GetNextPhraseMarker() const {
-        return mParts.empty() ? nullptr : mParts[0]->GetNextPhrase();
+        return mParts.empty() ? nullptr : mParts[0]->GetNextPhraseMarker();
     }
-    bool AtFirstPhrase() const { return !mParts.empty() && mParts[0]->IsFirstPhrase(); }
+    bool AtFirstPhrase() const {
+        return !mParts.empty() && CurrentPhrase() == mParts[0]->GetFirstPhraseMarker();
+    }
     bool AtLastPhrase() const { return !CurrentPhrase(); } // it is over
     bool InEmptyPhrase() const;                            // nobody sings
     bool IgnorePhrase() const;                             // it is another player's turn
@@ -105,9 +103,11 @@ protected:
 private:
     static constexpr int kAnyPart = -1;
 
-    MasterAudio* Mixer() const;
     float GetCompensatedTime(float ms) const;
-    void EnableSingers(bool enable);
+    void OnDisableController();
+    void KeepControllerAwake(bool awake);
+    void RefreshMics();
+    void OnGameOver();
     void ResetSong();
 
     // A frame
@@ -115,9 +115,11 @@ private:
     void UpdateTuning(float ms);
     void PollParts(float now);
     void PollSingers(float now);
+    void ScoreSinger(Singer& singer, float now);
     void AssignParts(float now);
     void ShowSingers(float now);
     void DeployBySinging(float now);
+    bool PressingToTalk() const;
     void PollChat();
 
     // Phrases
@@ -131,15 +133,16 @@ private:
         std::vector<float> mMaxima;                           // by part
         std::vector<bool> mNextParts = {false, false, false}; // who sings next
     };
-    void HandlePhraseEnd(float now);
+    void HandlePhraseEnd();
     void RankParts();
-    PhraseSummary EndPhraseOfParts(float now);
+    PhraseSummary EndPhraseOfParts();
     void CountHarmonies(const PhraseSummary& phrase);
     void UpdateCrowdMeter(int rating);
     void ShowPhraseResult(int rating, const std::vector<bool>& nextParts, bool spotlight);
     void CountScorablePhrases();
 
     // Scripts and other machines
+    float GetHitPercentage(int part) const;
     float GetBestPercentage(int part) const;
     float GetPracticeHitPercentage(int part, int startTick, int endTick) const;
     int GetNumPhrases(int startTick, int endTick, int part) const;
@@ -150,6 +153,8 @@ private:
     void RemoteVocalState(int detune, int singing, int meter);
     void LocalEndgameEnergy(int level);
     void OnButtonDown(Args args);
+    void OnMidiParser(Symbol event);
+    void ToggleOverlay() { mOverlay->SetShowing(!mOverlay->Showing()); }
 
     struct Config {
         explicit Config(int difficulty);
@@ -165,7 +170,6 @@ private:
 
     const Config mConfig;
     const int mPhraseValue;
-    BeatMaster* mConductor;
     TrackDisplay* mTrack = nullptr;
     std::vector<std::unique_ptr<Singer>> mSingers;
     std::vector<std::unique_ptr<VocalPart>> mParts;
@@ -173,11 +177,12 @@ private:
 
     bool mAutoplay = false;
     bool mSpoofed = false; // as if from another machine: the track never falls silent
+    bool mTutorialArrow = false;
     bool mPlaying = false;
     bool mScoringActive = true; // not outside the sections that are practised
     float mScoringStartMs = 0;  // phrases that begin earlier are not rated
     float mPartBias = 1.25f;    // for the part that a singer is on
-    float mTuning = 0;          // of the song, in semitones
+    float mTuning;              // of the song, in semitones
     float mCodaEndMs = 0;       // 0 while unknown
 
     // This frame

@@ -1,5 +1,4 @@
 // The vocal player's answers to scripts and to the other machines.
-#include "beatmatch/MasterAudio.h"
 #include "core/MakeString.h"
 #include "game/GameMode.h"
 #include "game/Ruza.h"
@@ -18,11 +17,7 @@ const Messages<VocalPlayer> VocalPlayer::kMessages = {
     // Results
     {"num_stars", &VocalPlayer::GetNumStars},
     {"star_rating", &VocalPlayer::GetStarRating},
-    {"get_hit_percentage",
-     [](VocalPlayer& p, Args args) {
-         const VocalPart* part = p.GetVocalPart(args.Int(0));
-         return part ? part->GetOverallPartHitPercentage() : 0;
-     }},
+    {"get_hit_percentage", &VocalPlayer::GetHitPercentage},
     {"get_best_percentage", &VocalPlayer::GetBestPercentage},
     {"get_practice_hit_percentage", &VocalPlayer::GetPracticeHitPercentage},
     {"get_num_phrases",
@@ -58,30 +53,20 @@ const Messages<VocalPlayer> VocalPlayer::kMessages = {
      [](VocalPlayer& p, Args) { return p.mSingers.empty() ? 0 : p.mSingers[0]->GetAutoplayOffset(); }},
 
     // Control
-    {"toggle_overlay", [](VocalPlayer& p, Args) { p.mOverlay->SetShowing(!p.mOverlay->Showing()); }},
-    {"set_tutorial_arrow", &Nothing},
+    {"toggle_overlay", &VocalPlayer::ToggleOverlay},
+    {"set_tutorial_arrow", [](VocalPlayer& p, Args args) { p.mTutorialArrow = args.Bool(0); }},
     {"on_new_track", &VocalPlayer::HookupTrack},
-    {"on_game_over",
-     [](VocalPlayer& p, Args) {
-         p.mPlaying = false;
-         p.mTambourine.Silence();
-     }},
-    {"disable_controller", &VocalPlayer::DisableController},
-    {"mic_client_mapping_done",
-     [](VocalPlayer& p, Args) {
-         for (const auto& singer : p.mSingers) singer->RefreshMic();
-     }},
+    {"on_game_over", &VocalPlayer::OnGameOver},
+    {"disable_controller", &VocalPlayer::OnDisableController},
+    {"mic_client_mapping_done", &VocalPlayer::RefreshMics},
 
     // The tambourine
     {"tambourine_succeeding", [](VocalPlayer& p, Args) { return p.mTambourine.IsSucceeding(); }},
     {"in_tambourine_phrase", &VocalPlayer::InTambourinePhrase},
     {"button_down", &VocalPlayer::OnButtonDown},
     {"button_up", &Nothing},
-    {"midi_parser",
-     [](VocalPlayer& p, Args args) {
-         if (args.Sym(0) == "tambourine_gem" && TheGameMode->Has("has_track")) p.Hud().TambourineNote();
-     }},
-    {"play_tambourine", [](VocalPlayer& p, Args args) { p.mTambourine.PlaySound(args.Sym(0)); }},
+    {"midi_parser", &VocalPlayer::OnMidiParser},
+    {"play_tambourine", [](VocalPlayer& p, Args args) { p.mTambourine.OnPlayTambourine(args.Sym(0)); }},
 
     // From the machine of the player's user
     {"remote_vocal_state", &VocalPlayer::RemoteVocalState},
@@ -93,9 +78,11 @@ const Messages<VocalPlayer> VocalPlayer::kMessages = {
          p.ShowPhraseResult(args.Int(0), UnpackBools(args.Int(1)), args.Bool(2));
      }},
     {"remote_tambourine_succeeding",
-     [](VocalPlayer& p, Args args) { p.mTambourine.RemoteSucceeding(args.Bool(0), args.Int(1)); }},
+     [](VocalPlayer& p, Args args) {
+         p.mTambourine.OnRemoteTambourineSucceeding(args.Bool(0), args.Int(1));
+     }},
     {"remote_solo_end",
-     [](VocalPlayer& p, Args args) { p.mTambourine.LocalSoloEnd(args.Int(0), args.Int(1)); }},
+     [](VocalPlayer& p, Args args) { p.mTambourine.LocalTambourineSoloEnd(args.Int(0), args.Int(1)); }},
     {"remote_hit_last_coda_gem",
      [](VocalPlayer& p, Args) {
          p.mBand->LocalFinishedCoda(&p);
@@ -136,6 +123,10 @@ template <class Value> float VocalPlayer::BestOfParts(int part, Value value) con
     return best;
 }
 
+float VocalPlayer::GetHitPercentage(int part) const {
+    return GetVocalPart(part) ? mParts[part]->GetOverallPartHitPercentage() : 0;
+}
+
 float VocalPlayer::GetBestPercentage(int part) const {
     if (!mScoringActive) return 0;
     return BestOfParts(part, [](const VocalPart& each) { return each.GetOverallPartHitPercentage(); });
@@ -160,6 +151,12 @@ int VocalPlayer::GetNumPhrases(int startTick, int endTick, int part) const {
                                       : each->Notes().HasNoteInRange(phrase.mTick, phrase.EndTick()) != -1;
         });
     }));
+}
+
+// ---- The tambourine
+
+void VocalPlayer::OnMidiParser(Symbol event) {
+    if (event == "tambourine_gem" && TheGameMode->Has("has_track")) Hud().TambourineNote();
 }
 
 // ---- Autoplay, for testing
@@ -237,7 +234,10 @@ void VocalPlayer::SendVocalState(float now) {
 void VocalPlayer::RemoteVocalState(int detune, int singing, int meter) {
     const std::vector<float> detunes = UnpackFloats(detune, -1, 1), meters = UnpackFloats(meter, 0, 1);
     const std::vector<bool> sings = UnpackBools(singing);
-    for (int i = 0; i < NumSingers() && i < 4; ++i) mSingers[i]->SetRemote(sings[i], detunes[i]);
+    for (int i = 0; i < NumSingers() && i < 4; ++i) {
+        mSingers[i]->SetIsSinging(sings[i]);
+        mSingers[i]->Detune(detunes[i]);
+    }
     for (int i = 0; i < NumVocalParts() && i < 4; ++i) mParts[i]->SetRemotePhraseMeterFrac(meters[i]);
 }
 

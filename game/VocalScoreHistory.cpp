@@ -17,4 +17,6 @@ void VocalScoreHistory::BiasLastScore(float bias) {
     mBiasPending = false;
 }
 
-float VocalScoreHistory::GetSum() const { return std::accumulate(mScores.begin(), mScores.end(), 0.0f); }
+float VocalScoreHistory::CalculateSum() const {
+    return std::accumulate(mScores.begin(), mScores.end(), 0.0f);
+}

@@ -9,7 +9,7 @@ class VocalScoreHistory {
 public:
     void AddScore(float now, float score); // one in 50 ms counts
     void BiasLastScore(float bias);        // once for each score
-    float GetSum() const;
+    float CalculateSum() const;
     void Reset() { *this = VocalScoreHistory(); }
 
     // By how many octaves the singer is off the part.

@@ -57,7 +57,7 @@ TEST(GemPlayer, ASustainPaysWhileItIsHeld) {
     band.PlayTo(5);
     band.Gems().ReleaseGem(0, 6 * kBeatMs, 0, 0);
     EXPECT_NEAR(band.GetPlayer(0).GetScore(), 50 + 2 * 25, 1) << "parts of points are cut off";
-    EXPECT_EQ(band.GetPlayer(0).GetStats().mSustainsHit, 1);
+    EXPECT_EQ(band.GetPlayer(0).GetStats().mGemsHit, 1);
 }
 
 TEST(GemPlayer, SwingsOutsideTheSongCostNothing) {

@@ -83,12 +83,12 @@ TEST(VocalScoreHistory, TakesAScoreEvery50Ms) {
     VocalScoreHistory history;
     history.AddScore(100, 0.5f);
     history.AddScore(130, 1);
-    EXPECT_EQ(history.GetSum(), 0.5f);
+    EXPECT_EQ(history.CalculateSum(), 0.5f);
     history.BiasLastScore(2);
     history.BiasLastScore(2);
-    EXPECT_EQ(history.GetSum(), 1);
+    EXPECT_EQ(history.CalculateSum(), 1);
     for (int i = 0; i < 30; ++i) history.AddScore(200 + 50.0f * static_cast<float>(i), 1);
-    EXPECT_EQ(history.GetSum(), 20);
+    EXPECT_EQ(history.CalculateSum(), 20);
 }
 
 } // namespace

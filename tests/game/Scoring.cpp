@@ -71,7 +71,7 @@ TEST(Stats, TravelUnchanged) {
     Stats stats;
     stats.mHitCount = 321;
     stats.mNotesHitFraction = 0.75f;
-    stats.mSustainsHit = 7;
+    stats.mGemsHit = 7;
     stats.mPausedBySystemUI = true;
     MemStream empty;
     stats.SaveForEndGame(empty);
@@ -88,7 +88,7 @@ TEST(Stats, TravelUnchanged) {
     Stats copy;
     ASSERT_TRUE(copy.LoadForEndGame(stream));
     EXPECT_EQ(copy.mHitCount, 321);
-    EXPECT_EQ(copy.mSustainsHit, 7);
+    EXPECT_EQ(copy.mGemsHit, 7);
     EXPECT_TRUE(copy.mPausedBySystemUI);
     EXPECT_EQ(copy.GetSingerRankedPart(1, 0), 2) << "the best part comes first";
     EXPECT_EQ(copy.GetSingerRankedPercentage(1, 1), 0.4f);
