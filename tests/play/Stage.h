@@ -2,6 +2,7 @@
 // The whole game without its pictures, started once from its disc: stepped time, and the sound into a file.
 #include <cstdlib>
 #include <functional>
+#include <limits>
 #include <vector>
 
 #include "../TempFolder.h"
@@ -14,6 +15,7 @@
 #include "game/RovuUserMgr.h"
 #include "game/TrackDisplay.h"
 #include "platform/Clock.h"
+#include "platform/PadSources.h"
 #include "synth/Synth.h"
 #include "system/System.h"
 
@@ -47,7 +49,8 @@ class Stage : SetlistHost {
 public:
     struct Part {
         const char* mTrack;
-        bool mAutoplay = true;
+        bool mAutoplay = true; // or else the player has a pad, that of the same number
+        bool mHarmony = false;
     };
 
     // With the song loaded, or refused.
@@ -61,7 +64,10 @@ public:
             user->SetControllerType(TrackTypeToControllerType(user->GetTrackType()));
             user->SetDifficulty(difficulty);
             user->SetAutoplay(band[i].mAutoplay);
+            user->SetPreferredScoreType(band[i].mHarmony ? kScoreHarmony : kScoreVocals);
+            if (!band[i].mAutoplay) HandOut(static_cast<int>(i), user->GetControllerType());
         }
+        NextFrame();
         mScreen.StartLoadSong();
         while (!mScreen.IsSongReady() && !mScreen.HasSongFailed()) Frame();
     }
@@ -81,25 +87,35 @@ public:
     // Until the game is over. Every frame may bring input.
     void Play(const std::function<void()>& input = {}) {
         mScreen.StartGame();
-        while (mScreen.GetState() != PlayScreen::kGameOver) {
+        PlayOn(input);
+    }
+    void PlayOn(const std::function<void()>& input = {}) { PlayTo(std::numeric_limits<float>::max(), input); }
+
+    void PlayTo(float ms, const std::function<void()>& input = {}) {
+        while (GetGame().GetSongMs() < ms && !mScreen.IsGameOver()) {
             if (input) input();
             Frame();
         }
-    }
-
-    void PlayTo(float ms) {
-        while (GetGame().GetSongMs() < ms) Frame();
     }
 
     PlayScreen& Screen() { return mScreen; }
     Game& GetGame() { return *mScreen.GetGame(); }
 
     PersistentGameData* mSetlistData = nullptr;
+    bool mEnergy = false; // which multiplies the scores
 
 private:
     PersistentGameData* GetPersistentGameData() override { return mSetlistData; }
     Symbol Song() const override { return mSong; }
-    bool GetNoOverdrive() const override { return true; } // energy would multiply the scores
+    bool GetNoOverdrive() const override { return !mEnergy; }
+
+    static void HandOut(int pad, ControllerType type) {
+        const PadKind kind = type == kControllerDrum     ? PadKind::Drums
+                             : type == kControllerGuitar ? PadKind::Guitar
+                                                         : PadKind::Plain;
+        while (PadsKind(pad) == PadKind::None) PadsConnect(kind, PadSource::Keyboard);
+        if (PadsKind(pad) != kind) PadsSetKind(pad, kind);
+    }
 
     // The screen is made next, and needs the configuration.
     static Symbol StartFor(const char* name) {
