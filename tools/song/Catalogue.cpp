@@ -57,6 +57,9 @@ std::string CatalogueEntry(const Score& score, const Arrangement& song,
           << "   (genre " << score.Header("genre", "rock") << ")\n"
           << "   (tempo " << int(std::lround(score.Number("tempo", 120))) << ")\n"
           << "   (song_length " << int(std::lround(1000 * song.clock.Seconds(song.end))) << ")\n";
+    if (score.header.count("keynote"))
+        entry << "   (vocal_tonic_note " << score.Number("keynote", 0) << ")\n";
+    if (score.header.count("scroll")) entry << "   (song_scroll_speed " << score.Number("scroll", 0) << ")\n";
     const int preview = int(std::lround(1000 * PreviewStart(score, song)));
     entry << "   (preview " << preview << " " << preview + 15000 << ")\n   (rank";
     const std::vector<std::string> ranks = Words(score.Header("rank"));
