@@ -22,11 +22,7 @@ bool sSendAll = true;
 
 Vec4 ToFloat(GXColor color) { return {color.r / 255.f, color.g / 255.f, color.b / 255.f, color.a / 255.f}; }
 
-void SetColor(Vec4& target, const Vec4& value) {
-    if (!std::memcmp(&target, &value, sizeof value)) return;
-    target = value;
-    ++gState.mStamp[kColors];
-}
+void SetColor(Vec4& target, const Vec4& value) { SetUniform(kColors, target, value); }
 
 // ---- Pixels
 
@@ -38,9 +34,10 @@ void Enable(GLenum capability, bool enable) { (enable ? glEnable : glDisable)(ca
 
 void SendBlend(const Pixels& pixels) {
     const bool subtract = pixels.mBlend == GX_BM_SUBTRACT;
-    const bool covers = !subtract &&
-                        (pixels.mDestination == GX_BL_INVSRCALPHA || pixels.mSource == GX_BL_ONE) &&
-                        (pixels.mDestination == GX_BL_INVSRCALPHA || pixels.mDestination == GX_BL_ZERO);
+    const bool replaces = !subtract && pixels.mSource == GX_BL_ONE && pixels.mDestination == GX_BL_ZERO;
+    Enable(GL_BLEND, !replaces);
+    if (replaces) return;
+    const bool covers = !subtract && pixels.mDestination == GX_BL_INVSRCALPHA;
     glBlendEquationSeparate(subtract ? GL_FUNC_REVERSE_SUBTRACT : GL_FUNC_ADD, GL_FUNC_ADD);
     glBlendFuncSeparate(kFactor[pixels.mSource], kFactor[pixels.mDestination], covers ? GL_ONE : GL_ZERO,
                         covers ? GL_ONE_MINUS_SRC_ALPHA : GL_ONE);
@@ -66,16 +63,14 @@ void SendPixels(const Pixels& pixels) {
 }
 
 void SendRegion(const Region& region) {
-    const float* viewport = region.mViewport;
-    const auto round = [](float value) { return GLint(std::lround(std::clamp(value, -16384.f, 16384.f))); };
-    const GLint left = round(viewport[0]), top = round(viewport[1]);
-    glViewport(left, top, std::max(round(viewport[0] + viewport[2]) - left, 0),
-               std::max(round(viewport[1] + viewport[3]) - top, 0));
-    glDepthRange(viewport[4], viewport[5]);
+    const float* const view = region.mViewport;
+    const Rect viewport = ToPixels(view[0], view[1], view[2], view[3]);
+    glViewport(viewport.mLeft, viewport.mTop, viewport.mWidth, viewport.mHeight);
+    glDepthRange(view[4], view[5]);
 
-    const auto clamp = [](uint32_t value) { return GLint(std::min<uint32_t>(value, 16384)); };
-    const uint32_t* scissor = region.mScissor;
-    glScissor(clamp(scissor[0]), clamp(scissor[1]), clamp(scissor[2]), clamp(scissor[3]));
+    const uint32_t* const cut = region.mScissor;
+    const Rect scissor = ToPixels(float(cut[0]), float(cut[1]), float(cut[2]), float(cut[3]));
+    glScissor(scissor.mLeft, scissor.mTop, scissor.mWidth, scissor.mHeight);
     sRegion = region;
 }
 
@@ -118,14 +113,11 @@ void GatherCoordinates() {
 
 void GatherLights() {
     gState.mLightsChanged = false;
-    float counts[2] = {};
     for (int channel = 0; channel < 2; ++channel) {
         int count = 0;
         for (unsigned mask = gState.mLightMask[channel]; mask; mask &= mask - 1)
             gState.mLights.mLight[channel][count++] = gState.mLight[std::countr_zero(mask)];
-        counts[channel] = float(count);
     }
-    gState.mLights.mCount = {counts[0], counts[1], 0, 0};
     ++gState.mStamp[kLights];
 }
 
@@ -138,6 +130,7 @@ void SendUniforms(Program& program) {
         {&gState.mColors, sizeof(Colors)},
         {&gState.mCoordinates, gState.mShape.mTexGens * sizeof(Vec4) * 6},
         {&gState.mLights, sizeof(Lights)},
+        {&gState.mTexels, sizeof(Texels)},
     };
     for (int group = 0; group < kGroups; ++group) {
         if (program.mUniform[group] < 0 || program.mSeen[group] == gState.mStamp[group]) continue;
@@ -199,7 +192,10 @@ void BindForChange(GLuint texture) {
 }
 
 void DeleteTexture(GLuint texture) {
+    if (!texture) return;
     glDeleteTextures(1, &texture);
+    for (Map& map : gState.mMap)
+        if (map.mTexture == texture) map.mTexture = 0;
     for (Map& map : sMap)
         if (map.mTexture == texture) map.mTexture = ~0u; // a new texture may get the same name
 }
@@ -214,7 +210,6 @@ void GXInit() {
     initialized = true;
     WindowOpen();
     glDisable(GL_DITHER);
-    glEnable(GL_BLEND);
     glEnable(GL_SCISSOR_TEST);
     glEnable(GL_DEPTH_CLAMP); // quads at depth 0 and 1 lie exactly on the planes
     glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
@@ -360,7 +355,7 @@ void GXSetChanCtrl(GXChannelID channel, bool enabled, GXColorSrc ambient, GXColo
         SetShape(target.mEnabled, enabled);
         SetShape(target.mAmbient, enabled ? ambient : GX_SRC_REG);
         SetShape(target.mMaterial, material);
-        SetShape(target.mLit, lit);
+        SetShape(target.mLights, lit ? std::popcount(lightMask & 0xFF) : 0);
         SetShape(target.mDiffuse, lit ? diffuse : GX_DF_NONE);
         SetShape(target.mAttenuation, lit ? attenuation : GX_AF_NONE);
         if (index >= 2 || gState.mLightMask[index] == lightMask) return;

@@ -6,6 +6,9 @@
 // and copied from there into textures and into the external frame buffers that the video interface (VI.h)
 // shows.
 //
+// Callers always count in those dots. On a graphics card the video interface makes the frame buffer as fine
+// as the window, with smooth edges, and copies keep that.
+//
 // Main thread only. Commands run in the order they are given, so there is no command memory to hand over, no
 // break point and nothing to flush.
 
@@ -31,6 +34,9 @@ void GXSetDrawSyncCallback(void (*callback)(uint16_t token));
 // The program has written these bytes. Of memory stored this way the graphics processor keeps copies and
 // looks at it again only after the next store; arrays and lists never stored are read at every draw.
 void DCStoreRange(const void* address, size_t bytes);
+
+// The program is about to read these bytes: what GXCopyTex has copied to them arrives only now.
+void DCInvalidateRange(void* address, size_t bytes);
 
 // The memory is about to be freed or put to other use: drops the copies made of it.
 void GXReleaseMemory(const void* address, size_t bytes);
@@ -174,8 +180,8 @@ void GXSetAlphaCompare(GXCompare compare, uint8_t reference);
 // With the test off depth is not written either.
 void GXSetZMode(bool test, GXCompare compare, bool write);
 
-// The frame buffer's alpha holds coverage: what replaces or covers the picture adds to it, what only adds
-// light or darkens does not.
+// The frame buffer's alpha holds coverage: what replaces the picture replaces it, what covers the picture
+// adds to it, and what only adds light or darkens leaves it.
 void GXSetBlendMode(GXBlendMode mode, GXBlendFactor source, GXBlendFactor destination);
 void GXSetColorUpdate(bool update);
 void GXSetFog(GXFogType type, float start, float end, float nearPlane, float farPlane, GXColor color);

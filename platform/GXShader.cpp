@@ -18,10 +18,38 @@ const std::string kHeader = R"(#version 330 core
 uniform vec4 uTransform[11];
 uniform vec4 uColors[21];
 uniform vec4 uCoordinates[48];
-uniform vec4 uLights[81];
+uniform vec4 uLights[80];
+uniform vec4 uTexels[8];
 )";
 
 std::string Number(int value) { return std::to_string(value); }
+
+// ---- What passes from vertices to pixels. Whatever need not be interpolated, or divided, is not: the
+// software renderer would spend a good part of a pixel's time on it.
+
+bool IsEven(const ShaderKey& key, int index) {
+    const auto even = [](const Channel& channel) {
+        return !channel.mLights && channel.mMaterial == GX_SRC_REG && channel.mAmbient == GX_SRC_REG;
+    };
+    return even(key.mChannel[index]) && even(key.mChannel[index + 2]);
+}
+
+bool IsProjected(const TexGen& generator) {
+    return generator.mRows == 3 || generator.mNormalize || generator.mPostMatrix;
+}
+
+std::string Varyings(const ShaderKey& key, const std::string& direction) {
+    std::string text;
+    for (int i = 0; i < 2; ++i)
+        text += (IsEven(key, i) ? "flat " : "") + direction + " vec4 vChannel" + Number(i) + ";\n";
+    for (int i = 0; i < key.mTexGens; ++i) text += direction + " vec3 vCoord" + Number(i) + ";\n";
+    return text;
+}
+
+std::string PixelCoordinate(const ShaderKey& key, int index) {
+    const std::string name = "vCoord" + Number(index);
+    return IsProjected(key.mTexGen[index]) ? "Flat(" + name + ")" : name + ".xy";
+}
 
 // ---- Vertices
 
@@ -31,8 +59,6 @@ layout(location = 1) in vec3 aNormal;
 layout(location = 2) in vec4 aColor;
 layout(location = 3) in vec2 aTex0;
 layout(location = 4) in vec2 aTex1;
-out vec4 vChannel0;
-out vec4 vChannel1;
 
 vec3 Through(int row, vec4 v) {
     return vec3(dot(uCoordinates[row], v), dot(uCoordinates[row + 1], v), dot(uCoordinates[row + 2], v));
@@ -40,29 +66,24 @@ vec3 Through(int row, vec4 v) {
 vec3 Unit(vec3 v) { return v * inversesqrt(max(dot(v, v), 1e-30)); }
 )";
 
-// The light that a colour channel's lights add up to. A light is five vectors: colour, position, direction,
-// and the attenuation by angle and by distance.
-std::string LightSum(const Channel& channel, int index) {
-    std::string text =
-        "vec3 Sum" + Number(index) + "(vec3 position, vec3 normal) {\n    vec3 sum = vec3(0);\n";
-    text += "    for (int i = 0; i < int(uLights[0][" + Number(index) + "]); ++i) {\n";
-    text += "        int light = " + Number(1 + 40 * index) + " + 5 * i;\n";
-    text += "        vec3 away = uLights[light + 1].xyz - position;\n"
-            "        vec3 towards = Unit(away);\n"
-            "        vec3 part = uLights[light].rgb;\n";
-    if (channel.mDiffuse == GX_DF_CLAMP) text += "        part *= max(dot(normal, towards), 0.0);\n";
+// What one light gives a colour channel. A light is five vectors: colour, position, direction, and the
+// attenuation by angle and by distance.
+std::string LightFunction(const Channel& channel, int index) {
+    std::string text = "vec3 Light" + Number(index) + R"((int light, vec3 position, vec3 normal) {
+    vec3 away = uLights[light + 1].xyz - position;
+    vec3 towards = Unit(away);
+    float part = 1.0;
+)";
+    if (channel.mDiffuse == GX_DF_CLAMP) text += "    part = max(dot(normal, towards), 0.0);\n";
     if (channel.mAttenuation == GX_AF_SPOT)
-        text += "        float angle = dot(-towards, uLights[light + 2].xyz);\n"
-                "        float reach = length(away);\n";
+        text += "    float angle = dot(-towards, uLights[light + 2].xyz), reach = dot(away, towards);\n";
     if (channel.mAttenuation == GX_AF_SPEC)
-        text += "        float angle = max(dot(normal, uLights[light + 2].xyz), 0.0);\n"
-                "        float reach = angle;\n"
-                "        if (dot(normal, towards) < 0.0) continue;\n";
+        text += "    float angle = max(dot(normal, uLights[light + 2].xyz), 0.0), reach = angle;\n"
+                "    part *= step(0.0, dot(normal, towards));\n";
     if (channel.mAttenuation != GX_AF_NONE)
-        text +=
-            "        float fade = dot(uLights[light + 4].xyz, vec3(1, reach, reach * reach));\n"
-            "        part *= max(dot(uLights[light + 3].xyz, vec3(1, angle, angle * angle)), 0.0) / fade;\n";
-    return text + "        sum += part;\n    }\n    return sum;\n}\n";
+        text += "    part *= max(dot(uLights[light + 3].xyz, vec3(1, angle, angle * angle)), 0.0) /\n"
+                "            max(dot(uLights[light + 4].xyz, vec3(1, reach, reach * reach)), 1e-30);\n";
+    return text + "    return part * uLights[light].rgb;\n}\n";
 }
 
 // Colour channels 0 and 1 take .rgb, alpha channels 2 and 3 take .a.
@@ -74,7 +95,8 @@ std::string ChannelValue(const Channel& channel, int index) {
     if (!channel.mEnabled) return material;
     std::string light =
         (channel.mAmbient == GX_SRC_VTX ? "aColor" : "uColors[" + Number(2 + (index & 1)) + "]") + part;
-    if (channel.mLit) light += " + Sum" + Number(index) + "(position, normal)";
+    for (int i = 0; i < channel.mLights; ++i)
+        light += " + Light" + Number(index) + "(" + Number(5 * (8 * index + i)) + ", position, normal)";
     return material + " * clamp(" + light + ", 0.0, 1.0)";
 }
 
@@ -96,10 +118,9 @@ std::string Coordinate(const TexGen& generator, int index) {
 }
 
 std::string VertexSource(const ShaderKey& key) {
-    std::string text = kHeader + kVertexInputs;
-    for (int i = 0; i < key.mTexGens; ++i) text += "out vec3 vCoord" + Number(i) + ";\n";
+    std::string text = kHeader + kVertexInputs + Varyings(key, "out");
     for (int i = 0; i < 2; ++i)
-        if (key.mChannel[i].mLit) text += LightSum(key.mChannel[i], i);
+        if (key.mChannel[i].mLights) text += LightFunction(key.mChannel[i], i);
 
     // The frame buffer's top row comes first, and clip depth runs from -w to 0 instead of from -w to w.
     text += R"(
@@ -202,14 +223,14 @@ std::string ReadTexture(const ShaderKey& key, const Stage& stage) {
     const std::string map = "uMap" + Number(stage.mMap);
     std::string text;
     if (stage.mCoord < key.mTexGens)
-        text += "    uv = Flat(vCoord" + Number(stage.mCoord) + ");\n";
+        text += "    uv = " + PixelCoordinate(key, stage.mCoord) + ";\n";
     else if (!(stage.mWarp & kWarpRepeat))
         text += "    uv = vec2(0);\n";
     if (stage.mWarp & kWarp) {
         const std::string scale = stage.mWarp & kWarpSigned ? " - 128.0" : "";
         text += std::string("    uv ") + (stage.mWarp & kWarpReplace ? "=" : "+=") +
                 " vec2(dot(uColors[18].xyz, indirect" + scale + "), dot(uColors[19].xyz, indirect" + scale +
-                ")) / vec2(textureSize(" + map + ", 0));\n";
+                ")) * uTexels[" + Number(stage.mMap) + "].xy;\n";
     }
     text += "    tex = texture(" + map + ", uv)";
     constexpr int kUnchanged = 0 | 1 << 2 | 2 << 4 | 3 << 6;
@@ -247,8 +268,7 @@ std::string StageSource(const ShaderKey& key, const Stage& stage) {
 }
 
 std::string FragmentSource(const ShaderKey& key) {
-    std::string text = kHeader + "in vec4 vChannel0;\nin vec4 vChannel1;\nout vec4 oColor;\n";
-    for (int i = 0; i < key.mTexGens; ++i) text += "in vec3 vCoord" + Number(i) + ";\n";
+    std::string text = kHeader + Varyings(key, "in") + "out vec4 oColor;\n";
     for (int i = 0; i < 8; ++i) text += "uniform sampler2D uMap" + Number(i) + ";\n";
     // A coordinate without depth (a normal's, in rim lighting) covers the texture from -1 to 1.
     text += R"(
@@ -266,7 +286,7 @@ void main() {
 )";
     if (key.mIndirectMap < 8 && key.mIndirectCoord < key.mTexGens) {
         const std::string read =
-            "texture(uMap" + Number(key.mIndirectMap) + ", Flat(vCoord" + Number(key.mIndirectCoord) + "))";
+            "texture(uMap" + Number(key.mIndirectMap) + ", " + PixelCoordinate(key, key.mIndirectCoord) + ")";
         text += key.mIndirectDepth ? "    indirect = vec3(0, " + read + ".r * 256.0, 0);\n"
                                    : "    indirect = " + read + ".abg * 255.0;\n";
     }
@@ -298,10 +318,10 @@ GLuint Compile(GLenum kind, const char* source) {
     std::abort();
 }
 
-Program MakeProgram(const ShaderKey& key) {
+Program MakeProgram(const std::string& vertexSource, const std::string& fragmentSource) {
     Program program;
-    program.mName = LinkProgram(VertexSource(key).c_str(), FragmentSource(key).c_str());
-    constexpr const char* kGroup[kGroups] = {"uTransform", "uColors", "uCoordinates", "uLights"};
+    program.mName = LinkProgram(vertexSource.c_str(), fragmentSource.c_str());
+    constexpr const char* kGroup[kGroups] = {"uTransform", "uColors", "uCoordinates", "uLights", "uTexels"};
     for (int i = 0; i < kGroups; ++i) program.mUniform[i] = glGetUniformLocation(program.mName, kGroup[i]);
 
     GLint previous;
@@ -314,6 +334,15 @@ Program MakeProgram(const ShaderKey& key) {
         program.mMaps |= 1 << i;
     }
     glUseProgram(previous);
+    return program;
+}
+
+// Many keys differ only in what their stages never read, and come to the same text.
+Program& ProgramOfSources(const ShaderKey& key) {
+    static std::unordered_map<std::string, Program> sPrograms;
+    const std::string vertex = VertexSource(key), fragment = FragmentSource(key);
+    Program& program = sPrograms[vertex + fragment];
+    if (!program.mName) program = MakeProgram(vertex, fragment);
     return program;
 }
 
@@ -341,11 +370,11 @@ Program& FindProgram(const ShaderKey& key) {
     struct Hash : std::hash<std::string_view> {
         using is_transparent = void;
     };
-    static std::unordered_map<std::string, Program, Hash, std::equal_to<>> sPrograms;
+    static std::unordered_map<std::string, Program*, Hash, std::equal_to<>> sPrograms;
     const std::string_view bytes(reinterpret_cast<const char*>(&key), key.Size());
     const auto found = sPrograms.find(bytes);
-    return found != sPrograms.end() ? found->second
-                                    : sPrograms.emplace(bytes, MakeProgram(key)).first->second;
+    if (found != sPrograms.end()) return *found->second;
+    return *sPrograms.emplace(bytes, &ProgramOfSources(key)).first->second;
 }
 
 } // namespace gx

@@ -14,6 +14,7 @@ namespace gx {
 
 struct Vec4 {
     float x, y, z, w;
+    bool operator==(const Vec4&) const = default;
 };
 
 // ---- What shapes a shader. Bytes alone, without gaps, so that keys compare and hash as memory.
@@ -35,7 +36,7 @@ static_assert(sizeof(Stage) == 24);
 enum Warp : uint8_t { kWarp = 1, kWarpSigned = 2, kWarpReplace = 4, kWarpRepeat = 8 };
 
 struct Channel {
-    uint8_t mEnabled = 0, mAmbient = GX_SRC_REG, mMaterial = GX_SRC_REG, mLit = 0;
+    uint8_t mEnabled = 0, mAmbient = GX_SRC_REG, mMaterial = GX_SRC_REG, mLights = 0;
     uint8_t mDiffuse = GX_DF_NONE, mAttenuation = GX_AF_NONE;
 };
 
@@ -83,11 +84,14 @@ struct Light {
     Vec4 mColor, mPosition, mDirection, mAngle, mDistance;
 };
 struct Lights {
-    Vec4 mCount;        // of channel 0 and 1
     Light mLight[2][8]; // those that light each channel
 };
 
-enum Group { kTransform, kColors, kCoordinates, kLights, kGroups };
+struct Texels {
+    Vec4 mSize[8]; // x and y: a texel of each map, in coordinates
+};
+
+enum Group { kTransform, kColors, kCoordinates, kLights, kTexels, kGroups };
 
 // ---- Fixed state that OpenGL keeps
 
@@ -119,7 +123,8 @@ struct State {
     Colors mColors = {};
     Coordinates mCoordinates = {};
     Lights mLights = {};
-    unsigned mStamp[kGroups] = {1, 1, 1, 1};
+    Texels mTexels = {};
+    unsigned mStamp[kGroups] = {1, 1, 1, 1, 1};
     bool mCoordinatesChanged = true, mLightsChanged = true;
 
     Pixels mPixels;
@@ -143,6 +148,12 @@ template <class T, class U> void SetShape(T& field, U value) {
     if (field == T(value)) return;
     field = T(value);
     gState.mShapeChanged = true;
+}
+
+inline void SetUniform(Group group, Vec4& uniform, const Vec4& value) {
+    if (uniform == value) return;
+    uniform = value;
+    ++gState.mStamp[group];
 }
 
 // ---- Steps of a draw
@@ -170,30 +181,55 @@ GLuint LinkProgram(const char* vertexSource, const char* fragmentSource);
 
 // ---- Memory
 
-// The bytes of the range containing the address, as a buffer object; 0 when it was never stored.
-struct StoredMemory {
-    GLuint mBuffer = 0;
-    uint32_t mSerial = 0; // of the buffer: OpenGL gives names again
-    size_t mOffset = 0, mSize = 0;
-};
-StoredMemory FindStored(const void* address);
-
 void InitVertices();
 void ImagesStored(const void* address, size_t bytes);
 void ImagesReleased(const void* address, size_t bytes);
 
-// The picture that copies into these texels end up in.
-GLuint CopyTarget(const void* pixels, int width, int height, GXTexFmt format);
+// ---- OpenGL's textures
+
+struct Rect {
+    int mLeft = 0, mTop = 0, mWidth = 0, mHeight = 0;
+};
+
+struct Picture {
+    GLuint mTexture = 0;
+    int mWidth = 0, mHeight = 0;
+};
+
+constexpr bool IsDepth(GXTexFmt format) { return format == GX_TF_Z16 || format == GX_TF_Z24X8; }
+void AllocateLevel(int level, bool depth, int width, int height); // of the texture bound for change
+GLuint FindSampler(const GXTexObj& texture);
+
+// The picture that copies into these texels end up in. It has the frame buffer's resolution, unless a copy
+// was ever halved into it: those are for blurring, texel by texel.
+Picture CopyTarget(const void* pixels, int width, int height, GXTexFmt format, bool halved);
+
+struct PictureStyle {
+    bool mGrey = false; // the brightness in all four channels
+    bool mOpaque = false;
+    bool mUpsideDown = false;
+    float mGamma = 1; // more is brighter
+};
+// Into the bound frame buffer, averaged where it shrinks.
+void DrawPicture(const Picture& picture, const Rect& from, const Rect& to, const PictureStyle& style);
 
 // ---- Frame buffers
 
 void InitFrameBuffer();
 void BindFrameBuffer();
 
+// The pixels that stand for one dot of the embedded frame buffer, and the samples of each.
+struct Resolution {
+    float mAcross = 1, mDown = 1;
+    int mSamples = 1;
+    bool operator==(const Resolution&) const = default;
+};
+void SetResolution(const Resolution& resolution); // from the next copy to the display on that clears
+Rect ToPixels(float left, float top, float width, float height);
+
 struct ExternalFrameBuffer {
     const void* mAddress = nullptr;
-    GLuint mTexture = 0;
-    int mWidth = 0, mHeight = 0;
+    Picture mPicture = {};
     float mGamma = 1;
 };
 const ExternalFrameBuffer* FindExternalFrameBuffer(const void* address);

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <map>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 namespace gx {
@@ -89,8 +90,9 @@ struct Image {
     const void* mPixels = nullptr;
     int mWidth = 0, mHeight = 0, mLevels = 0;
     GXTexFmt mFormat = GX_TF_I4;
-    GLuint mTexture = 0;
+    Picture mPicture; // larger than the texels say while it holds a copy from a finer frame buffer
     bool mStale = true;
+    bool mCopied = false, mHalved = false; // the texels in memory are older than the picture; see CopyTarget
     size_t mPaletteHash = 0;
 
     bool Fits(const void* pixels, int width, int height, GXTexFmt format, int levels) const {
@@ -109,26 +111,28 @@ struct Palette {
 };
 Palette sPalette[16];
 
-bool IsDepth(GXTexFmt format) { return format == GX_TF_Z16 || format == GX_TF_Z24X8; }
 bool HasPalette(GXTexFmt format) { return format == GX_TF_C4 || format == GX_TF_C8; }
 
-void Allocate(Image& image) {
-    glGenTextures(1, &image.mTexture);
-    BindForChange(image.mTexture);
-    const bool depth = IsDepth(image.mFormat);
+void Resize(Image& image, int width, int height) {
+    Picture& picture = image.mPicture;
+    if (picture.mWidth == width && picture.mHeight == height) return;
+    picture = {picture.mTexture, width, height};
+    BindForChange(picture.mTexture);
     for (int level = 0; level < image.mLevels; ++level)
-        glTexImage2D(GL_TEXTURE_2D, level, depth ? GL_DEPTH_COMPONENT24 : GL_RGBA8,
-                     std::max(image.mWidth >> level, 1), std::max(image.mHeight >> level, 1), 0,
-                     depth ? GL_DEPTH_COMPONENT : GL_RGBA, depth ? GL_UNSIGNED_INT : GL_UNSIGNED_BYTE,
-                     nullptr);
-    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, image.mLevels - 1);
+        AllocateLevel(level, IsDepth(image.mFormat), std::max(width >> level, 1),
+                      std::max(height >> level, 1));
+}
+
+void Allocate(Image& image) {
+    glGenTextures(1, &image.mPicture.mTexture);
+    Resize(image, image.mWidth, image.mHeight);
     // These have no alpha plane; a copy from the frame buffer brings coverage along.
     if (image.mFormat == GX_TF_RGB565) glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_SWIZZLE_A, GL_ONE);
 }
 
 void Forget(int index) {
     Image& image = sImages[index];
-    DeleteTexture(image.mTexture);
+    DeleteTexture(image.mPicture.mTexture);
     sImageAt.erase(image.mPixels);
     image = Image();
     sFreeImages.push_back(index);
@@ -159,11 +163,12 @@ int FindImage(const void* pixels, int width, int height, GXTexFmt format, int le
 }
 
 void Decode(Image& image, const Palette& palette) {
-    image.mStale = false;
+    image.mStale = image.mCopied = false;
+    Resize(image, image.mWidth, image.mHeight);
     image.mPaletteHash = palette.mHash;
     if (IsDepth(image.mFormat)) return;
     static std::vector<Pixel> sPixels;
-    BindForChange(image.mTexture);
+    BindForChange(image.mPicture.mTexture);
     const uint8_t* texels = static_cast<const uint8_t*>(image.mPixels);
     for (int level = 0; level < image.mLevels; ++level) {
         const int width = std::max(image.mWidth >> level, 1), height = std::max(image.mHeight >> level, 1);
@@ -173,20 +178,44 @@ void Decode(Image& image, const Palette& palette) {
     }
 }
 
-GLuint FindSampler(const GXTexObj& texture) {
-    static GLuint sSamplers[3][3][3][2];
-    GLuint& sampler =
-        sSamplers[texture.mWrapS][texture.mWrapT][texture.mMinFilter][texture.mMagFilter != GX_NEAR];
-    if (sampler) return sampler;
-    constexpr GLint kWrap[] = {GL_CLAMP_TO_EDGE, GL_REPEAT, GL_MIRRORED_REPEAT};
-    constexpr GLint kMinFilter[] = {GL_NEAREST, GL_LINEAR, GL_LINEAR_MIPMAP_NEAREST};
-    glGenSamplers(1, &sampler);
-    glSamplerParameteri(sampler, GL_TEXTURE_WRAP_S, kWrap[texture.mWrapS]);
-    glSamplerParameteri(sampler, GL_TEXTURE_WRAP_T, kWrap[texture.mWrapT]);
-    glSamplerParameteri(sampler, GL_TEXTURE_MIN_FILTER, kMinFilter[texture.mMinFilter]);
-    glSamplerParameteri(sampler, GL_TEXTURE_MAG_FILTER,
-                        texture.mMagFilter == GX_NEAR ? GL_NEAREST : GL_LINEAR);
-    return sampler;
+// ---- From a copy back to memory
+
+void EncodeTexel(uint8_t* tile, int index, GXTexFmt format, Pixel color) {
+    switch (format) {
+    case GX_TF_I8:
+        tile[index] = color.r;
+        break;
+    case GX_TF_RGB565:
+        GXWrite16(tile + 2 * index, GXToRGB565(color));
+        break;
+    case GX_TF_RGBA8:
+        GXWrite16(tile + 2 * index, color.a << 8 | color.r);
+        GXWrite16(tile + 32 + 2 * index, color.g << 8 | color.b);
+        break;
+    default: // depth is read by draws alone
+        break;
+    }
+}
+
+// Of a finer picture each texel takes the pixel in its middle.
+void Encode(Image& image) {
+    if (!std::exchange(image.mCopied, false) || IsDepth(image.mFormat)) return;
+    const Picture& picture = image.mPicture;
+    std::vector<Pixel> pixels(size_t(picture.mWidth) * picture.mHeight);
+    BindForChange(picture.mTexture);
+    glGetTexImage(GL_TEXTURE_2D, 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+
+    const GXTile tile = GXTileOf(image.mFormat);
+    const int tilesAcross = (image.mWidth + tile.mWidth - 1) / tile.mWidth;
+    auto* const texels = static_cast<uint8_t*>(const_cast<void*>(image.mPixels)); // GXCopyTex was given them
+    for (int y = 0; y < image.mHeight; ++y) {
+        const Pixel* const row =
+            &pixels[size_t((2 * y + 1) * picture.mHeight / (2 * image.mHeight)) * picture.mWidth];
+        for (int x = 0; x < image.mWidth; ++x)
+            EncodeTexel(texels + (y / tile.mHeight * tilesAcross + x / tile.mWidth) * tile.mBytes,
+                        y % tile.mHeight * tile.mWidth + x % tile.mWidth, image.mFormat,
+                        row[(2 * x + 1) * picture.mWidth / (2 * image.mWidth)]);
+    }
 }
 
 template <class F> void ForImagesIn(const void* address, size_t bytes, F function) {
@@ -205,20 +234,56 @@ template <class F> void ForImagesIn(const void* address, size_t bytes, F functio
 } // namespace
 
 void ImagesStored(const void* address, size_t bytes) {
-    ForImagesIn(address, bytes, [](int index) { sImages[index].mStale = true; });
+    ForImagesIn(address, bytes, [](int index) {
+        sImages[index].mStale = true;
+        sImages[index].mCopied = false;
+    });
 }
 
 void ImagesReleased(const void* address, size_t bytes) { ForImagesIn(address, bytes, Forget); }
 
-GLuint CopyTarget(const void* pixels, int width, int height, GXTexFmt format) {
+void AllocateLevel(int level, bool depth, int width, int height) {
+    if (depth)
+        glTexImage2D(GL_TEXTURE_2D, level, GL_DEPTH_COMPONENT24, width, height, 0, GL_DEPTH_COMPONENT,
+                     GL_UNSIGNED_INT, nullptr);
+    else
+        glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, width, height, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, level);
+}
+
+GLuint FindSampler(const GXTexObj& texture) {
+    static GLuint sSamplers[3][3][3][2];
+    GLuint& sampler =
+        sSamplers[texture.mWrapS][texture.mWrapT][texture.mMinFilter][texture.mMagFilter != GX_NEAR];
+    if (sampler) return sampler;
+    constexpr GLint kWrap[] = {GL_CLAMP_TO_EDGE, GL_REPEAT, GL_MIRRORED_REPEAT};
+    constexpr GLint kMinFilter[] = {GL_NEAREST, GL_LINEAR, GL_LINEAR_MIPMAP_NEAREST};
+    glGenSamplers(1, &sampler);
+    glSamplerParameteri(sampler, GL_TEXTURE_WRAP_S, kWrap[texture.mWrapS]);
+    glSamplerParameteri(sampler, GL_TEXTURE_WRAP_T, kWrap[texture.mWrapT]);
+    glSamplerParameteri(sampler, GL_TEXTURE_MIN_FILTER, kMinFilter[texture.mMinFilter]);
+    glSamplerParameteri(sampler, GL_TEXTURE_MAG_FILTER,
+                        texture.mMagFilter == GX_NEAR ? GL_NEAREST : GL_LINEAR);
+    return sampler;
+}
+
+Picture CopyTarget(const void* pixels, int width, int height, GXTexFmt format, bool halved) {
     Image& image = sImages[FindImage(pixels, width, height, format, 1)];
     image.mStale = false;
-    return image.mTexture;
+    image.mCopied = true;
+    image.mHalved |= halved;
+    const Rect size = image.mHalved ? Rect{0, 0, width, height} : ToPixels(0, 0, float(width), float(height));
+    Resize(image, size.mWidth, size.mHeight);
+    return image.mPicture;
 }
 
 } // namespace gx
 
 using namespace gx;
+
+void DCInvalidateRange(void* address, size_t bytes) {
+    ForImagesIn(address, bytes, [](int index) { Encode(sImages[index]); });
+}
 
 size_t GXGetTexBufferSize(int width, int height, GXTexFmt format, bool mipmap, int levels) {
     size_t bytes = 0;
@@ -275,7 +340,8 @@ void GXLoadTexObj(GXTexObj& texture, GXTexMapID map) {
     Map& target = gState.mMap[map];
     const bool depth = IsDepth(image.mFormat);
     if (depth != target.mDepth) gState.mShapeChanged = true;
-    target = {image.mTexture, FindSampler(texture), depth};
+    target = {image.mPicture.mTexture, FindSampler(texture), depth};
+    SetUniform(kTexels, gState.mTexels.mSize[map], {1.f / texture.mWidth, 1.f / texture.mHeight, 0, 0});
 }
 
 void GXInitTlutObj(GXTlutObj& palette, const void* colors, int count) {

@@ -116,10 +116,8 @@ void SetScale(const Attribute (&format)[kGXAttributes]) {
         const Attribute& a = format[attribute];
         return a.mType == GX_F32 ? 1.f : 1.f / float(1 << a.mFractionBits);
     };
-    const Vec4 value = {scale(GX_VA_POS), scale(GX_VA_NRM), scale(GX_VA_TEX0), scale(GX_VA_TEX1)};
-    if (!std::memcmp(&value, &gState.mTransform.mScale, sizeof value)) return;
-    gState.mTransform.mScale = value;
-    ++gState.mStamp[kTransform];
+    SetUniform(kTransform, gState.mTransform.mScale,
+               {scale(GX_VA_POS), scale(GX_VA_NRM), scale(GX_VA_TEX0), scale(GX_VA_TEX1)});
 }
 
 // ---- Display lists
@@ -241,6 +239,34 @@ Range* FindRange(const void* address, uintptr_t& start) {
     return uintptr_t(address) < start + range->second.mSize ? &range->second : nullptr;
 }
 
+// A range as a buffer object; none for memory that was never stored.
+struct StoredMemory {
+    GLuint mBuffer = 0;
+    uint32_t mSerial = 0; // of the buffer: OpenGL gives names again
+    uintptr_t mStart = 0;
+    size_t mSize = 0;
+
+    bool Holds(const void* address) const { return uintptr_t(address) - mStart < mSize; }
+};
+
+StoredMemory FindStored(const void* address) {
+    uintptr_t start;
+    Range* range = FindRange(address, start);
+    if (!range) return {};
+    if (!range->mBuffer || range->mChanged) {
+        const GLenum usage = range->mBuffer ? GL_STREAM_DRAW : GL_STATIC_DRAW;
+        if (!range->mBuffer) {
+            static uint32_t sSerial = 0;
+            glGenBuffers(1, &range->mBuffer);
+            range->mSerial = ++sSerial;
+        }
+        glBindBuffer(GL_ARRAY_BUFFER, range->mBuffer);
+        glBufferData(GL_ARRAY_BUFFER, GLsizeiptr(range->mSize), reinterpret_cast<const void*>(start), usage);
+        range->mChanged = false;
+    }
+    return {range->mBuffer, range->mSerial, start, range->mSize};
+}
+
 List& FindList(const void* data, size_t bytes, List& temporary) {
     uintptr_t start;
     Range* range = FindRange(data, start);
@@ -320,22 +346,23 @@ private:
 // False when an index of the list lies outside an array.
 bool FindInputs(const Attribute (&format)[kGXAttributes], int vertices, Input (&inputs)[kGXAttributes]) {
     StreamedArrays streamed(format, vertices);
+    StoredMemory stored;
     for (int i = 0; i < kGXAttributes; ++i) {
         if (!IsIndexed(i)) continue;
         Input& input = inputs[i];
         input.mStride = uint16_t(sArray[i].mStride);
         input.mComponents = format[i].mComponents;
         input.mType = format[i].mType;
-        const StoredMemory stored = FindStored(sArray[i].mFirst);
+        if (!stored.Holds(sArray[i].mFirst)) stored = FindStored(sArray[i].mFirst);
         if (!stored.mBuffer) {
             if (!streamed.Find(i, input)) return false;
             continue;
         }
-        if (stored.mOffset + size_t(vertices - 1) * input.mStride + Size(format[i]) > stored.mSize)
-            return false;
+        const size_t offset = uintptr_t(sArray[i].mFirst) - stored.mStart;
+        if (offset + size_t(vertices - 1) * input.mStride + Size(format[i]) > stored.mSize) return false;
         input.mBuffer = stored.mBuffer;
         input.mSerial = stored.mSerial;
-        input.mOffset = uint32_t(stored.mOffset);
+        input.mOffset = uint32_t(offset);
     }
     return true;
 }
@@ -351,24 +378,6 @@ struct {
 constexpr int kQuadsAtOnce = 65536 / 4;
 
 } // namespace
-
-StoredMemory FindStored(const void* address) {
-    uintptr_t start;
-    Range* range = FindRange(address, start);
-    if (!range) return {};
-    if (!range->mBuffer || range->mChanged) {
-        const GLenum usage = range->mBuffer ? GL_STREAM_DRAW : GL_STATIC_DRAW;
-        if (!range->mBuffer) {
-            static uint32_t sSerial = 0;
-            glGenBuffers(1, &range->mBuffer);
-            range->mSerial = ++sSerial;
-        }
-        glBindBuffer(GL_ARRAY_BUFFER, range->mBuffer);
-        glBufferData(GL_ARRAY_BUFFER, GLsizeiptr(range->mSize), reinterpret_cast<const void*>(start), usage);
-        range->mChanged = false;
-    }
-    return {range->mBuffer, range->mSerial, uintptr_t(address) - start, range->mSize};
-}
 
 void InitVertices() {
     glVertexAttrib3f(GX_VA_NRM, 0, 0, 1);

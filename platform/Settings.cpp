@@ -16,6 +16,9 @@ constexpr Row kRows[] = {
      "\"step\": each frame takes exactly 1/60 second of game time, as fast as it can be made"},
     {Setting::Video, "FALWEN_VIDEO", "\"offscreen\": draw without a window or a display"},
     {Setting::Screen, "FALWEN_SCREEN", "\"standard\": a picture of 4:3 instead of 16:9"},
+    {Setting::Detail, "FALWEN_DETAIL",
+     "\"window\": draw as fine as the window, with smooth edges (default with a graphics card); \"console\": "
+     "608 x 456 dots"},
     {Setting::Sound, "FALWEN_SOUND", "a wave file that receives the sound instead of the speakers"},
     {Setting::Microphone, "FALWEN_MIC",
      "\"frame:file.wav\" for each microphone, separated by commas: the file is sung from that frame on"},

@@ -15,6 +15,7 @@
 #include <cstdlib>
 #include <sstream>
 #include <string>
+#include <string_view>
 #include <vector>
 
 const GXRenderModeObj GXNtsc480Prog = {VI_NTSC, true, 640, 480, 480, 40, 0, 640, 480};
@@ -43,58 +44,47 @@ float Proportions(const GXRenderModeObj& mode) {
     return mode.mViWidth * dot * stretch / std::max<int>(mode.mViHeight, 1);
 }
 
-struct Presenter {
-    GLuint mProgram, mVertexArray;
-    GLint mGamma, mFlip;
+// As large as its proportions allow. Multiples of four halve twice without a rest, as effects do.
+gx::Rect PlaceOfPicture(int width, int height) {
+    const float proportions = Proportions(sShown.mMode);
+    const int shownWidth = std::min(width, int(height * proportions) + 3) & ~3;
+    const int shownHeight = std::min(height, int(width / proportions) + 3) & ~3;
+    return {(width - shownWidth) / 2, (height - shownHeight) / 2, shownWidth, shownHeight};
+}
 
-    Presenter() {
-        mProgram = gx::LinkProgram(R"(#version 330 core
-uniform float uFlip;
-out vec2 vCoord;
-void main() {
-    vCoord = vec2(gl_VertexID & 1, gl_VertexID >> 1);
-    gl_Position = vec4(vCoord.x * 2.0 - 1.0, (vCoord.y * 2.0 - 1.0) * uFlip, 0, 1);
-})",
-                                   R"(#version 330 core
-uniform sampler2D uPicture;
-uniform float uGamma;
-in vec2 vCoord;
-out vec4 oColor;
-void main() { oColor = vec4(pow(texture(uPicture, vCoord).rgb, vec3(uGamma)), 1); })");
-        mGamma = glGetUniformLocation(mProgram, "uGamma");
-        mFlip = glGetUniformLocation(mProgram, "uFlip");
-        glGenVertexArrays(1, &mVertexArray);
-    }
-};
+const gx::ExternalFrameBuffer* ShownFrameBuffer() { return gx::FindExternalFrameBuffer(sShown.mFrameBuffer); }
 
-// Fills the bound frame buffer with the picture, as large as its proportions allow; the rest is black.
+// Fills the bound frame buffer with the picture and black around it.
 void Present(int width, int height, bool topRowLast) {
-    static const Presenter sPresenter;
-    glDisable(GL_SCISSOR_TEST);
-    glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
-    glClearColor(0, 0, 0, 1);
-    glClear(GL_COLOR_BUFFER_BIT);
-
-    const gx::ExternalFrameBuffer* picture = gx::FindExternalFrameBuffer(sShown.mFrameBuffer);
-    if (picture && !sShown.mBlack) {
-        const float proportions = Proportions(sShown.mMode);
-        const int shownWidth = std::min(width, int(std::lround(height * proportions)));
-        const int shownHeight = std::min(height, int(std::lround(width / proportions)));
-        glViewport((width - shownWidth) / 2, (height - shownHeight) / 2, shownWidth, shownHeight);
-        glUseProgram(sPresenter.mProgram);
-        glUniform1f(sPresenter.mGamma, 10.f / (sShown.mGamma * picture->mGamma));
-        glUniform1f(sPresenter.mFlip, topRowLast ? -1 : 1);
-        gx::BindForChange(picture->mTexture);
-        glBindSampler(0, 0);
-        glBindVertexArray(sPresenter.mVertexArray);
-        glDisable(GL_BLEND);
-        glDisable(GL_DEPTH_TEST);
-        glDisable(GL_CULL_FACE);
-        glDrawArrays(GL_TRIANGLE_STRIP, 0, 4);
-        glEnable(GL_BLEND);
+    const gx::ExternalFrameBuffer* const shown = sShown.mBlack ? nullptr : ShownFrameBuffer();
+    const gx::Rect place = PlaceOfPicture(width, height);
+    if (!shown || place.mWidth < width || place.mHeight < height) {
+        glScissor(0, 0, width, height);
+        glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
+        glClearColor(0, 0, 0, 1);
+        glClear(GL_COLOR_BUFFER_BIT);
+        gx::ForgetSentState();
     }
-    glEnable(GL_SCISSOR_TEST);
-    gx::ForgetSentState();
+    if (!shown) return;
+    const gx::Picture& picture = shown->mPicture;
+    gx::DrawPicture(
+        picture, {0, 0, picture.mWidth, picture.mHeight}, place,
+        {.mOpaque = true, .mUpsideDown = topRowLast, .mGamma = sShown.mGamma * shown->mGamma / 10});
+}
+
+// The software renderer has its hands full with the console's dots.
+bool DrawsAsFineAsWindow() {
+    const std::string_view detail = SettingText(Setting::Detail);
+    return detail == "window" || (detail != "console" && !WindowIsOffscreen() && !WindowDrawsInSoftware());
+}
+
+// A pixel for each of the window's. Where those are very many, their edges need less smoothing.
+void FitResolution(int width, int height) {
+    static const bool sFine = DrawsAsFineAsWindow();
+    if (!sFine) return;
+    const gx::Rect place = PlaceOfPicture(width, height);
+    gx::SetResolution({float(place.mWidth) / sShown.mMode.mFrameBufferWidth,
+                       float(place.mHeight) / sShown.mMode.mEfbHeight, place.mHeight <= 1440 ? 4 : 2});
 }
 
 // The display paces the frames when it can; the clock does otherwise, and when a hidden window waits for
@@ -109,9 +99,10 @@ void WaitForFrame() {
 
 void ShowFrame() {
     if (!ClockIsStepped()) WaitForFrame();
-    if (WindowIsOffscreen()) return;
     int width, height;
     WindowGetSize(width, height);
+    FitResolution(width, height);
+    if (WindowIsOffscreen()) return;
     glBindFramebuffer(GL_FRAMEBUFFER, 0);
     Present(width, height, true);
     WindowSwap();
@@ -158,7 +149,8 @@ void VISetPreRetraceCallback(void (*callback)()) { sPreRetrace = callback; }
 void VISetPostRetraceCallback(void (*callback)()) { sPostRetrace = callback; }
 
 VIPicture VIReadPicture() {
-    const int height = 480, width = int(std::lround(height * Proportions(sShown.mMode))) & ~3;
+    const int height = std::max(480, ShownFrameBuffer() ? ShownFrameBuffer()->mPicture.mHeight & ~3 : 0);
+    const int width = PlaceOfPicture(4 * height, height).mWidth;
     GLuint frameBuffer, color;
     glGenFramebuffers(1, &frameBuffer);
     glGenRenderbuffers(1, &color);

@@ -1,7 +1,8 @@
 #pragma once
 
 // The console's video interface: sixty times a second (a retrace) it shows an external frame buffer. Here it
-// fills the window, keeping the proportions that the picture would have on a television.
+// fills the window, keeping the proportions that the picture would have on a television. With a graphics
+// card, or as FALWEN_DETAIL says, the picture is drawn in the window's resolution.
 
 #include <cstdint>
 #include <vector>
@@ -36,7 +37,8 @@ void VIWaitForRetrace();
 void VISetPreRetraceCallback(void (*callback)());
 void VISetPostRetraceCallback(void (*callback)());
 
-// The frame on show, in square dots: red, green and blue of each, in rows from the top.
+// The frame on show, in square dots, 480 rows or as many as were drawn: red, green and blue of each, in rows
+// from the top.
 struct VIPicture {
     int mWidth, mHeight;
     std::vector<uint8_t> mPixels;

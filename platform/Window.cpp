@@ -2,14 +2,18 @@
 
 #include "platform/Events.h"
 #include "platform/OS.h"
+#include "platform/SC.h"
 #include "platform/Settings.h"
 
 #include <SDL2/SDL.h>
+#include <epoxy/gl.h>
 
 #include <malloc.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <string_view>
 #include <utility>
 
 namespace {
@@ -62,8 +66,9 @@ void WindowOpen() {
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_CORE);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 3);
+    const int width = SCGetAspectRatio() == SCAspectRatio::Ratio16x9 ? 1280 : 960;
     const Uint32 flags = SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI;
-    sWindow = SDL_CreateWindow("Falwen", SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, 1280, 720, flags);
+    sWindow = SDL_CreateWindow("Falwen", SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, 720, flags);
     if (!sWindow || !SDL_GL_CreateContext(sWindow)) Fail("This host gives no OpenGL 3.3");
     if (sOffscreen) return;
     ChoosePacing();
@@ -73,6 +78,13 @@ void WindowOpen() {
 }
 
 bool WindowIsOffscreen() { return sOffscreen; }
+
+// OpenGL has no question for it, so this goes by the renderer's name.
+bool WindowDrawsInSoftware() {
+    const std::string_view name = reinterpret_cast<const char*>(glGetString(GL_RENDERER));
+    constexpr std::string_view kSigns[] = {"llvmpipe", "softpipe", "Software"};
+    return std::ranges::any_of(kSigns, [&](std::string_view sign) { return name.find(sign) != name.npos; });
+}
 
 void WindowSetFullScreen(bool fullScreen) {
     SDL_SetWindowFullscreen(sWindow, fullScreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);

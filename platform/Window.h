@@ -5,6 +5,7 @@
 
 void WindowOpen(); // the first call counts; the graphics processor makes it
 bool WindowIsOffscreen();
+bool WindowDrawsInSoftware(); // OpenGL has no graphics card behind it
 void WindowSetFullScreen(bool fullScreen);
 bool WindowIsFullScreen();
 bool WindowTakeLostFocus(); // whether the keys went to another window since the last call

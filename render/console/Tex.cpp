@@ -224,6 +224,7 @@ void WiiTex::LockBitmap(RndBitmap& view, int flags) {
     mLockFlags = flags;
     if (mType == kRegular || !mPixels) return RndTex::LockBitmap(view, flags);
     if (!(flags & (kLockRead | kLockWrite))) return;
+    DCInvalidateRange(mOwnPixels.Data(), mOwnPixels.Size());
     const int order = mFormat == GX_TF_CMPR    ? RndBitmap::kOrderTiled | RndBitmap::kOrderCompressed
                       : mFormat == GX_TF_RGBA8 ? RndBitmap::kOrderTiled
                       : mFormat == GX_TF_I8    ? RndBitmap::kOrderTiled | RndBitmap::kOrderIntensity

@@ -303,7 +303,7 @@ TEST_F(GX, BlendModes) {
     // (200, 100, 40) with alpha 128 over (100, 100, 100) with coverage 128.
     const Case cases[] = {
         {"keep", GX_BM_BLEND, GX_BL_ZERO, GX_BL_ONE, {100, 100, 100, 128}},
-        {"replace", GX_BM_BLEND, GX_BL_ONE, GX_BL_ZERO, {200, 100, 40, 192}},
+        {"replace", GX_BM_BLEND, GX_BL_ONE, GX_BL_ZERO, {200, 100, 40, 128}},
         {"add", GX_BM_BLEND, GX_BL_ONE, GX_BL_ONE, {255, 200, 140, 128}},
         {"alpha", GX_BM_BLEND, GX_BL_SRCALPHA, GX_BL_INVSRCALPHA, {150, 100, 70, 192}},
         {"add by alpha", GX_BM_BLEND, GX_BL_SRCALPHA, GX_BL_ONE, {200, 150, 120, 128}},
@@ -456,6 +456,64 @@ TEST_F(GX, CopiesToTextures) {
     ExpectPixel(ReadPixel(10, 10), {9, 9, 9, 0}, "cleared behind the copy");
     EXPECT_EQ(GXPeekZ(10, 10), 0x800000u);
     ExpectPixel(ReadPixel(108, 110), {60, 60, 60, -1}, "the rest stays");
+}
+
+TEST_F(GX, CopiesArriveInMemoryWhenItIsRead) {
+    Quad({255, 0, 0, 255});
+    Quad({0, 0, 255, 128}, 9, 5, 10, 6);
+    const struct {
+        GXTexFmt mFormat;
+        int mOffset; // of the blue texel
+        std::vector<uint8_t> mBytes;
+    } cases[] = {{GX_TF_RGBA8, 6 * 64 + 8, {255, 255, 128, 0}},
+                 {GX_TF_RGB565, 6 * 32 + 8, {0xF8, 0, 0, 0x1F}},
+                 {GX_TF_I8, 3 * 32 + 8, {76, 29, 76, 76}}};
+    for (const auto& c : cases) {
+        std::vector<uint8_t> texels(GXGetTexBufferSize(16, 8, c.mFormat, false, 0));
+        GXSetTexCopySrc(0, 0, 16, 8);
+        GXSetTexCopyDst(16, 8, c.mFormat, false);
+        GXCopyTex(texels.data(), false);
+        DCInvalidateRange(texels.data(), texels.size());
+        EXPECT_EQ(std::vector(&texels[c.mOffset], &texels[c.mOffset + 4]), c.mBytes) << c.mFormat;
+        GXReleaseMemory(texels.data(), texels.size());
+    }
+}
+
+// Callers count in dots all the same.
+TEST_F(GX, AFinerFrameBufferHasSmoothEdgesAndKeepsThemInCopies) {
+    static char display;
+    const auto take = [](const gx::Resolution& resolution) {
+        gx::SetResolution(resolution);
+        GXSetDispCopySrc(0, 0, 64, 64);
+        GXCopyDisp(&display, true);
+    };
+    take({2, 3, 4});
+    GXSetZMode(true, GX_ALWAYS, true);
+    Quad({200, 0, 0, 255}, 0, 0, 10.75f, 20, 25); // to the middle of pixel 21
+    EXPECT_NEAR(GXPeekZ(9, 19) / double(1 << 24), 0.25, 1e-5);
+    EXPECT_EQ(GXPeekZ(9, 20), 0xFFFFFFu);
+
+    static uint8_t texels[64 * 64 * 4];
+    GXSetTexCopySrc(0, 0, 64, 64);
+    GXSetTexCopyDst(64, 64, GX_TF_RGBA8, false);
+    GXCopyTex(texels, true);
+    GXTexObj texture;
+    GXInitTexObj(texture, texels, 64, 64, GX_TF_RGBA8, GX_CLAMP, GX_CLAMP, false);
+    GXLoadTexObj(texture, GX_TEXMAP0);
+    GXSetTevColorIn(GX_TEVSTAGE0, GX_CC_ZERO, GX_CC_ZERO, GX_CC_ZERO, GX_CC_TEXC);
+    Quad({});
+    take({});
+
+    const gx::Picture& shown = gx::FindExternalFrameBuffer(&display)->mPicture;
+    ASSERT_EQ(shown.mWidth, 128);
+    ASSERT_EQ(shown.mHeight, 192);
+    std::vector<GXColor> pixels(128 * 192);
+    gx::BindForChange(shown.mTexture);
+    glGetTexImage(GL_TEXTURE_2D, 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+    EXPECT_NEAR(pixels[59 * 128 + 20].r, 200, 2);
+    EXPECT_NEAR(pixels[59 * 128 + 21].r, 100, 2);
+    EXPECT_NEAR(pixels[59 * 128 + 22].r, 0, 2);
+    EXPECT_NEAR(pixels[60 * 128 + 20].r, 0, 2);
 }
 
 TEST_F(GX, DepthComesBackFromATexture) {
