@@ -72,7 +72,7 @@ void SetKeys(unsigned frets, bool down) {
 class Trial {
 public:
     Trial() : mApp(Start()) {
-        while (!TheGame || TheGame->GetSongMs() < 0) Frame();
+        while (!TheGame || TheGame->GetSongMs() <= 0) Frame();
     }
 
     // The key goes down at the gem's time, wherever in a frame that is.
