@@ -5,6 +5,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/uio.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -73,7 +74,18 @@ int HostFile::Read(void* buffer, int bytes, int64_t offset) {
     return total;
 }
 
+// What the host has in memory is copied sooner than a thread is woken for it.
+static bool ReadWithoutWaiting(int file, void* buffer, int bytes, int64_t offset) {
+    constexpr int kMostBytes = 1 << 20;
+    const iovec place = {buffer, size_t(bytes)};
+    return bytes <= kMostBytes && preadv2(file, &place, 1, offset, RWF_NOWAIT) == bytes;
+}
+
 void HostFile::ReadAsync(void* buffer, int bytes, int64_t offset) {
+    if (ReadWithoutWaiting(mFile, buffer, bytes, offset)) {
+        mResult = bytes;
+        return;
+    }
     OSInterruptLock lock;
     if (!sReader.mFunction) OSCreateThread(sReader, ServeReads, nullptr, 15);
     if (ClockIsStepped() || !OSResumeThread(sReader)) {

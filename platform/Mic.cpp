@@ -123,7 +123,9 @@ int ReadDevice(Socket& socket, std::span<int16_t> samples) {
 void PlugDevices() {
     std::array<Socket, kMicSockets>& sockets = TheMics().mSockets;
     std::vector<std::string> names;
-    for (int i = 0; i < SDL_GetNumAudioDevices(1); i++) names.emplace_back(SDL_GetAudioDeviceName(i, 1));
+    for (int i = 0; i < SDL_GetNumAudioDevices(1); i++) {
+        if (const char* const name = SDL_GetAudioDeviceName(i, 1)) names.emplace_back(name);
+    }
     for (int i = 0; i < kMicSockets; i++) {
         const auto found = std::find(names.begin(), names.end(), sockets[i].mName);
         if (found != names.end()) {

@@ -60,6 +60,7 @@ SoundFile ReadSoundFile(const std::string& path) {
 
 SoundFileWriter::SoundFileWriter(const std::string& path, int channels, int sampleRate)
     : mFile(std::fopen(path.c_str(), "wb")), mChannels(channels), mSampleRate(sampleRate) {
+    if (mFile) std::setvbuf(mFile, mBuffer.data(), _IOFBF, mBuffer.size());
     WriteHeader();
 }
 
@@ -86,6 +87,9 @@ void SoundFileWriter::Write(std::span<const float> samples) {
     if (!mFile) return;
     std::vector<uint8_t> bytes(samples.size() * 2);
     uint8_t* p = bytes.data();
-    for (float sample : samples) Store(p, uint32_t(std::lround(std::clamp(sample, -1.0f, 1.0f) * 32767)), 2);
+    for (const float sample : samples) {
+        const float scaled = std::clamp(sample, -1.0f, 1.0f) * 32767;
+        Store(p, uint32_t(int(scaled + std::copysign(0.5f, scaled))), 2);
+    }
     mBytes += uint32_t(std::fwrite(bytes.data(), 1, bytes.size(), mFile));
 }

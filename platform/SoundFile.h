@@ -31,6 +31,7 @@ public:
 private:
     void WriteHeader();
 
+    std::vector<char> mBuffer = std::vector<char>(1 << 18); // the file's, for a second and more
     std::FILE* mFile;
     int mChannels;
     int mSampleRate;

@@ -16,7 +16,7 @@ constexpr int kBehind = 16384; // of them stay behind the play position, for cha
 constexpr int kAhead = kRing - kBehind;
 constexpr int kMaxSlip = kBehind - 1024;
 constexpr int kTaps = 4;           // resampling looks a little ahead
-constexpr int kPollSamples = 4096; // decoded in one frame at most, once playing
+constexpr int kPollSamples = 4096; // decoded in one frame, unless frames come late
 constexpr int kUsualBuffer = kAhead / 4;
 constexpr int kPriority = 100;
 
@@ -228,7 +228,9 @@ void StandardStream::SetLimits() {
 }
 
 void StandardStream::SynthPoll() {
-    Decode(mPlaying ? kPollSamples : 2 * kPollSamples);
+    // However long the last frame took, the next may take half a second.
+    const int64_t missing = kAhead / 2 - (mWritten - Played());
+    Decode(mPlaying ? int(std::max<int64_t>(kPollSamples, missing)) : 2 * kPollSamples);
     SetLimits();
     UpdateTime();
     if (mPlaying) ApplyVolumes();

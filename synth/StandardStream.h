@@ -14,6 +14,8 @@ class StreamReader;
 
 class StandardStream : public Stream, public SynthPollable {
 public:
+    static constexpr int kMaxChannels = 48; // half of all voices
+
     // Starts to buffer from `startMs`. Counts as ready with `bufferSeconds` of sound (0: as much as is
     // usual).
     StandardStream(std::unique_ptr<StreamReader> reader, float startMs, float bufferSeconds);
@@ -71,7 +73,6 @@ private:
 
     int ToSample(float ms) const;
     int64_t Played() const;
-    int FileSample(int64_t played) const;
     Channel& At(int channel) const;
 
     void Decode(int limit);

@@ -4,9 +4,9 @@
 #include "core/Loader.h"
 #include "core/MemMgr.h"
 #include "core/Record.h"
-#include "synth/MemFile.h"
 #include "synth/Stream.h"
 #include "synth/Synth.h"
+#include "system/MemFile.h"
 
 const Messages<StreamClip> StreamClip::kMessages = {
     {"play", &StreamClip::Play},

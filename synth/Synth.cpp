@@ -64,7 +64,7 @@ void Synth::RegisterClasses() {
     Yrn::Object::Register<SynthDir>();
     Yrn::Object::Register<SynthSample>();
     MemTrackDataBytes("SynthSample", [](const Yrn::Object* sample) {
-        return dynamic_cast<const SynthSample&>(*sample).GetNumBytes();
+        return dynamic_cast<const SynthSampleWii&>(*sample).GetNumBytes();
     });
     Yrn::Object::Register<Sfx>();
     Yrn::Object::Register<GroupSeq>();
@@ -151,7 +151,8 @@ static std::unique_ptr<StreamReader> NewReader(std::unique_ptr<File> file, const
 std::unique_ptr<Stream> Synth::OpenStream(std::unique_ptr<File> file, const char* kind, float startMs,
                                           float bufferSeconds) {
     std::unique_ptr<StreamReader> reader = file ? NewReader(std::move(file), kind) : nullptr;
-    if (!reader || reader->Channels() == 0) return std::make_unique<NullStream>(startMs);
+    if (!reader || reader->Channels() == 0 || reader->Channels() > StandardStream::kMaxChannels)
+        return std::make_unique<NullStream>(startMs);
     return std::make_unique<StandardStream>(std::move(reader), startMs, bufferSeconds);
 }
 
@@ -159,8 +160,12 @@ Stream* Synth::NewStream(const char* name, float startMs, float bufferSeconds, b
                          bool /*practice*/) {
     if (std::strcmp(FileGetExt(name), "fake") == 0) return nullptr;
     for (const char* kind : {"bik", "mogg", "wav"}) {
-        std::unique_ptr<File> file(NewFile(MakeString("%s.%s", name, kind), File::kRead));
-        if (file) return OpenStream(std::move(file), kind, startMs, bufferSeconds).release();
+        const String path(MakeString("%s.%s", name, kind));
+        std::unique_ptr<File> file(NewFile(path.c_str(), File::kRead));
+        if (!file) continue;
+        Stream* const stream = OpenStream(std::move(file), kind, startMs, bufferSeconds).release();
+        if (stream->Fail()) TheDebug.Notify(MakeString("%s cannot be played", path.c_str()));
+        return stream;
     }
     TheDebug.Notify(MakeString("%s: no sound of this name", name));
     return new NullStream(startMs);

@@ -40,3 +40,6 @@ private:
     int mLoopStart = 0;
     int mLoopEnd = 0;
 };
+
+// The console plays samples as they are.
+using SynthSampleWii = SynthSample;

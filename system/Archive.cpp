@@ -11,6 +11,7 @@
 #include <zlib.h>
 
 #include <algorithm>
+#include <climits>
 #include <cstring>
 #include <map>
 
@@ -19,6 +20,7 @@ namespace {
 constexpr int kVersion = 5;
 constexpr unsigned kMaxArkSize = 1u << 30;
 constexpr unsigned kAlignment = 32;
+constexpr int kHeaderArk = INT_MAX; // what the block cache knows the header by
 constexpr int kMaxCheckedSize = 8 << 20;
 
 unsigned Crc(unsigned soFar, const void* data, int size) {
@@ -54,7 +56,7 @@ bool PathBefore(const ArchiveEntry& a, const ArchiveEntry& b) { return a.mPath <
 // ---- Reading ----
 
 Archive::Archive(const char* name) : mName(name), mBlocks(std::make_unique<BlockMgr>()) {
-    DiscFile file(mName + ".hdr", 0, -1, nullptr, 0);
+    DiscFile file(mName + ".hdr", 0, -1, mBlocks.get(), kHeaderArk);
     if (file.Fail()) return;
     mFound = true;
     FileStream header(&file, kLittleEndian);

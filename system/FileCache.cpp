@@ -3,9 +3,9 @@
 #include "core/FileUtil.h"
 #include "core/Loader.h"
 #include "core/MemMgr.h"
+#include "system/MemFile.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace {
 
@@ -13,32 +13,6 @@ std::vector<FileCache*>& Caches() {
     static auto& caches = *new std::vector<FileCache*>;
     return caches;
 }
-
-class CachedFile : public File {
-public:
-    explicit CachedFile(std::shared_ptr<const std::string> bytes) : mBytes(std::move(bytes)) {}
-
-    int Read(void* data, int size) override {
-        size = std::clamp(size, 0, Size() - mTell);
-        std::memcpy(data, mBytes->data() + mTell, size);
-        mTell += size;
-        return size;
-    }
-    int Write(const void*, int) override { return 0; }
-    int Tell() override { return mTell; }
-    int Size() override { return static_cast<int>(mBytes->size()); }
-    bool Seek(int offset, int mode) override {
-        const int position = offset + (mode == kSeekBegin ? 0 : mode == kSeekCur ? mTell : Size());
-        if (position < 0 || position > Size()) return false;
-        mTell = position;
-        return true;
-    }
-    bool Fail() override { return false; }
-
-private:
-    std::shared_ptr<const std::string> mBytes;
-    int mTell = 0;
-};
 
 std::string TreePath(const char* path) { return FileMakePath("", path); }
 
@@ -97,7 +71,7 @@ bool FileCache::FileCached(const char* path) const { return Find(TreePath(path).
 
 File* FileCache::Open(const char* path, int flags) {
     const Entry* const entry = Find(path);
-    return entry && !(flags & (File::kWrite | File::kAppend)) ? new CachedFile(entry->bytes) : nullptr;
+    return entry && !(flags & (File::kWrite | File::kAppend)) ? new MemFile(entry->bytes) : nullptr;
 }
 
 bool FileCache::Stat(const char* path, FileStat& stat) {
@@ -150,7 +124,7 @@ void FileCache::Poll() {
     int size;
     char* const buffer = entry->loader->GetBuffer(&size);
     entry->failed = !buffer;
-    if (buffer) entry->bytes = std::make_shared<std::string>(buffer, size);
+    if (buffer) entry->bytes = std::make_shared<const std::vector<char>>(buffer, buffer + size);
     MemFree(buffer);
     entry->loader = nullptr;
 }

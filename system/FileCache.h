@@ -37,9 +37,9 @@ private:
         std::string path;
         FilePath readFrom;
         int priority;
-        std::unique_ptr<FileLoader> loader; // while it is read
-        std::shared_ptr<std::string> bytes; // shared with the files opened from it
-        bool failed = false;                // it is not there, or there is no room
+        std::unique_ptr<FileLoader> loader;             // while it is read
+        std::shared_ptr<const std::vector<char>> bytes; // shared with the files opened from it
+        bool failed = false;                            // it is not there, or there is no room
     };
     void Poll();
     bool MakeRoom(const Entry& wanted);

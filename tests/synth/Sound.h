@@ -5,8 +5,8 @@
 #include "platform/AX.h"
 #include "platform/Clock.h"
 #include "platform/OS.h"
-#include "synth/MemFile.h"
 #include "synth/MoggWriter.h"
+#include "system/MemFile.h"
 
 #include <cmath>
 #include <memory>

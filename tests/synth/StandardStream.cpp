@@ -189,3 +189,13 @@ TEST_F(StandardStreamTest, AStarvedStreamWaitsInsteadOfRepeating) {
     const Heard resumed = song.Play(60);
     EXPECT_GT(Level(Part(resumed.left, 40 * 800, 800)), 0.1);
 }
+
+TEST_F(StandardStreamTest, PlaysOnThroughFramesThatComeLate) {
+    Song song(Sweeps(1, 4 * kRate));
+    song.stream.Play();
+    int frame = 0;
+    const Heard heard = Listen(180, [&] {
+        if (frame++ % 24 == 0) song.stream.SynthPoll();
+    });
+    EXPECT_GT(Fidelity(song.sound[0], 0, heard.left), 25);
+}

@@ -1,4 +1,4 @@
-#include "synth/MemFile.h"
+#include "system/MemFile.h"
 
 #include <algorithm>
 
