@@ -89,8 +89,8 @@ const Properties<GemTrackDir> GemTrackDir::kProperties = {
 };
 
 GemTrackDir::GemTrackDir() {
-    mGemMash.resize(kLanes);
-    mDrumMash.resize(kLanes);
+    mGemMash.resize(kNumTrackLanes);
+    mDrumMash.resize(kNumTrackLanes);
     mFillHits.resize(kFills);
 }
 
@@ -201,7 +201,7 @@ void GemTrackDir::TrackReset() {
 void GemTrackDir::ResetTrack() {
     if (!mTrack) return;
     mTrack->RebuildBeats();
-    for (int lane = 0; lane < kLanes; ++lane) TellType(mTrack->GetSmasher(lane), Message("reset"));
+    for (int lane = 0; lane < kNumTrackLanes; ++lane) TellType(mTrack->GetSmasher(lane), Message("reset"));
     mTrack->UpdateGems();
 }
 
@@ -371,9 +371,9 @@ void GemTrackDir::FillNote(int lane, int velocity) {
 
 void GemTrackDir::Mash(int lane) {
     if (IsDrum() && lane == 0) return;
-    if (IsDrum() && mTrack && mTrack->Lefty()) lane = kLanes - lane;
+    if (IsDrum() && mTrack && mTrack->Lefty()) lane = kNumTrackLanes - lane;
     const Anims& anims = IsDrum() ? mDrumMash : mGemMash;
-    if (lane >= 0 && lane < kLanes && anims[lane]) anims[lane]->Animate(0, false, 0);
+    if (lane >= 0 && lane < kNumTrackLanes && anims[lane]) anims[lane]->Animate(0, false, 0);
 }
 
 void GemTrackDir::FillHit(int hits) {
@@ -381,7 +381,7 @@ void GemTrackDir::FillHit(int hits) {
 }
 
 void GemTrackDir::CrashFill() {
-    if (mTrack) Tell(mTrack->GetSmasher(kLanes - 1), Message("drum_fill_complete"));
+    if (mTrack) Tell(mTrack->GetSmasher(kNumTrackLanes - 1), Message("drum_fill_complete"));
 }
 
 // The loop begins a fifth of a beat before a beat.
@@ -424,7 +424,7 @@ void GemTrackDir::SyncFields(Record& record, int revision) {
         record(mSuperStreakOn, mSuperStreakOff, mKickDrummer, mSpotlightSuccess, mSoloHit, mDrumFillReset);
         record(mDrumMashSecondPass, mDrumMashHits, mFillColors, mLodAnim, mRotater, mGlowWidgets);
         for (auto& anim : mGemMash) record(anim);
-        for (int lane = 1; lane < kLanes; ++lane) record(mDrumMash[lane]);
+        for (int lane = 1; lane < kNumTrackLanes; ++lane) record(mDrumMash[lane]);
         for (auto& trigger : mFillHits) record(trigger);
     }
     if (revision > 1) {

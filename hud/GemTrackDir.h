@@ -6,17 +6,14 @@
 #include "render/Cam.h"
 #include "render/Env.h"
 #include "render/PropAnim.h"
+#include "track/TrackConfig.h"
 #include "track/TrackDir.h"
 #include "track/TrackWidget.h"
-
-#include <array>
 
 class GemTrackDir : public TrackDir, public RovuTrack {
     OBJECT_CLASS(GemTrackDir, "GemTrackDir", RovuTrack, TrackDir);
 
 public:
-    static constexpr int kLanes = 5;
-
     GemTrackDir();
 
     RndDir* ThisDir() override { return this; }

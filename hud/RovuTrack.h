@@ -23,6 +23,7 @@ class RovuTrack : public virtual Yrn::Object, public TrackScene {
 
 public:
     virtual RndDir* ThisDir() = 0;
+    const char* ThisName() { return ThisDir()->Name(); }
     virtual GemTrackDir* AsGemTrackDir() { return nullptr; }
     virtual VocalTrackDir* AsVocalTrackDir() { return nullptr; }
 

@@ -75,6 +75,7 @@ void StreakMeter::BreakStreak(bool dropped) {
     const int multiplier = GetMultiplierToShow();
     if (multiplier == 1) {
         Fire(mEndStreak);
+        mLastShown = 1; // the label is gone, and must come again with the next multiplier
     } else if (dropped) {
         Fire(mBreakOverdrive);
         UpdateMultiplierText(multiplier);
@@ -146,8 +147,9 @@ void StreakMeter::SetPartPct(int part, float fraction, bool sparks) {
 
 // What the parts had reached stays for a moment as a residue, while the bars begin anew.
 void StreakMeter::ShowPhraseFeedback(int rating, bool quiet) {
-    if (!quiet && rating >= 4 && rating <= 6) Fire(this, "flash_sparks.trig");
-    if (!quiet && (rating == 2 || rating == 3)) Fire(this, "flash.trig");
+    SyncVoxPhraseTriggers();
+    if (!quiet && rating >= 4 && rating <= 6) Fire(mFlashSparks);
+    if (!quiet && (rating == 2 || rating == 3)) Fire(mFlash);
     SetWipe(0);
     if (!HasParts() || mNumParts <= 1) return;
     for (int i = 0; i < std::min(mNumParts, kParts); ++i) {
@@ -161,6 +163,11 @@ void StreakMeter::ShowPhraseFeedback(int rating, bool quiet) {
         if (std::exchange(part.launchSparks, false) && part.sparks) part.sparks->LaunchParticles();
     }
     Fire(mResidueFade);
+}
+
+void StreakMeter::SyncVoxPhraseTriggers() {
+    FindMissing(this, mFlash, "flash.trig");
+    FindMissing(this, mFlashSparks, "flash_sparks.trig");
 }
 
 void StreakMeter::ForceFadeInactiveParts() const { Fire(mResidueFade); }

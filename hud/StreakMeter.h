@@ -68,6 +68,7 @@ private:
     bool HasParts() const { return mPartBars; }
     bool HasPart(int part) const { return HasParts() && part >= 0 && part < kParts; }
     void SyncParts();
+    void SyncVoxPhraseTriggers();
     void SyncFields(Record& record, int revision);
 
     int mStreakMultiplier = 1;
@@ -87,6 +88,6 @@ private:
     int mIsolatedPart = -1;
     ObjPtr<RndGroup> mPartBars{this}; // a meter without them is an instrument's
     ObjPtr<RndPropAnim> mNumPartsAnim{this};
-    ObjPtr<EventTrigger> mResidueFade{this};
+    ObjPtr<EventTrigger> mResidueFade{this}, mFlash{this}, mFlashSparks{this};
     std::array<Part, kParts> mParts{Part(this), Part(this), Part(this)};
 };

@@ -54,7 +54,7 @@ void CamTweaker::Toggle(ObjectDir* scene) {
     delete scene->FindObject(kCopy, false);
 }
 
-void CamTweaker::Poll(ObjectDir* scene, float seconds) {
+void CamTweaker::PollCameraParameters(ObjectDir* scene, float seconds) {
     if (!mOn || !scene) return;
     Yrn::Object* const layout = GetLayout(*scene);
     if (!layout) return;

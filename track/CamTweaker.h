@@ -10,9 +10,8 @@ struct JoypadData;
 
 class CamTweaker {
 public:
-    bool On() const { return mOn; }
     void Toggle(ObjectDir* scene);
-    void Poll(ObjectDir* scene, float seconds);
+    void PollCameraParameters(ObjectDir* scene, float seconds);
 
 private:
     static Yrn::Object* GetLayout(ObjectDir& scene);

@@ -1,7 +1,6 @@
 #include "track/Gem.h"
 
 #include "core/MakeString.h"
-#include "core/Rot.h"
 #include "track/GemManager.h"
 #include "track/Tail.h"
 #include "track/TrackDir.h"
@@ -19,27 +18,28 @@ bool Gem::OnScreen(float now) const { return mEnd > now + mManager->Scene().Bott
 
 // ---- In view
 
+// One that is invisible has its tails too: a player who is saved gets the gems back that are in view.
 void Gem::AddRep(RndGroup* tails, Symbol look) {
     SetType(look);
-    if (mInvisible || !Sustained()) return;
+    if (!Sustained()) return;
     const TrackDir& scene = mManager->Scene();
     mTailOffset = std::max(mTailOffset, 0.0f);
-    const Tail* first = nullptr;
-    for (int lane = 0; lane < kLanes; ++lane) {
+    for (int lane = 0; lane < kNumTrackLanes; ++lane) {
         if (!HasLane(lane)) continue;
-        auto tail = mManager->Template().TakeTail();
-        tail->Show(lane, scene.GetSlotPosition(lane).x, scene.SecondsToY(mStart),
-                   scene.SecondsToY(mEnd - mStart), look, tails, first);
-        if (!first) first = tail.get();
+        std::unique_ptr<Tail> tail = mManager->Template().GetTail();
+        tail->Init(lane, scene.GetSlotPosition(lane).x, scene.SecondsToY(mStart),
+                   scene.SecondsToY(mEnd - mStart), look, tails,
+                   mTails.empty() ? nullptr : mTails.front().get());
         if (mHit) tail->Hit();
-        if (mMissed || mReleased) tail->Release();
-        mTails.emplace_back(lane, std::move(tail));
+        if (mMissed) tail->Miss();
+        if (mReleased) tail->Release();
+        mTails.push_back(std::move(tail));
     }
 }
 
 void Gem::RemoveRep() {
     while (!mTails.empty()) { // the first one last: the others share its geometry
-        mManager->Template().ReturnTail(std::move(mTails.back().second));
+        mManager->Template().ReturnTail(std::move(mTails.back()));
         mTails.pop_back();
     }
 }
@@ -50,10 +50,12 @@ void Gem::Poll(float now, float whammy) {
     const float top = now + scene.TopSeconds(), bottom = now + scene.BottomSeconds();
     const float visible = std::min(top, mEnd) - mStart;
     const float cut = std::max(mTailOffset, bottom - mStart);
-    for (auto& [lane, tail] : mTails) {
-        tail->SetDuration(scene.SecondsToY(cut), scene.SecondsToY(visible));
-        tail->Poll(whammy);
-    }
+    ApplyDuration(scene.SecondsToY(cut), scene.SecondsToY(visible));
+    for (const auto& tail : mTails) tail->Poll(whammy);
+}
+
+void Gem::ApplyDuration(float startY, float endY) {
+    for (const auto& tail : mTails) tail->SetDuration(startY, endY);
 }
 
 // ---- Looks
@@ -62,23 +64,18 @@ void Gem::Poll(float now, float whammy) {
 void Gem::SetType(Symbol look) {
     static const Symbol kInvisible("invisible"), kMiss("miss");
     mInvisible = look == kInvisible;
-    for (auto& [lane, tail] : mTails) {
+    for (const auto& tail : mTails) {
         tail->SetType(look);
-        tail->MoveSlot(mManager->Scene().GetSlotPosition(lane).x);
+        tail->MoveSlot(mManager->Scene().GetSlotPosition(tail->Slot()).x);
     }
     RemoveAllInstances();
     if (!mInvisible && !mHit) AddInstances(mMissed ? kMiss : look);
 }
 
-Transform Gem::GetTransform(int lane) const {
-    Transform xfm;
-    mManager->Scene().MakeWidgetXfm(lane, mStart, xfm);
-    MakeRotMatrix(Vector3(0, mManager->SlotRoll(lane), 0), xfm.m, false);
-    return xfm;
-}
+Transform Gem::GetTransform(int lane) const { return mManager->LaneXfm(lane, mStart); }
 
 void Gem::AddInstances(Symbol look) {
-    for (int lane = 0; lane < kLanes; ++lane)
+    for (int lane = 0; lane < kNumTrackLanes; ++lane)
         if (HasLane(lane) && mManager->SlotEnabled(lane)) AddInstance(look, lane);
 }
 
@@ -92,7 +89,7 @@ void Gem::AddInstance(Symbol look, int lane) {
 }
 
 void Gem::RemoveAllInstances() {
-    for (int lane = 0; lane < kLanes; ++lane) {
+    for (int lane = 0; lane < kNumTrackLanes; ++lane) {
         if (mWidgets[lane]) mWidgets[lane]->RemoveAt(mStart, lane);
         mWidgets[lane] = nullptr;
     }
@@ -101,28 +98,29 @@ void Gem::RemoveAllInstances() {
 // ---- What became of it
 
 void Gem::Hit() {
-    for (auto& [lane, tail] : mTails) tail->Hit();
+    for (const auto& tail : mTails) tail->Hit();
     RemoveAllInstances();
     mHit = true;
 }
 
-void Gem::Miss() {
+bool Gem::Miss() {
     static const Symbol kMiss("miss");
-    if (mInvisible) return;
-    for (auto& [lane, tail] : mTails) tail->Miss();
+    if (mInvisible) return false;
+    for (const auto& tail : mTails) tail->Miss();
     RemoveAllInstances();
     AddInstances(kMiss);
     mMissed = true;
+    return mLanes != 0;
 }
 
 void Gem::Release() {
-    for (auto& [lane, tail] : mTails) tail->Release();
+    for (const auto& tail : mTails) tail->Release();
     mReleased = true;
 }
 
 void Gem::KillDuration() {
     mTailOffset = mEnd - mStart;
-    for (auto& [lane, tail] : mTails) tail->KillDuration();
+    for (const auto& tail : mTails) tail->KillDuration();
 }
 
 void Gem::Reset() {

@@ -3,6 +3,7 @@
 // tails when it is sustained. A gem lives as long as the song; it has tails only while it is in view.
 
 #include "core/Symbol.h"
+#include "track/TrackConfig.h"
 
 #include <array>
 #include <memory>
@@ -16,8 +17,6 @@ struct Transform;
 
 class Gem {
 public:
-    static constexpr int kLanes = 5;
-
     // `lanes` is a mask of those shown; none for a gem that never is. Times are in seconds.
     Gem(GemManager& manager, int lanes, float start, float end, bool hammerOn);
     ~Gem();
@@ -39,7 +38,7 @@ public:
 
     // What became of it
     void Hit();
-    void Miss();
+    bool Miss();    // whether it was there to be seen
     void Release(); // of a sustained one, or its end
     void Reset();
     bool IsHit() const { return mHit; }
@@ -53,6 +52,7 @@ public:
 private:
     bool HasLane(int lane) const { return mLanes >> lane & 1; }
     Transform GetTransform(int lane) const;
+    void ApplyDuration(float startY, float endY);
     void AddInstances(Symbol look);
     void AddInstance(Symbol look, int lane);
 
@@ -63,6 +63,6 @@ private:
     bool mHammerOn;
     bool mHit = false, mMissed = false, mReleased = false;
     bool mInvisible = false;
-    std::array<TrackWidget*, kLanes> mWidgets{};               // that hold it, by lane
-    std::vector<std::pair<int, std::unique_ptr<Tail>>> mTails; // with their lanes
+    std::array<TrackWidget*, kNumTrackLanes> mWidgets{}; // that hold it, by lane
+    std::vector<std::unique_ptr<Tail>> mTails;
 };

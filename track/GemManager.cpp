@@ -37,7 +37,8 @@ GemManager::GemManager(const TrackConfig& config, TrackDir& scene)
     : mConfig(config), mScene(scene), mCheckFills(ScoringBlock("star_power").FindInt("fills") != 0),
       mTailClipY(SystemConfig("track_graphics")->FindFloat("nowbar_tail_clip")),
       mTailClipYAdjustment(SystemConfig("track_graphics")->FindFloat("tail_clip_y_adjustment")),
-      mTemplate(config, scene.Find<ObjectDir>("gem_tail"), scene.Length()), mNowBar(NowBarDir(), config) {
+      mTemplate(config, scene), mNowBar(NowBarDir(), config) {
+    mTemplate.Init(scene.Find<ObjectDir>("gem_tail"));
     SetupGems(0);
     UpdateLeftyFlip();
 }
@@ -100,7 +101,7 @@ void GemManager::Poll(float ms, float whammy) {
     mEnd = std::max(mEnd, gone);
     while (mEnd < count && mGems[mEnd].Start() < top) AdvanceEnd();
     while (mBegin < gone) AdvanceBegin();
-    FollowSustain(now);
+    PollHitGems(now);
     for (int i = mBegin; i < mEnd; ++i) mGems[i].Poll(now, whammy);
 }
 
@@ -136,17 +137,17 @@ RndGroup* GemManager::Tails() const { return mScene.Find<RndGroup>("tails.grp", 
 
 // ---- The sustain that is held
 
-void GemManager::FollowSustain(float now) {
+void GemManager::PollHitGems(float now) {
     if (mHeld == -1) return;
     Gem& gem = mGems[mHeld];
     const float clip = now + mScene.YToSeconds(mTailClipY);
     if (gem.End() > clip + mScene.YToSeconds(mTailClipYAdjustment))
         gem.SetTailOffset(clip - gem.Start());
     else
-        EndSustain();
+        ReleaseHitGems();
 }
 
-void GemManager::EndSustain() {
+void GemManager::ReleaseHitGems() {
     mNowBar.StopBurning();
     if (mHeld == -1) return;
     mGems[mHeld].KillDuration();
@@ -157,7 +158,7 @@ void GemManager::EndSustain() {
 // ---- What the player does
 
 void GemManager::Hit(int gem, int flags) {
-    EndSustain();
+    ReleaseHitGems();
     if (!IsGem(gem)) return;
     mGems[gem].Hit();
     if (mGems[gem].Sustained()) mHeld = gem;
@@ -177,7 +178,7 @@ void GemManager::Miss(float ms, int slot) {
 }
 
 void GemManager::Pass(int gem) {
-    if (IsGem(gem)) mGems[gem].Miss();
+    if (IsGem(gem) && mGems[gem].Miss()) mNowBar.Pass(ChartGem(gem));
 }
 
 void GemManager::Released(float ms, int gem) {
@@ -227,10 +228,6 @@ void GemManager::SetGemsEnabled(float ms) {
     UpdateGemStates();
 }
 
-void GemManager::EnableSlot(int slot, bool enable) {
-    mDisabledSlots = enable ? mDisabledSlots & ~(1u << slot) : mDisabledSlots | 1u << slot;
-}
-
 int GemManager::GetSlotsForGem(int gem) const { return IsGem(gem) ? ChartGem(gem).mSlots : 0; }
 
 Symbol GemManager::GetTypeForGem(int gem) const {
@@ -250,14 +247,7 @@ bool GemManager::IsHiddenByPlayer(int gem) const {
     const auto* player = dynamic_cast<GemPlayer*>(GetPlayer());
     if (!player) return false;
     if (player->GetGemStatus().Is(gem, GemStatus::kIgnored)) return true;
-    if (!mCheckFills || !TheGameMode->Has("dont_show_gems_in_fills")) return false;
-    return player->AreFillsForced() || GetFill(ChartGem(gem).mTick);
-}
-
-bool GemManager::GetFill(int tick) const {
-    const Player* const player = GetPlayer();
-    const FillInfo* const fills = TheSongDB->GetFillInfo(mConfig.TrackNum(), tick);
-    return player && player->FillsEnabled(tick) && fills && fills->FillAt(tick, true);
+    return mCheckFills && TheGameMode->Has("dont_show_gems_in_fills") && IsInFill(ChartGem(gem).mTick);
 }
 
 bool GemManager::IsSpotlightGem(int gem, bool& unison) const {
@@ -276,17 +266,53 @@ bool GemManager::InMissedPhrase(int gem) const {
                        [tick](const Extent& phrase) { return phrase.start <= tick && tick <= phrase.end; });
 }
 
-TrackWidget* GemManager::GetGemWidget(int slot, Symbol look) const {
+TrackWidget* GemManager::GetGemWidget(int slot, Symbol look) {
     const DataArray* const lane = mGemLooks ? mGemLooks->FindArray(slot, false) : nullptr;
     const DataArray* const widget = lane ? lane->FindArray(look, false) : nullptr;
-    return widget ? mScene.Find<TrackWidget>(widget->ForceSym(1).Str(), false) : nullptr;
+    return widget ? GetWidgetByName(widget->ForceSym(1)) : nullptr;
+}
+
+TrackWidget* GemManager::GetWidgetByName(Symbol name) {
+    const auto [known, isNew] = mWidgets.try_emplace(name);
+    if (isNew) known->second = mScene.Find<TrackWidget>(name.Str(), false);
+    return known->second;
+}
+
+// ---- Fills
+
+bool GemManager::GetFill(int tick, FillExtent& fill) const {
+    const Player* const player = GetPlayer();
+    const FillInfo* const fills = TheSongDB->GetFillInfo(mConfig.TrackNum(), tick);
+    return player && player->FillsEnabled(tick) && fills && fills->FillAt(tick, fill, true);
+}
+
+bool GemManager::IsInFill(int tick) const {
+    FillExtent fill;
+    return (GetPlayer() && GetPlayer()->AreFillsForced()) || GetFill(tick, fill);
+}
+
+bool GemManager::IsEndOfFill(int tick) const {
+    FillExtent fill;
+    return GetFill(tick, fill) && fill.mEnd == tick;
 }
 
 // ---- Lanes
 
+Transform GemManager::LaneXfm(int slot, float seconds) const {
+    Transform xfm;
+    mScene.MakeWidgetXfm(slot, seconds, xfm);
+    MakeRotMatrix(Vector3(0, SlotRoll(slot), 0), xfm.m, false);
+    return xfm;
+}
+
+RndDir* GemManager::GetSmasherObj(int slot) {
+    const GemSmasher* const smasher = mNowBar.FindSmasher(slot);
+    return smasher ? smasher->GetDir() : nullptr;
+}
+
 void GemManager::UpdateSlotPositions() {
-    for (int lane = 0; lane < NowBar::kLanes; ++lane) {
-        RndDir* const smasher = mNowBar.FindSmasher(lane)->GetDir();
+    for (int lane = 0; lane < kNumTrackLanes; ++lane) {
+        RndDir* const smasher = GetSmasherObj(lane);
         if (!smasher) continue;
         const Transform& place = smasher->WorldXfm();
         Vector3 angles;
@@ -297,25 +323,12 @@ void GemManager::UpdateSlotPositions() {
 }
 
 void GemManager::UpdateLeftyFlip() {
-    static const Symbol kCrash("crash");
     ClearGems();
     if (RndDir* const bar = NowBarDir())
-        bar->Handle(Message("set_lefty", DataNode(int(mConfig.IsLefty()))), false);
+        bar->Handle(Message("set_lefty", DataNode(int(mConfig.UseLeftyGems()))), false);
     UpdateSlotPositions();
-
-    // The mark at the end of a fill changes its widget with the side.
-    TrackWidget* const oldCrash = mConfig.IsDrumTrack() ? GetGemWidget(4, kCrash) : nullptr;
-    const bool moves = oldCrash && !oldCrash->Instances().empty();
-    Transform crash;
-    mScene.MakeSlotXfm(4, crash);
-    if (moves) {
-        crash.v.y = oldCrash->Instances().front().xfm.v.y;
-        oldCrash->Clear();
-    }
     const bool leftyDrums = mConfig.IsDrumTrack() && mConfig.IsLefty();
     mGemLooks =
         SystemConfig("track_graphics", "gem", "gems", leftyDrums ? Symbol("drum_lefty") : mConfig.Type());
-    if (TrackWidget* const newCrash = moves ? GetGemWidget(4, kCrash) : nullptr)
-        newCrash->AddInstance(crash, 0);
     UpdateGemStates();
 }

@@ -9,11 +9,11 @@
 #include "track/GemRepTemplate.h"
 #include "track/NowBar.h"
 
+#include <map>
 #include <vector>
 
 class DataArray;
 class Player;
-class TrackConfig;
 class TrackDir;
 
 class GemManager {
@@ -39,7 +39,8 @@ public:
     void UpdateGemStates();
     void HideGems();
     void SetGemsEnabled(float ms); // those before are not shown; below 0, none is
-    void EnableSlot(int slot, bool enable);
+    void EnableSlot(int slot) { mDisabledSlots &= ~(1u << slot); }
+    void DisableSlot(int slot) { mDisabledSlots |= 1u << slot; }
     bool SlotEnabled(int slot) const { return !(mDisabledSlots >> slot & 1); }
     int GetSlotsForGem(int gem) const;                // a mask
     bool HasLaneFills() const { return mCheckFills; } // or one mark for all lanes
@@ -47,9 +48,20 @@ public:
     // For the gems and whatever else lies in the lanes
     TrackDir& Scene() const { return mScene; }
     GemRepTemplate& Template() { return mTemplate; }
-    TrackWidget* GetGemWidget(int slot, Symbol look) const; // null when the lane has none for it
+    TrackWidget* GetGemWidget(int slot, Symbol look); // null when the lane has none for it
+    TrackWidget* GetWidgetByName(Symbol name);
     float SlotRoll(int slot) const { return mSlotRolls[slot]; }
-    NowBar& GetNowBar() { return mNowBar; }
+    Transform LaneXfm(int slot, float seconds) const; // of what lies in the lane then, rolled as the lane is
+
+    // Fills that are open to the player, their ends included
+    bool GetFill(int tick, FillExtent& fill) const;
+    bool IsInFill(int tick) const;
+    bool IsEndOfFill(int tick) const;
+
+    // The now bar; lane -1 stands for all
+    RndDir* GetSmasherObj(int slot);
+    void SetSmasherGlowing(int slot, bool on) { mNowBar.SetSmasherGlowing(slot, on); }
+    void PopSmasher(int slot) { mNowBar.PopSmasher(slot); }
 
 private:
     RndDir* NowBarDir() const;
@@ -64,12 +76,11 @@ private:
     template <class F> void ForStandingGems(F function);
     void AdvanceEnd();
     void AdvanceBegin();
-    void FollowSustain(float now);
-    void EndSustain();
+    void PollHitGems(float now);
+    void ReleaseHitGems();
 
     Symbol GetTypeForGem(int gem) const;
     bool IsHiddenByPlayer(int gem) const;
-    bool GetFill(int tick) const; // one that is open to the player
     bool IsSpotlightGem(int gem, bool& unison) const;
     bool InMissedPhrase(int gem) const;
     void UpdateSlotPositions();
@@ -85,8 +96,9 @@ private:
     int mHeld = -1;             // the gem whose sustain is held
     NowBar mNowBar;
     const DataArray* mGemLooks = nullptr;
-    float mSlotRolls[NowBar::kLanes] = {}; // of the gems about y
+    float mSlotRolls[kNumTrackLanes] = {}; // of the gems about y
     unsigned mDisabledSlots = 0;
+    std::map<Symbol, TrackWidget*> mWidgets; // as they were asked for; null for those that the scene lacks
 
     float mGemsEnabledFrom = 0;
     std::vector<Extent> mMissedPhrases; // whose gems are ordinary ones now

@@ -6,7 +6,7 @@
 #include "core/MakeString.h"
 #include "render/Group.h"
 #include "track/Tail.h"
-#include "track/TrackConfig.h"
+#include "track/TrackDir.h"
 
 #include <algorithm>
 #include <cmath>
@@ -27,6 +27,13 @@ String FillIn(const char* pattern, const char* color) {
     return String((head + color + (place + 2)).c_str());
 }
 
+// Row by row, and in a row from the left.
+bool VertLess(const RndMesh::Vert& a, const RndMesh::Vert& b) {
+    constexpr float kRowHeight = 0.1f;
+    const long rowA = std::lround(a.pos.y / kRowHeight), rowB = std::lround(b.pos.y / kRowHeight);
+    return rowA != rowB ? rowA < rowB : a.pos.x < b.pos.x;
+}
+
 } // namespace
 
 void UnhookAllParents(Yrn::Object* object) {
@@ -34,73 +41,72 @@ void UnhookAllParents(Yrn::Object* object) {
     if (auto* const placed = dynamic_cast<RndTransformable*>(object)) placed->SetTransParent(nullptr, false);
 }
 
-GemRepTemplate::GemRepTemplate(const TrackConfig& config, ObjectDir* parts, float trackLength)
-    : mTrackLength(trackLength) {
-    const DataArray& gem = *SystemConfig("track_graphics", "gem");
-    ReadConfig(gem);
-    if (!parts) return;
-    FindMats(config, gem, *parts);
-    if (const auto* crossSection = parts->Find<RndMesh>("tail02.mesh")) TakeRows(*crossSection);
-    if (Yrn::Object* const view = parts->FindObject("gem_template.view", false)) UnhookAllParents(view);
+GemRepTemplate::GemRepTemplate(const TrackConfig& config, const TrackDir& scene)
+    : mConfig(config), mScene(scene), mGemConfig(*SystemConfig("track_graphics", "gem")) {
+    mGlowWidth = mGemConfig.FindFloat("tail_glow_width");
+    mOffsetX = mGemConfig.FindFloat("tail_offset_x");
+    mPulseRate = std::max(1.0f, mGemConfig.FindFloat("tail_pulse_rate"));
+    mPulseSmoothing = mGemConfig.FindFloat("tail_pulse_smoothing");
+    mFrequency = ReadRange(mGemConfig, "tail_min_freq", "tail_max_freq");
+    mAmplitude = ReadRange(mGemConfig, "tail_min_amp", "tail_max_amp");
 }
 
 GemRepTemplate::~GemRepTemplate() = default;
 
-void GemRepTemplate::ReadConfig(const DataArray& gem) {
-    mGlowWidth = gem.FindFloat("tail_glow_width");
-    mOffsetX = gem.FindFloat("tail_offset_x");
-    mPulseRate = std::max(1.0f, gem.FindFloat("tail_pulse_rate"));
-    mPulseSmoothing = gem.FindFloat("tail_pulse_smoothing");
-    mFrequency = ReadRange(gem, "tail_min_freq", "tail_max_freq");
-    mAmplitude = ReadRange(gem, "tail_min_amp", "tail_max_amp");
+void GemRepTemplate::Init(ObjectDir* parts) {
+    if (!parts) return;
+    for (int lane = 0; lane < kNumTrackLanes; ++lane) {
+        mTailMats[lane] = GetMatByTag(*parts, "tail", lane);
+        mGlowMats[lane] = GetMatByTag(*parts, "tail_glow", lane);
+    }
+    mMissMat = parts->Find<RndMat>("tail_miss.mat");
+    mBonusMat = parts->Find<RndMat>("tail_bonus.mat");
+    mGlowStarMat = parts->Find<RndMat>("tail_glow_star.mat");
+    mGlowBonusMat = parts->Find<RndMat>("tail_glow_bonus.mat");
+    mGlowTightMat = parts->Find<RndMat>("tail_glow_tight.mat");
+    if (const auto* crossSection = parts->Find<RndMesh>("tail02.mesh")) SetupTailVerts(*crossSection);
+    if (Yrn::Object* const view = parts->FindObject("gem_template.view", false)) UnhookAllParents(view);
 }
 
-void GemRepTemplate::FindMats(const TrackConfig& config, const DataArray& gem, ObjectDir& parts) {
-    const DataArray& formats = *gem.FindArray("mat_formats");
-    const auto find = [&](const char* tag, int lane) {
-        const String name = FillIn(formats.FindStr(tag), config.GetSlotColor(lane));
-        return parts.Find<RndMat>(MakeString("%s.mat", name));
-    };
-    for (int lane = 0; lane < kLanes; ++lane) {
-        mTailMats[lane] = find("tail", lane);
-        mGlowMats[lane] = find("tail_glow", lane);
-    }
-    mMissMat = parts.Find<RndMat>("tail_miss.mat");
-    mBonusMat = parts.Find<RndMat>("tail_bonus.mat");
-    mGlowStarMat = parts.Find<RndMat>("tail_glow_star.mat");
-    mGlowBonusMat = parts.Find<RndMat>("tail_glow_bonus.mat");
-    mGlowTightMat = parts.Find<RndMat>("tail_glow_tight.mat");
+RndMat* GemRepTemplate::GetMatByTag(ObjectDir& parts, const char* tag, int lane) const {
+    const String name = FillIn(mGemConfig.FindArray("mat_formats")->FindStr(tag), mConfig.GetSlotColor(lane));
+    return parts.Find<RndMat>(MakeString("%s.mat", name));
 }
 
 // The mesh has two rows of as many vertices: the nearer one is repeated along a tail, the other ends it.
-void GemRepTemplate::TakeRows(const RndMesh& crossSection) {
+void GemRepTemplate::SetupTailVerts(const RndMesh& crossSection) {
     Row verts(crossSection.AllVerts().begin(), crossSection.AllVerts().end());
-    const auto rowOf = [](const RndMesh::Vert& vert) { return std::lround(vert.pos.y / 0.1f); };
-    std::stable_sort(verts.begin(), verts.end(), [&](const RndMesh::Vert& a, const RndMesh::Vert& b) {
-        return rowOf(a) != rowOf(b) ? rowOf(a) < rowOf(b) : a.pos.x < b.pos.x;
-    });
+    std::stable_sort(verts.begin(), verts.end(), VertLess);
     const auto middle = verts.begin() + verts.size() / 2;
     mStartRow.assign(verts.begin(), middle);
     mEndRow.assign(middle, middle + mStartRow.size());
 }
 
-void GemRepTemplate::BuildMesh(RndMesh& mesh) const {
+// Layouts make the track longer or shorter after its tails are made.
+float GemRepTemplate::SectionLength() const { return std::max(mScene.Length(), 1.0f) / kSections; }
+
+int GemRepTemplate::SamplesAway(float y) const {
+    return static_cast<int>(y / SectionLength() * kRippleSamples / kSections);
+}
+
+std::unique_ptr<RndMesh> GemRepTemplate::CreateTail() const {
+    std::unique_ptr<RndMesh> mesh(Yrn::Object::New<RndMesh>());
     const int width = static_cast<int>(mStartRow.size());
-    mesh.SetMutable(RndMesh::kSyncVerts);
-    mesh.Verts().resize(width * (kSections + 1), true);
-    for (int i = 0; i < mesh.NumVerts(); ++i) mesh.Verts(i) = mStartRow[i % width];
-    mesh.Faces().clear();
+    mesh->SetMutable(RndMesh::kSyncVerts);
+    mesh->Verts().resize(width * (kSections + 1), true);
+    for (int i = 0; i < mesh->NumVerts(); ++i) mesh->Verts(i) = mStartRow[i % width];
     for (int section = 0; section < kSections; ++section) {
         for (int i = 0; i + 1 < width; ++i) {
             const int near = section * width + i, far = near + width;
-            mesh.Faces().push_back({near, near + 1, far});
-            mesh.Faces().push_back({far, near + 1, far + 1});
+            mesh->Faces().push_back({near, near + 1, far});
+            mesh->Faces().push_back({far, near + 1, far + 1});
         }
     }
-    mesh.Sync(RndMesh::kSyncAll);
+    mesh->Sync(RndMesh::kSyncAll);
+    return mesh;
 }
 
-std::unique_ptr<Tail> GemRepTemplate::TakeTail() {
+std::unique_ptr<Tail> GemRepTemplate::GetTail() {
     if (mFreeTails.empty()) return std::make_unique<Tail>(*this);
     std::unique_ptr<Tail> tail = std::move(mFreeTails.back());
     mFreeTails.pop_back();
@@ -108,6 +114,6 @@ std::unique_ptr<Tail> GemRepTemplate::TakeTail() {
 }
 
 void GemRepTemplate::ReturnTail(std::unique_ptr<Tail> tail) {
-    tail->Hide();
+    tail->Done();
     mFreeTails.push_back(std::move(tail));
 }

@@ -3,13 +3,14 @@
 // stock of tails that are not on the track.
 
 #include "render/Mesh.h"
+#include "track/TrackConfig.h"
 
 #include <memory>
 #include <vector>
 
 class ObjectDir;
 class Tail;
-class TrackConfig;
+class TrackDir;
 
 // Takes something out of the scene: out of its group, and from below its parent.
 void UnhookAllParents(Yrn::Object* object);
@@ -25,18 +26,18 @@ public:
     };
     using Row = std::vector<RndMesh::Vert>; // from left to right
 
-    // `parts` is the scene's directory "gem_tail"; null leaves the track without tails.
-    GemRepTemplate(const TrackConfig& config, ObjectDir* parts, float trackLength);
+    GemRepTemplate(const TrackConfig& config, const TrackDir& scene);
     ~GemRepTemplate();
+    void Init(ObjectDir* parts); // the scene's "gem_tail"; null leaves the track without tails
 
-    std::unique_ptr<Tail> TakeTail();
+    std::unique_ptr<Tail> GetTail();
     void ReturnTail(std::unique_ptr<Tail> tail);
 
     // ---- For the tails
 
-    void BuildMesh(RndMesh& mesh) const; // a whole tail's rows, to be moved every frame
-    float SectionLength() const { return mTrackLength / kSections; }
-    int SamplesAway(float y) const { return static_cast<int>(y / mTrackLength * kRippleSamples); }
+    std::unique_ptr<RndMesh> CreateTail() const; // a whole tail's rows, to be moved every frame
+    float SectionLength() const;
+    int SamplesAway(float y) const; // how long ago the swing that has come so far began
 
     Row mStartRow, mEndRow;
 
@@ -53,14 +54,13 @@ public:
     Range mAmplitude;
 
 private:
-    static constexpr int kLanes = 5;
+    RndMat* GetMatByTag(ObjectDir& parts, const char* tag, int lane) const;
+    void SetupTailVerts(const RndMesh& crossSection);
 
-    void ReadConfig(const DataArray& gem);
-    void FindMats(const TrackConfig& config, const DataArray& gem, ObjectDir& parts);
-    void TakeRows(const RndMesh& crossSection);
-
-    float mTrackLength;
-    RndMat* mTailMats[kLanes] = {};
-    RndMat* mGlowMats[kLanes] = {};
+    const TrackConfig& mConfig;
+    const TrackDir& mScene;
+    const DataArray& mGemConfig;
+    RndMat* mTailMats[kNumTrackLanes] = {};
+    RndMat* mGlowMats[kNumTrackLanes] = {};
     std::vector<std::unique_ptr<Tail>> mFreeTails;
 };

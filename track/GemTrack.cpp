@@ -1,7 +1,6 @@
 #include "track/GemTrack.h"
 
 #include "beatmatch/TimeConversion.h"
-#include "core/Rot.h"
 #include "game/GameConfig.h"
 #include "game/GameMode.h"
 #include "game/Player.h"
@@ -12,10 +11,10 @@
 
 namespace {
 
-constexpr int kLanes = NowBar::kLanes;
 constexpr int kCrashLane = 4; // where the mark that ends a fill stands
 
 int TickAt(float ms) { return static_cast<int>(MsToTick(ms)); }
+float SecondsBetween(int startTick, int endTick) { return TickToSeconds(endTick) - TickToSeconds(startTick); }
 
 } // namespace
 
@@ -47,12 +46,16 @@ void GemTrack::SetDir(RndDir* dir) {
 
 void GemTrack::Init() {
     const int track = TheGameConfig->GetTrackNum(GetRovuUser()->GetUserGuid());
-    if (!mScene || track == -1) return;
+    if (track == -1) return;
     mConfig.SetLefty(GetRovuUser()->GetGameplayOptions()->GetLefty());
     mConfig.SetTrackNum(track);
+    HandleNewSong();
+}
+
+void GemTrack::HandleNewSong() {
     if (mGemManager)
-        HandleNewSong();
-    else
+        mGemManager->SetupGems(0);
+    else if (mScene && TheGameConfig->GetTrackNum(GetRovuUser()->GetUserGuid()) != -1)
         mGemManager = std::make_unique<GemManager>(mConfig, *mScene);
 }
 
@@ -74,7 +77,7 @@ void GemTrack::Poll(float songMs) {
         mGemManager->Rebuild();
     }
     if (top < 0 || top <= mLastTick) return;
-    for (int tick = kStep * ((mLastTick + kStep) / kStep); tick <= top; tick += kStep) PlaceStep(tick);
+    for (int tick = NextStep(); tick <= top; tick += kStep) PlaceStep(tick);
     mLastTick = top;
 }
 
@@ -90,132 +93,143 @@ void GemTrack::Jump(float ms) {
 void GemTrack::RebuildBeats() {
     if (!mScene) return;
     mScene->ClearAllWidgets();
-    mLastTick = TickAt(1000 * (SongSeconds() + mScene->BottomSeconds()));
+    mLastTick = BottomTick();
+    if (mGemManager) PlaceFillsInView(false); // one that has begun
 }
 
+int GemTrack::BottomTick() const { return TickAt(1000 * (SongSeconds() + mScene->BottomSeconds())); }
+
 void GemTrack::PlaceStep(int tick) {
-    PlaceBarLine(tick, TickToSeconds(tick));
-    PlaceFills(tick);
+    PlaceBarLine(tick);
+    if (const FillInfo* const fills = TheSongDB->GetFillInfo(mConfig.TrackNum(), tick))
+        DrawFill(*fills, tick);
     PlaceSolo(tick);
     PlaceFinishLines(tick);
 }
 
-void GemTrack::PlaceBarLine(int tick, float seconds) {
+void GemTrack::PlaceAcross(Symbol name, int tick, float duration) {
+    TrackWidget* const widget = mGemManager->GetWidgetByName(name);
+    if (!widget) return;
+    Transform xfm;
+    mScene->MakeSecondsXfm(TickToSeconds(tick), xfm);
+    widget->AddInstance(xfm, duration);
+}
+
+// The free part of the big ending keeps no time.
+void GemTrack::PlaceBarLine(int tick) {
+    static const Symbol kMeasure("bar_measure.wid"), kBeat("bar_beat.wid"), kHalfBeat("bar_half_beat.wid");
     const FillInfo* const fills = TheSongDB->GetFillInfo(mConfig.TrackNum(), tick);
     if (TheSongDB->IsInCoda(tick) && fills && fills->FillAt(tick, true)) return;
     const MBT place = TheSongDB->GetMBT(tick);
-    TrackWidget* const line = Widget(place.mTick != 0   ? "bar_half_beat.wid"
-                                     : place.mBeat != 0 ? "bar_beat.wid"
-                                                        : "bar_measure.wid");
-    if (!line) return;
-    Transform xfm;
-    mScene->MakeSecondsXfm(seconds, xfm);
-    line->AddInstance(xfm, 0);
+    PlaceAcross(place.mTick != 0 ? kHalfBeat : place.mBeat != 0 ? kBeat : kMeasure, tick);
 }
 
+// With its first step, or with any when the track was cleared in the middle of it.
 void GemTrack::PlaceSolo(int tick) {
-    TrackWidget* const mask = Widget("guitar_solo_mask.wid");
+    static const Symbol kMask("guitar_solo_mask.wid");
+    const TrackWidget* const mask = mGemManager->GetWidgetByName(kMask);
     int start, end;
     if (!mask || !TheSongDB->GetPhraseExtents(kSoloPhrase, mConfig.TrackNum(), tick, start, end)) return;
-    if (tick - kStep >= start && !mask->Instances().empty()) return;
-    const float seconds = TickToSeconds(start);
-    Transform xfm;
-    mScene->MakeSecondsXfm(seconds, xfm);
-    mask->AddInstance(xfm, TickToSeconds(end) - seconds);
+    if (tick - kStep < start || mask->Instances().empty())
+        PlaceAcross(kMask, start, SecondsBetween(start, end));
 }
 
 void GemTrack::PlaceFinishLines(int tick) {
-    if (TheSongDB->GetCodaStartTick() != -1) PlaceFinishLine(tick, TheSongDB->GetCodaStartTick());
+    const auto place = [&](int line) {
+        if (tick <= line && line < tick + kStep) PlaceAcross("finish_line.wid", line);
+    };
+    if (TheSongDB->GetCodaStartTick() != -1) place(TheSongDB->GetCodaStartTick());
     if (!TheGameMode->Has("is_practice")) return;
     int first, last, start, end, unused;
     TheGameConfig->GetPracticeSections(first, last);
     TheGameConfig->GetSectionBoundsTick(first, start, unused);
     TheGameConfig->GetSectionBoundsTick(last, unused, end);
-    PlaceFinishLine(tick, start);
-    PlaceFinishLine(tick, end);
-}
-
-void GemTrack::PlaceFinishLine(int tick, int line) {
-    TrackWidget* const widget = Widget("finish_line.wid");
-    if (!widget || line < tick || line >= tick + kStep) return;
-    Transform xfm;
-    mScene->MakeSecondsXfm(TickToSeconds(line), xfm);
-    widget->AddInstance(xfm, 0);
+    place(start);
+    place(end);
 }
 
 // ---- Fills
 
-void GemTrack::PlaceFills(int tick) {
-    const FillInfo* const fills = TheSongDB->GetFillInfo(mConfig.TrackNum(), tick);
+// The fill that begins in the step, and the cymbal of the one that ends in it.
+void GemTrack::DrawFill(const FillInfo& fills, int tick) {
     const Player* const player = GetPlayer();
-    if (!fills || !player) return;
+    if (!player) return;
     FillExtent fill;
-    if (fills->NextFillExtents(tick, fill) && fill.mStart < tick + kStep && player->FillsEnabled(fill.mStart))
-        ShowFill(fill);
-    if (!mConfig.IsDrumTrack() || !fills->FillExtentAtOrBefore(tick + kStep - 1, fill)) return;
-    const bool ends = tick < fill.mEnd && fill.mEnd <= tick + kStep;
-    TrackWidget* const crash = mGemManager->GetGemWidget(kCrashLane, "crash");
-    if (!ends || !crash || TheSongDB->IsInCoda(fill.mEnd) || !player->FillsEnabled(fill.mStart)) return;
-    Transform xfm;
-    mScene->MakeWidgetXfm(kCrashLane, TickToSeconds(fill.mEnd), xfm);
-    crash->AddInstance(xfm, 0);
+    if (fills.NextFillExtents(tick, fill) && fill.mStart < tick + kStep &&
+        player->FillsEnabled(fill.mStart)) {
+        ResetFillLook(fill);
+        PlaceFillLanes(fills, fill);
+    }
+    const bool ends =
+        fills.FillExtentAtOrBefore(tick + kStep - 1, fill) && tick < fill.mEnd && fill.mEnd <= tick + kStep;
+    if (ends && player->FillsEnabled(fill.mStart)) PlaceCrash(fill);
 }
 
-void GemTrack::ShowFill(const FillExtent& fill) {
-    if (mHud && mConfig.IsDrumTrack() && !TheSongDB->IsInCoda(fill.mStart)) {
-        mHud->ResetDrumFill();
-        if (TheGameMode->InMode("drum_trainer"))
-            if (auto* trigger = mScene->Find<EventTrigger>("set_drum_fill_complete.trig")) trigger->Trigger();
-    } else if (mHud) {
-        mHud->ResetCoda();
-    }
-    ShowFillMarker(fill);
+void GemTrack::ResetFillLook(const FillExtent& fill) {
+    if (!mHud) return;
+    if (!mConfig.IsDrumTrack() || TheSongDB->IsInCoda(fill.mStart)) return mHud->ResetCoda();
+    mHud->ResetDrumFill();
+    if (!TheGameMode->InMode("drum_trainer")) return;
+    if (auto* trigger = mScene->Find<EventTrigger>("set_drum_fill_complete.trig")) trigger->Trigger();
 }
 
-// Lane by lane where the rules have fills, or one mark across the track.
-void GemTrack::ShowFillMarker(const FillExtent& fill) {
-    const float start = TickToSeconds(fill.mStart), length = TickToSeconds(fill.mEnd) - start;
-    const auto place = [&](int lane) {
-        Transform xfm;
-        mScene->MakeWidgetXfm(lane, start, xfm);
-        MakeRotMatrix(Vector3(0, mGemManager->SlotRoll(lane), 0), xfm.m, false);
-        return xfm;
-    };
-    if (!mGemManager->HasLaneFills()) {
-        TrackWidget* const beard = mGemManager->GetGemWidget(kCrashLane, "beard");
-        if (!beard) return;
-        beard->Clear();
-        beard->AddInstance(place(kCrashLane), 0);
-        beard->SetBaseLength(mScene->SecondsToY(length));
-        if (auto* anim = mScene->Find<RndPropAnim>("deploy_beard.anim"))
-            anim->SetFrame(mScene->SecondsToY(length), 1);
-        return;
-    }
-    const int lanes = TheSongDB->GetFillInfo(mConfig.TrackNum(), fill.mStart)->LanesAt(fill.mStart);
-    for (int lane = 0; lane < kLanes; ++lane) {
+void GemTrack::PlaceFillLanes(const FillInfo& fills, const FillExtent& fill) {
+    if (!mGemManager->HasLaneFills()) return PlaceBeard(fill);
+    const int lanes = fills.LanesAt(fill.mStart);
+    for (int lane = 0; lane < kNumTrackLanes; ++lane) {
         TrackWidget* const mash = lanes >> lane & 1 ? mGemManager->GetGemWidget(lane, "mash") : nullptr;
-        if (mash) mash->AddInstance(place(lane), length);
+        if (mash)
+            mash->AddInstance(mGemManager->LaneXfm(lane, TickToSeconds(fill.mStart)),
+                              SecondsBetween(fill.mStart, fill.mEnd));
     }
 }
 
-// Those in view, where the lanes are now.
-void GemTrack::RedrawFills() {
+// Where the rules have no lanes to play in, one mark lies across the track, and an animation stretches it.
+void GemTrack::PlaceBeard(const FillExtent& fill) {
+    TrackWidget* const beard = mGemManager->GetGemWidget(kCrashLane, "beard");
+    if (!beard) return;
+    const float length = mScene->SecondsToY(SecondsBetween(fill.mStart, fill.mEnd));
+    beard->Clear();
+    beard->AddInstance(mGemManager->LaneXfm(kCrashLane, TickToSeconds(fill.mStart)), 0);
+    beard->SetBaseLength(length);
+    if (auto* anim = mScene->Find<RndPropAnim>("deploy_beard.anim")) anim->SetFrame(length, 1);
+}
+
+void GemTrack::PlaceCrash(const FillExtent& fill) {
+    TrackWidget* const crash = mGemManager->GetGemWidget(kCrashLane, "crash");
+    if (crash && mConfig.IsDrumTrack() && !TheSongDB->IsInCoda(fill.mEnd))
+        crash->AddInstance(mGemManager->LaneXfm(kCrashLane, TickToSeconds(fill.mEnd)), 0);
+}
+
+void GemTrack::ClearFills() {
     mScene->ClearAllFillWidgets();
-    const FillInfo* const fills = TheSongDB->GetFillInfo(mConfig.TrackNum(), 0);
+    if (TrackWidget* const crash = mGemManager->GetGemWidget(kCrashLane, "crash")) crash->Clear();
+}
+
+// What the steps so far have placed of them, once more.
+void GemTrack::PlaceFillsInView(bool codaOnly) {
+    const FillInfo* const fills = TheSongDB->GetFillInfo(mConfig.TrackNum(), std::max(mLastTick, 0));
     const Player* const player = GetPlayer();
-    if (!fills || !player) return;
-    const int bottom = TickAt(1000 * (SongSeconds() + mScene->BottomSeconds()));
-    for (const FillExtent& fill : fills->Fills())
-        if (fill.mEnd > bottom && fill.mStart <= mLastTick && player->FillsEnabled(fill.mStart))
-            ShowFillMarker(fill);
+    if (!fills || !player || mLastTick < 0) return;
+    const int bottom = BottomTick(), unplaced = NextStep();
+    for (const FillExtent& fill : fills->Fills()) {
+        if (fill.mEnd <= bottom || fill.mStart >= unplaced || !player->FillsEnabled(fill.mStart)) continue;
+        if (codaOnly && !TheSongDB->IsInCoda(fill.mStart)) continue;
+        PlaceFillLanes(*fills, fill);
+        if (fill.mEnd <= unplaced) PlaceCrash(fill);
+    }
+}
+
+// The energy that a fill would deploy is gone; the big ending is played without any.
+void GemTrack::UpdateFills() {
+    if (!mGemManager || !IsDeployingOverdrive()) return;
+    ClearFills();
+    PlaceFillsInView(true);
 }
 
 void GemTrack::UpdateGems() {
-    if (!mGemManager) return;
-    mGemManager->UpdateGemStates();
-    if (!IsDeployingOverdrive()) return;
-    mScene->ClearAllFillWidgets(); // the energy that a fill would deploy is gone
-    if (TrackWidget* const crash = mGemManager->GetGemWidget(kCrashLane, "crash")) crash->Clear();
+    if (mGemManager) mGemManager->UpdateGemStates();
+    UpdateFills();
 }
 
 // ---- What the player does
@@ -267,7 +281,7 @@ void GemTrack::SetInCoda(bool inCoda) {
 
 void GemTrack::SetBonusGems(bool on) {
     if (!mGemManager) return;
-    TrackWidget* const mask = on ? Widget("unison_mask.wid") : nullptr;
+    TrackWidget* const mask = on ? mGemManager->GetWidgetByName("unison_mask.wid") : nullptr;
     if (mask) mask->Clear();
     mGemManager->UpdateGemStates();
 }
@@ -283,8 +297,11 @@ void GemTrack::SetGemsEnabledByPlayer() {
 // Gems that are in view already stay as they are.
 void GemTrack::SetEnableSlot(int slot, bool enable) {
     constexpr uint8_t kEverybody = 0, kNobody = 0x80;
-    if (!mGemManager || slot < 0 || slot >= kLanes) return;
-    mGemManager->EnableSlot(slot, enable);
+    if (!mGemManager || slot < 0 || slot >= kNumTrackLanes) return;
+    if (enable)
+        mGemManager->EnableSlot(slot);
+    else
+        mGemManager->DisableSlot(slot);
     const float seen = 1000 * (SongSeconds() + mScene->ViewTimeSeconds());
     GameGemList& gems = TheSongDB->GetGems(mConfig.TrackNum());
     for (int i = 0; i < gems.NumGems(); ++i) {
@@ -296,8 +313,9 @@ void GemTrack::SetEnableSlot(int slot, bool enable) {
 void GemTrack::UpdateLeftyFlip() {
     mConfig.SetLefty(GetRovuUser()->GetGameplayOptions()->GetLefty());
     if (!mGemManager) return;
+    ClearFills(); // by the old side's widgets
     mGemManager->UpdateLeftyFlip();
-    RedrawFills();
+    PlaceFillsInView(false);
 }
 
 float GemTrack::NextKickNoteMs() const {
@@ -311,15 +329,12 @@ float GemTrack::NextKickNoteMs() const {
 
 // ---- The now bar
 
-RndDir* GemTrack::GetSmasher(int slot) {
-    GemSmasher* const smasher = mGemManager ? mGemManager->GetNowBar().FindSmasher(slot) : nullptr;
-    return smasher ? smasher->GetDir() : nullptr;
-}
+RndDir* GemTrack::GetSmasher(int slot) { return mGemManager ? mGemManager->GetSmasherObj(slot) : nullptr; }
 
 void GemTrack::SetSmasherGlowing(int slot, bool on) {
-    if (mGemManager) mGemManager->GetNowBar().SetSmasherGlowing(slot, on);
+    if (mGemManager) mGemManager->SetSmasherGlowing(slot, on);
 }
 
 void GemTrack::PopSmasher(int slot) {
-    if (mGemManager) mGemManager->GetNowBar().PopSmasher(slot);
+    if (mGemManager) mGemManager->PopSmasher(slot);
 }

@@ -17,7 +17,8 @@ public:
     RndDir* GetDir() const override { return mScene; }
     TrackScene* GetRovuTrack() const override { return mScene ? mHud : nullptr; }
     void Init() override;
-    void HandleNewSong() { SetupGems(0); }
+    void HandleNewSong();
+    GemManager* GetGemManager() const { return mGemManager.get(); }
 
     void Poll(float songMs) override;
     void Jump(float ms) override;
@@ -37,6 +38,7 @@ public:
     // What is shown
     void SetupGems(int startTick) override;
     void UpdateGems() override;
+    void UpdateFills();
     void SetBonusGems(bool on) override;
     void SetGemsEnabled(float ms) override;
     void SetGemsEnabledByPlayer() override;
@@ -54,20 +56,24 @@ public:
 private:
     static constexpr int kStep = 240; // ticks: half a beat
 
+    int NextStep() const { return kStep * ((mLastTick + kStep) / kStep); } // the first that is not placed
+    int BottomTick() const;
     bool IsKick(int gem) const;
-    TrackWidget* Widget(const char* name) const { return mScene->Find<TrackWidget>(name, false); }
+    void PlaceAcross(Symbol widget, int tick, float duration = 0);
 
     // What begins in the step from the tick on
     void PlaceStep(int tick);
-    void PlaceBarLine(int tick, float seconds);
-    void PlaceFills(int tick);
+    void PlaceBarLine(int tick);
+    void DrawFill(const FillInfo& fills, int tick);
     void PlaceSolo(int tick);
     void PlaceFinishLines(int tick);
-    void PlaceFinishLine(int tick, int line);
 
-    void ShowFill(const FillExtent& fill);
-    void ShowFillMarker(const FillExtent& fill);
-    void RedrawFills();
+    void ResetFillLook(const FillExtent& fill);
+    void PlaceFillLanes(const FillInfo& fills, const FillExtent& fill);
+    void PlaceBeard(const FillExtent& fill);
+    void PlaceCrash(const FillExtent& fill);
+    void ClearFills();
+    void PlaceFillsInView(bool codaOnly);
 
     ObjPtr<TrackDir> mScene{this};
     TrackScene* mHud = nullptr;              // the same scene

@@ -5,7 +5,6 @@
 #include "game/SongDB.h"
 #include "track/TrackConfig.h"
 
-#include <bit>
 #include <utility>
 
 // ---- One lane
@@ -23,29 +22,25 @@ bool GemSmasher::Glowing() const {
     return glow && glow->Int() != 0;
 }
 
+GemSmasher NewGemSmasher(int lane, RndDir* scene) { return {lane, scene}; }
+
 // ---- All of them
 
-namespace {
-
-template <size_t... Lane>
-std::array<GemSmasher, NowBar::kLanes> FindSmashers(ObjectDir* scene, std::index_sequence<Lane...>) {
-    const auto find = [&](size_t lane) {
-        const char* const name = MakeString("gem_smasher%d", static_cast<int>(lane));
-        return GemSmasher(scene ? scene->Find<RndDir>(name, false) : nullptr);
-    };
-    return {find(Lane)...};
+NowBar::NowBar(ObjectDir* scene, const TrackConfig& config) : mConfig(config) {
+    for (int lane = 0; lane < kNumTrackLanes; ++lane) {
+        RndDir* const smasher =
+            scene ? scene->Find<RndDir>(MakeString("gem_smasher%d", lane), false) : nullptr;
+        mSmashers.push_back(NewGemSmasher(lane, smasher));
+    }
 }
 
-} // namespace
-
-NowBar::NowBar(ObjectDir* scene, const TrackConfig& config)
-    : mSmashers(FindSmashers(scene, std::make_index_sequence<kLanes>())), mConfig(config) {}
-
-GemSmasher* NowBar::FindSmasher(int lane) { return lane >= 0 && lane < kLanes ? &mSmashers[lane] : nullptr; }
+GemSmasher* NowBar::FindSmasher(int lane) {
+    return lane >= 0 && lane < kNumTrackLanes ? &mSmashers[lane] : nullptr;
+}
 
 template <class F> void NowBar::ForSmashers(int lane, F function) {
-    for (int i = 0; i < kLanes; ++i)
-        if (lane == -1 || lane == i) function(mSmashers[i]);
+    for (GemSmasher& smasher : mSmashers)
+        if (lane == -1 || lane == smasher.Slot()) function(smasher);
 }
 
 void NowBar::Reset() {
@@ -75,10 +70,10 @@ void NowBar::Hit(const GameGem& gem, bool inCoda, int flags) {
     const Symbol hit = inCoda ? Symbol("coda_hit") : HitEvent(gem, flags);
     const Symbol burn = inCoda ? "coda_burn" : flags & kSpotlight ? "burn_bonus" : "burn";
     mBurning = !gem.mIgnoreDuration;
-    for (int lane = 0; lane < kLanes; ++lane) {
-        if (!gem.HasSlot(lane)) continue;
-        mSmashers[lane].Send(hit);
-        if (mBurning) mSmashers[lane].Send(burn);
+    for (GemSmasher& smasher : mSmashers) {
+        if (!gem.HasSlot(smasher.Slot())) continue;
+        smasher.Send(hit);
+        if (mBurning) smasher.Send(burn);
     }
 }
 
@@ -89,6 +84,13 @@ void NowBar::StopBurning() {
 
 // The frets held down were meant as well.
 void NowBar::Miss(int lane) {
-    for (int i = 0; i < kLanes; ++i)
-        if (i == lane || mSmashers[i].Glowing()) mSmashers[i].Send("miss");
+    if (!FindSmasher(lane)) return;
+    for (GemSmasher& smasher : mSmashers)
+        if (smasher.Slot() == lane || smasher.Glowing()) smasher.Send("miss");
+}
+
+// By the time that it is too late for a gem, the gem has all but left the track: its lanes say so.
+void NowBar::Pass(const GameGem& gem) {
+    for (GemSmasher& smasher : mSmashers)
+        if (gem.HasSlot(smasher.Slot())) smasher.Send("pass");
 }

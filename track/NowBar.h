@@ -5,28 +5,35 @@
 
 #include "render/Dir.h"
 
-#include <array>
+#include <vector>
 
 struct GameGem;
 class TrackConfig;
 
 class GemSmasher {
 public:
-    explicit GemSmasher(RndDir* scene) : mScene(nullptr, scene) {}
+    GemSmasher(int lane, RndDir* scene) : mLane(lane), mScene(nullptr, scene) {}
 
-    RndDir* GetDir() const { return mScene; } // null for a lane without one
+    int Slot() const { return mLane; }
+    RndDir* GetDir() const { return mScene; }
+    bool Null() const { return !mScene; } // a lane without a scene hears nothing
+
     void Send(Symbol event);
-    void Send(Symbol event, bool on);
+    void SetShowing(bool on) { Send("set_showing", on); }
     void SetGlowing(bool on) { Send("set_glow", on); }
     bool Glowing() const;
 
 private:
+    void Send(Symbol event, bool on);
+
+    int mLane;
     ObjPtr<RndDir> mScene;
 };
 
+GemSmasher NewGemSmasher(int lane, RndDir* scene);
+
 class NowBar {
 public:
-    static constexpr int kLanes = 5;
     // How a gem was hit, for Hit.
     enum HitFlags { kSpotlight = 2, kSpotlightEnd = 4 }; // in an energy phrase, and as its last gem
 
@@ -37,7 +44,8 @@ public:
 
     void Hit(const GameGem& gem, bool inCoda, int flags);
     void StopBurning();
-    void Miss(int lane);
+    void Miss(int lane);           // the player played, but no gem
+    void Pass(const GameGem& gem); // went by unplayed
 
     // Of one lane, or with -1 of all
     void PopSmasher(int lane);
@@ -47,7 +55,7 @@ private:
     template <class F> void ForSmashers(int lane, F function);
     Symbol HitEvent(const GameGem& gem, int flags) const;
 
-    std::array<GemSmasher, kLanes> mSmashers;
+    std::vector<GemSmasher> mSmashers; // by lane
     const TrackConfig& mConfig;
     bool mBurning = false;
 };

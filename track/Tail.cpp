@@ -9,21 +9,11 @@ namespace {
 
 constexpr float kGlowZ = 0.16f; // above the ribbon
 
-const Symbol& StarLook() {
-    static const Symbol sStar("star");
-    return sStar;
-}
-const Symbol& InvisibleLook() {
-    static const Symbol sInvisible("invisible");
-    return sInvisible;
-}
-
 } // namespace
 
 Tail::Tail(const GemRepTemplate& look)
     : mTemplate(look), mGroup(Yrn::Object::New<RndGroup>()), mGlow(Yrn::Object::New<RndLine>()),
-      mMesh(Yrn::Object::New<RndMesh>()), mMirror(Yrn::Object::New<RndMesh>()) {
-    mTemplate.BuildMesh(*mMesh);
+      mMesh(look.CreateTail()), mMirror(Yrn::Object::New<RndMesh>()) {
     mMirror->SetLocalRot({-1, 0, 0, 0, 1, 0, 0, 0, 1});
     mGlow->SetNumPoints(2);
     mGlow->SetHasCaps(true);
@@ -35,17 +25,13 @@ Tail::Tail(const GemRepTemplate& look)
     }
 }
 
-void Tail::Show(int lane, float x, float y, float length, Symbol look, RndGroup* tails, const Tail* first) {
+void Tail::Init(int lane, float x, float y, float length, Symbol look, RndGroup* tails, const Tail* first) {
     mLane = lane;
     mState = kWaiting;
-    mUsedUp = false;
-    mMesh->SetGeomOwner(first ? first->mMesh.get() : mMesh.get());
-    mMirror->SetGeomOwner(mMesh->GeomOwner());
-    mWobble.Clear();
-    mPhase = mWhammy = 0;
+    mSamplesOwed = mPhase = mWhammy = 0;
     mGlowScale = 1;
     mGlow->SetWidth(mTemplate.mGlowWidth);
-    mGlow->SetShowing(false);
+    EnableDuration(first ? first->mMesh.get() : nullptr);
     SetDuration(0, length);
     SetType(look);
     mGroup->SetLocalPos({x, y, 0});
@@ -53,16 +39,21 @@ void Tail::Show(int lane, float x, float y, float length, Symbol look, RndGroup*
     UpdateVerts();
 }
 
-void Tail::Hide() {
+void Tail::Done() {
     UnhookAllParents(mGroup.get());
     KillDuration();
 }
 
+void Tail::EnableDuration(RndMesh* shared) {
+    mUsedUp = false;
+    mMesh->SetGeomOwner(shared ? shared : mMesh.get());
+    mMirror->SetGeomOwner(mMesh->GeomOwner());
+    mWobble.Clear();
+}
+
 void Tail::KillDuration() {
     mUsedUp = true;
-    mMesh->SetShowing(false);
-    mMirror->SetShowing(false);
-    mGlow->SetShowing(false);
+    ShowState();
 }
 
 void Tail::SetDuration(float startY, float endY) {
@@ -79,45 +70,32 @@ void Tail::MoveSlot(float x) {
 
 // ---- How it looks
 
-void Tail::SetMats(RndMat* mat) {
-    mMesh->SetMat(mat);
-    mMirror->SetMat(mat);
-}
-
 void Tail::SetType(Symbol look) {
-    static const Symbol kUnison("unison"), kBonus("bonus");
-    mLook = look == kUnison ? StarLook() : look;
-    if (mUsedUp) return;
-    const bool star = mLook == StarLook(), invisible = mLook == InvisibleLook();
-    SetMats(star ? mTemplate.mBonusMat : mTemplate.TailMat(mLane));
-    mMesh->SetShowing(!invisible);
-    mMirror->SetShowing(false);
-    if (invisible) mGlow->SetShowing(false);
-    mGlow->SetMat(star              ? mTemplate.mGlowTightMat
-                  : mLook == kBonus ? mTemplate.mGlowBonusMat
-                                    : mTemplate.GlowMat(mLane));
-    if (mState == kHeld) Hit();
+    mLook = look;
+    ShowState();
 }
 
-void Tail::Hit() {
-    mState = kHeld;
-    if (mUsedUp) return;
-    mGlow->SetWidth(mTemplate.mGlowWidth);
-    mGlow->SetShowing(true);
-    mMirror->SetShowing(true);
-    if (mLook == StarLook()) mGlow->SetMat(mTemplate.mGlowStarMat);
+void Tail::SetState(State state) {
+    mState = state;
+    ShowState();
 }
 
-void Tail::Miss() {
-    mState = kMissed;
-    if (mUsedUp) return;
-    SetMats(mTemplate.mMissMat);
-    mGlow->SetShowing(false);
-}
+// The mirror image appears with the hit, and runs out with the ribbon when the note is let go.
+void Tail::ShowState() {
+    static const Symbol kInvisible("invisible"), kStar("star"), kUnison("unison"), kBonus("bonus");
+    const bool seen = !mUsedUp && mLook != kInvisible, star = mLook == kStar || mLook == kUnison;
+    mMesh->SetShowing(seen);
+    mMirror->SetShowing(seen && Swings());
+    mGlow->SetShowing(seen && mState == kHeld);
 
-void Tail::Release() {
-    Miss();
-    mState = kReleased;
+    RndMat* ribbon = star ? mTemplate.mBonusMat : mTemplate.TailMat(mLane);
+    if (mState == kMissed || mState == kReleased) ribbon = mTemplate.mMissMat;
+    mMesh->SetMat(ribbon);
+    mMirror->SetMat(ribbon);
+    if (star)
+        mGlow->SetMat(mState == kHeld ? mTemplate.mGlowStarMat : mTemplate.mGlowTightMat);
+    else
+        mGlow->SetMat(mLook == kBonus ? mTemplate.mGlowBonusMat : mTemplate.GlowMat(mLane));
 }
 
 // ---- How it moves
@@ -126,30 +104,22 @@ void Tail::Poll(float whammy) {
     if (mUsedUp) return;
     mMesh->SetLocalPos({-mTemplate.mOffsetX, mStartY, 0});
     mMirror->SetLocalPos({mTemplate.mOffsetX, mStartY, 0});
-    if (mState == kHeld || mState == kReleased) {
-        const float width = Swing(whammy);
-        mGlowScale += 0.2f * (1 + width - mGlowScale);
-        mGlow->SetWidth(mTemplate.mGlowWidth * mGlowScale);
-    } else {
-        mPhase = 0;
-        mGlowScale = 1;
-    }
+    if (Swings()) Swing(whammy);
     if (mState != kWaiting) UpdateVerts();
 }
 
-// A released tail no longer swings; what it did runs out along it.
-float Tail::Swing(float whammy) {
-    const float step = 1 / mTemplate.mPulseRate;
-    const int steps =
-        std::clamp(static_cast<int>(std::ceil(TheTaskMgr.DeltaSeconds() / step)), 0, DelayLine::kSize);
-    float width = 0;
-    for (int i = 0; i < steps; ++i) {
+// A released tail no longer swings; what it did runs out along it. The glow widens with the swing.
+void Tail::Swing(float whammy) {
+    constexpr float kGlowSmoothing = 0.2f;
+    mSamplesOwed += TheTaskMgr.DeltaSeconds() * mTemplate.mPulseRate;
+    mSamplesOwed = std::clamp(mSamplesOwed, 0.0f, float(DelayLine::kSize));
+    for (; mSamplesOwed >= 1; --mSamplesOwed) {
         mWhammy += mTemplate.mPulseSmoothing * (whammy - mWhammy);
-        width = mTemplate.mAmplitude.At(-mWhammy);
-        mWobble.Push(mState == kHeld ? width * std::sin(mPhase) : 0);
-        mPhase += mTemplate.mFrequency.At(-mWhammy) * step;
+        mWobble.Push(mState == kHeld ? mTemplate.mAmplitude.At(-mWhammy) * std::sin(mPhase) : 0);
+        mPhase += mTemplate.mFrequency.At(-mWhammy) / mTemplate.mPulseRate;
     }
-    return width;
+    mGlowScale += kGlowSmoothing * (1 + mTemplate.mAmplitude.At(-mWhammy) - mGlowScale);
+    mGlow->SetWidth(mTemplate.mGlowWidth * mGlowScale);
 }
 
 // A tail has as many sections as it is long, a shorter one first. The rows left over lie folded at its start.
@@ -170,10 +140,10 @@ void Tail::UpdateVerts() {
             ++vert;
         }
     };
-    float y = rest, offset = mState == kWaiting ? 0 : mWobble.Ago(0);
+    float y = rest, offset = mWobble.Ago(0);
     for (int i = 0; i < folded; ++i) write(mTemplate.mStartRow, 0, offset);
     for (int i = folded; i < GemRepTemplate::kSections; ++i) {
-        if (mState != kWaiting) offset = mWobble.Ago(mTemplate.SamplesAway(y));
+        offset = mWobble.Ago(mTemplate.SamplesAway(y));
         const bool last = i == GemRepTemplate::kSections - 1;
         write(last ? mTemplate.mEndRow : mTemplate.mStartRow, y, offset);
         y += section;

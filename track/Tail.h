@@ -16,17 +16,18 @@ public:
 
     // On the lane at (x, y), as long as `length`, in a group that draws it. `first` is another tail of the
     // same chord, or null.
-    void Show(int lane, float x, float y, float length, Symbol look, RndGroup* tails, const Tail* first);
-    void Hide(); // out of the scene, free for another note
+    void Init(int lane, float x, float y, float length, Symbol look, RndGroup* tails, const Tail* first);
+    void Done(); // out of the scene, free for another note
 
+    int Slot() const { return mLane; }
     void SetType(Symbol look);
     void SetDuration(float startY, float endY); // the part of it that is drawn
     void KillDuration();                        // it is used up
     void MoveSlot(float x);
 
-    void Hit();
-    void Miss();
-    void Release();
+    void Hit() { SetState(kHeld); }
+    void Miss() { SetState(kMissed); }
+    void Release() { SetState(kReleased); }
     void Poll(float whammy);
 
 private:
@@ -45,8 +46,11 @@ private:
         int mNewest = 0;
     };
 
-    void SetMats(RndMat* mat);
-    float Swing(float whammy); // answers how wide it swings now
+    void EnableDuration(RndMesh* shared); // with the geometry of that mesh, or with its own
+    bool Swings() const { return mState == kHeld || mState == kReleased; }
+    void SetState(State state);
+    void ShowState();
+    void Swing(float whammy);
     void UpdateVerts();
 
     const GemRepTemplate& mTemplate;
@@ -61,6 +65,7 @@ private:
     float mStartY = 0, mEndY = 0;
 
     DelayLine mWobble;
+    float mSamplesOwed = 0; // a frame is seldom a whole number of them
     float mPhase = 0;
     float mWhammy = 0; // smoothed
     float mGlowScale = 1;

@@ -50,6 +50,7 @@ public:
     bool ShouldDisablePopupHelp() const override;
     void DTSPopup(bool show) const override;
     void RefreshPlayerHUD() override;
+    void PushGameplayOptions(VocalParam, int) override {} // they are read from the user whenever they matter
 
     bool InGame() const override;
     bool InGameMode(Symbol mode) const override;

@@ -3,6 +3,8 @@
 
 #include "game/RovuUser.h"
 
+constexpr int kNumTrackLanes = 5; // on drums the first is the kick
+
 class TrackConfig {
 public:
     explicit TrackConfig(RovuUser* user) : mUser(user) {}
@@ -14,6 +16,7 @@ public:
     int TrackNum() const { return mTrackNum; }
     void SetTrackNum(int track) { mTrackNum = track; }
     bool IsLefty() const { return mLefty; }
+    bool UseLeftyGems() const { return mLefty; }
     void SetLefty(bool lefty) { mLefty = lefty; }
 
     // The name of a lane's colour. Left-handed drummers have the lanes the other way round, but for the kick.

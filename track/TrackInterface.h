@@ -8,6 +8,9 @@ class Player;
 class RndDir;
 class User;
 
+// Which of a singer's settings is being changed; the menus that offer them number them.
+enum VocalParam : int {};
+
 class TrackInterface : public TrackDisplay {
 public:
     virtual void Init() {}
@@ -30,6 +33,7 @@ public:
     virtual int GetRovuMultiplier() const = 0;
     virtual bool ShouldDisablePopupHelp() const = 0;
     virtual void DTSPopup(bool show) const = 0; // help for whoever could save the band by deploying
+    virtual void PushGameplayOptions(VocalParam, int /*value*/) = 0; // after the user has changed one
 
     // The game
     virtual bool InGame() const = 0;
@@ -55,4 +59,7 @@ public:
     virtual int NumSingers() const { return 0; }
     virtual int GetNumVocalParts() { return 0; }
     virtual bool UseVocalHarmony() { return true; }
+    virtual bool IsCurrentVocalParam(VocalParam) { return false; }
+    virtual int IncrementVolume(int /*steps*/) { return 0; } // answers the new one
+    virtual void SetScreamThresholds(float /*low*/, float /*high*/) {}
 };

@@ -5,6 +5,7 @@
 #include "core/Config.h"
 #include "core/DataUtl.h"
 #include "core/MakeString.h"
+#include "core/Timer.h"
 #include "core/Trig.h"
 #include "game/Game.h"
 #include "game/GameConfig.h"
@@ -49,6 +50,11 @@ TrackPanel* GetTrackPanel() {
     static const Symbol kTrackPanel("track_panel");
     const DataNode* const name = TheGameMode ? TheGameMode->Property(kTrackPanel, false) : nullptr;
     return name ? ObjectDir::sMainDir->Find<TrackPanel>(name->ForceSym().Str(), false) : nullptr;
+}
+
+TrackPanelScene* GetTrackPanelDir() {
+    const TrackPanel* const panel = GetTrackPanel();
+    return panel ? panel->GetScene() : nullptr;
 }
 
 int TrackPanel::GetTrackNum(const Player* player) const {
@@ -201,7 +207,7 @@ void TrackPanel::Poll() {
     if (!TheSongDB || TheSongDB->GetNumTracks() == 0 || !TheGame || TheGame->IsWaiting()) return;
     const float songMs = 1000 * SongSeconds();
     if (songMs > 0) StartPulseAnims();
-    mCamTweaker.Poll(LoadedDir(), TheTaskMgr.DeltaUISeconds());
+    mCamTweaker.PollCameraParameters(LoadedDir(), TheTaskMgr.DeltaUISeconds());
     for (const auto& track : mTracks) track->Poll(songMs);
     PollBand(songMs);
     UIPanel::Poll();
@@ -271,6 +277,8 @@ void TrackPanel::StartPulseAnims() {
 }
 
 void TrackPanel::Draw() {
+    static const Symbol kTimer("hud_track_draw");
+    const AutoTimer timer(kTimer);
     if (mDrawEnabled) UIPanel::Draw();
 }
 

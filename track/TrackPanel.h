@@ -99,8 +99,9 @@ private:
     CamTweaker mCamTweaker;
 };
 
-// The panel of the current kind of game; null when it isn't there.
+// The panel of the current kind of game, and its scene; null when they aren't there.
 TrackPanel* GetTrackPanel();
+TrackPanelScene* GetTrackPanelDir();
 
 // How far apart the scores look: small leads larger than they are.
 int ApplyDeltaCurve(int difference);

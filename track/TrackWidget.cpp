@@ -16,7 +16,8 @@ constexpr int kColoredRevision = 1; // 1: the texture
 // viewer.
 constexpr unsigned kSingleKind = 19, kMultiKind = 12, kMultiBillboardKind = 13;
 
-bool NearerFirst(const RndMultiMesh::Instance& a, const RndMultiMesh::Instance& b) {
+// The nearer one first.
+bool InstanceCmp(const RndMultiMesh::Instance& a, const RndMultiMesh::Instance& b) {
     return a.xfm.v.y < b.xfm.v.y;
 }
 
@@ -123,7 +124,7 @@ void TrackWidget::AddInstance(const Transform& xfm, float durationSeconds) {
     Transform& added = instances.emplace_back(xfm).xfm;
     if (durationSeconds != 0 && mTrack && mBaseLength != 0)
         added.m.y.y = mTrack->SecondsToY(durationSeconds) / mBaseLength;
-    if (outOfOrder) instances.sort(NearerFirst); // keeps the order of equals
+    if (outOfOrder) instances.sort(InstanceCmp); // keeps the order of equals
 }
 
 void TrackWidget::RemoveAt(float seconds, int slot) {

@@ -60,6 +60,7 @@ public:
     int GetRovuMultiplier() const override { return 2; }
     bool ShouldDisablePopupHelp() const override { return false; }
     void DTSPopup(bool) const override {}
+    void PushGameplayOptions(VocalParam, int) override {}
     bool InGame() const override { return true; }
     bool InGameMode(Symbol) const override { return false; }
     bool IsGameOver() const override { return false; }
