@@ -90,6 +90,15 @@ const Messages<Rnd> Rnd::kMessages = {
     {"reset_proc_counter", &Rnd::ResetProcCounter},
     {"toggle_all_postprocs", [](Rnd& rnd) { rnd.mPostProcsEnabled = !rnd.mPostProcsEnabled; }},
     {"reset_postproc", [](Rnd&) { RndPostProc::Reset(); }},
+    {"set_dof",
+     [](Rnd&, Args args) {
+         RndCam* const cam = args.Obj<RndCam>(0);
+         const float focalPlane = args.Float(1), blurDepth = args.Float(2);
+         const float maxBlur = args.Float(3, 1), minBlur = args.Float(4);
+         if (cam) TheDOFProc->Set(cam, focalPlane, blurDepth, maxBlur, minBlur);
+     }},
+    {"set_dof_tint", [](Rnd&, Args args) { TheDOFProc->SetTint(args.Has(0), Yrn::Color(args.Int(0))); }},
+    {"unset_dof", [](Rnd&) { TheDOFProc->UnSet(); }},
     {"show_overlay",
      [](Rnd&, Args args) {
          if (RndOverlay* overlay = RndOverlay::Find(args.Sym(0), false)) overlay->SetShowing(args.Bool(1));

@@ -12,6 +12,7 @@ class TexMovie : public RndDrawable, public RndPollable {
     OBJECT_CLASS(TexMovie, "TexMovie", RndDrawable, RndPollable);
 
 public:
+    const FilePath& File() const { return mFile; }
     void SetFile(const FilePath& file);
     void SetPaused(bool paused);
     void Reset(); // to the first frame

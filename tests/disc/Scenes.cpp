@@ -1,5 +1,6 @@
 // Scenes as text: what they can say, and that no mistake in them passes in silence.
 #include "core/DirLoader.h"
+#include "render/Anim.h"
 #include "render/Lit.h"
 #include "render/Mesh.h"
 #include "render/Rnd.h"
@@ -47,6 +48,18 @@ TEST_F(Scenes, SettingsReachTheObjects) {
     EXPECT_EQ(scene->FindObject("cam", false)->Property(width)->Float(), 0.3f);
 }
 
+TEST_F(Scenes, RulesMoveVerticesAndTheirNormals) {
+    ASSERT_EQ(Build("(RndDir b) (Mesh slope {plane (size 2 2 0)} {bend ($x $y $z) {+= $z $x}})"
+                    "(MeshAnim rise {drive slope} {bend_keys 10 5 ($x $y $z $frame) {+= $z $frame}})"),
+              std::vector<std::string>());
+    const std::unique_ptr<ObjectDir> scene(DirLoader::LoadObjects(FilePath("a/b.tolv")));
+    const RndMesh::Vert& vertex = scene->Find<RndMesh>("slope", false)->Verts(0);
+    EXPECT_EQ(vertex.pos.z, vertex.pos.x);
+    ExpectNear(vertex.norm, {-45 / 64.0f, 0, 45 / 64.0f});
+    scene->Find<RndAnimatable>("rise", false)->SetFrame(7, 1);
+    EXPECT_FLOAT_EQ(vertex.pos.z, vertex.pos.x + 7);
+}
+
 TEST_F(Scenes, MistakesAreNamedWithTheirLine) {
     const std::pair<const char*, const char*> kCases[] = {
         {"(Mash m)", "unknown class Mash"},
@@ -67,6 +80,8 @@ TEST_F(Scenes, MistakesAreNamedWithTheirLine) {
         {"(Mat m {box})", "belongs in a Mesh"},
         {"(Environ e {$this add_light sun})", "no object sun"},
         {"(PropAnim a {keys float (gold shine) (0 1)})", "no such property"},
+        {"(PropAnim a {keys color (gold color) ease (0 1 1 1)})", "step or are linear"},
+        {"(PropAnim a {keys vector (gold color) (0 1 1 1)})", "belong together"},
         {"(RndDir d {$this override_proxy \"nowhere.tolv\"})", "nowhere"},
     };
     for (const auto& [entry, words] : kCases) {

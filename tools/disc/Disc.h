@@ -25,4 +25,5 @@ void AddPictures();   // {paint ...}
 void AddJewels();     // {paint_jewel ...}
 void AddLines();      // {draw_line ...}
 void AddSolids();     // {box ...}, {sphere ...} and others
+void AddBends();      // {bend ...}, {bend_keys ...} and {bind ...}
 void AddKeyframes();  // {keys ...}, {drive ...}, {play_style ...} and {fill ...}

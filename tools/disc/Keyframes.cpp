@@ -8,6 +8,7 @@
 //        {keys color (sky.mat color) (0 0.1 0.1 0.2) (300 1.0 0.7 0.3)}
 //        {keys float (sun.lit range) ease (0 100) (300 1000)}
 //        {keys bool (stars.mesh showing) (0 1) (200 0)})
+//     (Morph smile.morph (target face.mesh) {pose calm.mesh} {pose glad.mesh (0 0) (30 1)})
 //     (EventTrigger begin.trig {fill trigger_events start}
 //        {fill anims ((anim fly.tnm)) ((anim dawn.anim) (blend 0.5) (delay 2))}
 //        {fill hide_delays ((hide moon.mesh) (delay 1.5))})
@@ -26,6 +27,7 @@
 #include "render/LitAnim.h"
 #include "render/MatAnim.h"
 #include "render/MeshAnim.h"
+#include "render/Morph.h"
 #include "render/PartAnim.h"
 #include "render/PropAnim.h"
 #include "render/TransAnim.h"
@@ -159,6 +161,21 @@ template <std::size_t N> int IndexOf(const char* const (&names)[N], Symbol name)
     return -1;
 }
 
+// A track plays such keys as nothing, or as zeros.
+const char* WhyUnplayable(const PropKeys& track) {
+    const PropKeys::Exception goal = track.PropExceptionID();
+    const PropKeys::Interpolation way = track.GetInterpolation();
+    if (goal == PropKeys::kNoException && !track.Target()->Property(track.Prop(), false))
+        return "there is no such property";
+    if ((track.Type() == PropKeys::kQuat) != (goal == PropKeys::kTransQuat))
+        return "rotation keys and a rotation belong together";
+    if ((track.Type() == PropKeys::kVector3) !=
+        (goal == PropKeys::kTransPos || goal == PropKeys::kTransScale))
+        return "vector keys and a position or scale belong together";
+    if (track.Type() == PropKeys::kColor && way > PropKeys::kLinear) return "colours step or are linear";
+    return way == PropKeys::kSlerp && track.Type() != PropKeys::kQuat ? "only rotations slerp" : nullptr;
+}
+
 DataNode AnimateProperty(RndPropAnim& anim, const DataArray& command) {
     constexpr const char* kTypes[] = {"float", "color", "object", "bool", "rotation", "vector", "symbol"};
     constexpr const char* kInterpolations[] = {"step", "linear", "spline", "slerp", "ease"};
@@ -172,13 +189,13 @@ DataNode AnimateProperty(RndPropAnim& anim, const DataArray& command) {
     path->Remove(0);
     for (int i = 0; i < path->Size(); ++i) path->Node(i) = path->Value(i);
     PropKeys& track = *anim.AddKeys(target, path, PropKeys::AnimKeysType(type));
-    if (track.PropExceptionID() == PropKeys::kNoException && !target->Property(path, false))
-        return Fault(&command, MakeString("%s has no such property", target->Name()));
+    if (track.Type() != type) return Fault(&command, "that has keys of another kind already");
     if (command.Type(3) == kDataSymbol) {
         const int interpolation = IndexOf(kInterpolations, command.Sym(3));
         if (interpolation < 0) return Fault(&command, "there is no such way between keys");
         track.SetInterpolation(PropKeys::Interpolation(interpolation));
     }
+    if (const char* const why = WhyUnplayable(track)) return Fault(&command, why);
     const auto add = [&](auto* keys) { return keys && AddKeys(*keys, command, 3); };
     const bool added = add(track.AsFloatKeys()) || add(track.AsColorKeys()) || add(track.AsObjectKeys()) ||
                        add(track.AsBoolKeys()) || add(track.AsQuatKeys()) || add(track.AsVector3Keys()) ||
@@ -228,6 +245,20 @@ DataNode SetStyle(DataArray* command) {
     return 1;
 }
 
+// The first pose is the one at rest.
+DataNode AddPose(DataArray* command) {
+    RndMorph* const morph = CommandTarget<RndMorph>(command);
+    auto* const mesh = dynamic_cast<RndMesh*>(command->GetObj(1));
+    if (!morph || !mesh) return Fault(command, "a pose is a mesh");
+    const int pose = morph->NumPoses();
+    morph->SetNumPoses(pose + 1);
+    morph->SetPoseMesh(pose, mesh);
+    Keys<float, float> weights;
+    AddKeys(weights, *command);
+    for (const Key<float>& key : weights) morph->SetPoseWeight(pose, key.frame, key.value);
+    return 1;
+}
+
 // ---- Lists
 
 // Appends to a list property: objects and names as they are, records as (field value) pairs.
@@ -257,5 +288,6 @@ void AddKeyframes() {
     DataRegisterFunc("keys", OnKeys);
     DataRegisterFunc("drive", Drive);
     DataRegisterFunc("play_style", SetStyle);
+    DataRegisterFunc("pose", AddPose);
     DataRegisterFunc("fill", Fill);
 }

@@ -1,5 +1,5 @@
 // {draw_line (x y z) (x y z) ...} leads a line through points; a colour may follow the place: (x y z
-// "FFB347").
+// "FFB347"). {draw_curve 100 ($t) x y z "FFB347"} makes so many points by a rule, for $t from 0 to 1.
 #include "tools/disc/Disc.h"
 
 #include "core/DataFunc.h"
@@ -20,4 +20,18 @@ static DataNode DrawLine(DataArray* command) {
     return 0;
 }
 
-void AddLines() { DataRegisterFunc("draw_line", DrawLine); }
+static DataNode DrawCurve(DataArray* command) {
+    auto* const line = CommandTarget<RndLine>(command);
+    DataNode* const t = command->Array(2) ? command->Array(2)->Var(0) : nullptr;
+    if (!line || !t || command->Int(1) < 2)
+        return Fault(command, "a line, its number of points and ($t) are needed");
+    line->SetNumPoints(command->Int(1));
+    for (int i = 0; i < line->NumPoints(); ++i) {
+        *t = float(i) / float(line->NumPoints() - 1);
+        line->SetPointPos(i, {command->Float(3), command->Float(4), command->Float(5)});
+        if (command->Size() > 6) line->SetPointColor(i, ReadColor(command->Str(6)), false);
+    }
+    return 0;
+}
+
+void AddLines() { DataRegisterFuncs({{"draw_line", DrawLine}, {"draw_curve", DrawCurve}}); }

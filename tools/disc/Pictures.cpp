@@ -6,16 +6,19 @@
 //
 // The number is the side in texels. For each, the rule gives a colour from its place, 0 to 1 from the left
 // and the top; a second rule gives alpha, 0 to 1. A film has a second number, of frames, 30 of them a second;
-// its rule knows the time as well, 0 to 1.
+// its rule knows the time as well, 0 to 1. {film_sound 2.5 ($seconds) rule} gives the film that much sound,
+// from -1 to 1.
 #include "tools/disc/Disc.h"
 
 #include "core/DataFunc.h"
 #include "core/DataUtl.h"
 #include "core/FilePath.h"
 #include "core/FileStream.h"
+#include "core/FileUtil.h"
 #include "platform/Film.h"
 #include "render/Tex.h"
 #include "render/TexMovie.h"
+#include "synth/MoggWriter.h"
 #include "tools/disc/Faults.h"
 
 #include <algorithm>
@@ -88,9 +91,31 @@ DataNode PaintFilm(DataArray* command) {
     return 0;
 }
 
+DataNode FilmSound(DataArray* command) {
+    constexpr int kSampleRate = 24000;
+    const TexMovie* const movie = CommandTarget<TexMovie>(command);
+    const DataArray* const variables = command->Array(2);
+    if (!movie || movie->File().empty() || !variables || !variables->Var(0))
+        return Fault(command, "a film and ($seconds) are needed");
+    std::vector<float> samples(std::max(int(command->Float(1) * kSampleRate), 1));
+    for (size_t i = 0; i < samples.size(); ++i) {
+        *variables->Var(0) = float(i) / kSampleRate;
+        samples[i] = command->Float(3);
+    }
+    const std::vector<uint8_t> bytes = MakeMogg({samples}, kSampleRate);
+    const char* const film = movie->File().c_str();
+    FileStream stream(MakeString("%s/%s.mogg", FileGetPath(film), FileGetBase(film)), FileStream::kWrite,
+                      kLittleEndian);
+    stream.Write(bytes.data(), int(bytes.size()));
+    return stream.Fail() ? Fault(command, "the sound cannot be written") : DataNode(0);
+}
+
 } // namespace
 
 void AddPictures() {
-    DataRegisterFuncs(
-        {{"paint", Paint}, {"product", Product}, {"make_mips", MakeMips}, {"paint_film", PaintFilm}});
+    DataRegisterFuncs({{"paint", Paint},
+                       {"product", Product},
+                       {"make_mips", MakeMips},
+                       {"paint_film", PaintFilm},
+                       {"film_sound", FilmSound}});
 }

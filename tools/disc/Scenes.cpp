@@ -152,5 +152,6 @@ void AddSceneWords() {
     AddJewels();
     AddLines();
     AddSolids();
+    AddBends();
     AddKeyframes();
 }

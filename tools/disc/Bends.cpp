@@ -1,0 +1,132 @@
+// Moves the vertices of a mesh by rule. The commands behind the variables change the place that those hold:
+//
+//     (Mesh pear {sphere} {bend ($x $y $z) {*= $x {- 1 $z}} {*= $y {- 1 $z}}})
+//     (MeshAnim wave.msnm {drive sea.mesh}
+//        {bend_keys 60 5 ($x $y $z $frame) {+= $z {sin {+ {* 90 $x} {* 6 $frame}}}}})
+//
+// The second makes a key every 5 frames up to frame 60; its mesh must stand before it in the scene. Rules
+// know {sin degrees} and {cos degrees}, and {wind_at wind x y z seconds $x $y $z} tells how a Wind blows.
+//
+// {bind bone ...} hangs a mesh on up to four bones, as they stand now. The colours of its vertices, red
+// first, say how much each bone has of them.
+#include "tools/disc/Disc.h"
+
+#include "core/DataFunc.h"
+#include "core/Trig.h"
+#include "render/MeshAnim.h"
+#include "render/Wind.h"
+#include "tools/disc/Faults.h"
+
+#include <cmath>
+
+namespace {
+
+// The variables of a command and the commands behind them.
+class Rule {
+public:
+    Rule(DataArray* command, int at) : mCommand(command), mFirst(at + 1), mVariables(command->Array(at)) {}
+
+    bool Has(int variables) const {
+        for (int i = 0; i < variables; ++i)
+            if (!mVariables || i >= mVariables->Size() || !mVariables->Var(i)) return false;
+        return true;
+    }
+    DataNode& Variable(int i) const { return *mVariables->Var(i); }
+
+    Vector3 operator()(const Vector3& place) const {
+        Variable(0) = place.x;
+        Variable(1) = place.y;
+        Variable(2) = place.z;
+        mCommand->ExecuteNodes(mFirst);
+        return {Variable(0).Float(), Variable(1).Float(), Variable(2).Float()};
+    }
+
+private:
+    DataArray* mCommand;
+    int mFirst;
+    const DataArray* mVariables;
+};
+
+// Two small steps along the surface go with it, and the normal stands square to both.
+void BendVertex(RndMesh::Vert& vertex, const Rule& rule) {
+    constexpr float kStep = 0.01f;
+    const Vector3 place = vertex.pos, normal = vertex.norm, bent = rule(place);
+    Vector3 steps[2];
+    Cross(std::abs(normal.z) < 0.7f ? Vector3(0, 0, 1) : Vector3(1, 0, 0), normal, steps[0]);
+    Cross(normal, steps[0], steps[1]);
+    for (Vector3& step : steps) {
+        ScaleAdd(place, step, kStep, step);
+        Subtract(rule(step), bent, step);
+    }
+    Vector3 turned;
+    Cross(steps[0], steps[1], turned);
+    NormalizeScale(turned, 1, turned);
+    vertex.pos = bent;
+    vertex.norm = turned;
+}
+
+DataNode Bend(DataArray* command) {
+    RndMesh* const mesh = CommandTarget<RndMesh>(command);
+    const Rule rule(command, 1);
+    if (!mesh || !rule.Has(3)) return Fault(command, "a mesh and ($x $y $z) are needed");
+    for (RndMesh::Vert& vertex : mesh->Verts()) BendVertex(vertex, rule);
+    mesh->Sync(RndMesh::kSyncVerts);
+    mesh->UpdateSphere();
+    return 0;
+}
+
+DataNode BendKeys(DataArray* command) {
+    RndMeshAnim* const anim = CommandTarget<RndMeshAnim>(command);
+    RndMesh* const mesh = anim ? anim->GetTarget() : nullptr;
+    const int last = command->Int(1), step = command->Int(2);
+    const Rule rule(command, 3);
+    if (!mesh || mesh->NumVerts() == 0) return Fault(command, "it drives no mesh that has its vertices yet");
+    if (step <= 0 || !rule.Has(4)) return Fault(command, "last frame, step and ($x $y $z $frame) are needed");
+    for (int frame = 0; frame <= last; frame += step) {
+        rule.Variable(3) = float(frame);
+        std::vector<Vector3> places;
+        for (const RndMesh::Vert& vertex : mesh->Verts()) places.push_back(rule(vertex.pos));
+        anim->VertPointsKeys().Add(places, float(frame), true);
+    }
+    mesh->SetMutable(mesh->Mutable() | RndMesh::kSyncVerts);
+    mesh->SetSphere({}); // it may go anywhere
+    return 0;
+}
+
+DataNode WindAt(DataArray* command) {
+    const auto* const wind = dynamic_cast<RndWind*>(command->GetObj(1));
+    if (!wind) return Fault(command, "a Wind is needed");
+    Vector3 blows;
+    wind->GetWind({command->Float(2), command->Float(3), command->Float(4)}, command->Float(5), blows);
+    DataStoreVar(command, 6, blows.x);
+    DataStoreVar(command, 7, blows.y);
+    DataStoreVar(command, 8, blows.z);
+    return 0;
+}
+
+DataNode Bind(DataArray* command) {
+    RndMesh* const mesh = CommandTarget<RndMesh>(command);
+    const int count = command->Size() - 1;
+    if (!mesh || count > RndMesh::kMaxBones) return Fault(command, "a mesh has up to four bones");
+    mesh->Bones().resize(count);
+    for (int i = 0; i < count; ++i) {
+        auto* const bone = dynamic_cast<RndTransformable*>(command->GetObj(i + 1));
+        if (!bone) return Fault(command, "a bone must have a place");
+        mesh->SetBone(i, bone, true);
+    }
+    mesh->UpdateSphere();
+    return 0;
+}
+
+} // namespace
+
+void AddBends() {
+    DataRegisterFuncs({
+        {"bend", Bend},
+        {"bend_keys", BendKeys},
+        {"wind_at", WindAt},
+        {"bind", Bind},
+        {"sin", [](DataArray* command) { return DataNode(std::sin(command->Float(1) * kPi / 180)); }},
+        {"cos", [](DataArray* command) { return DataNode(std::cos(command->Float(1) * kPi / 180)); }},
+    });
+}
