@@ -6,16 +6,24 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdlib>
+#include <regex>
 
 namespace {
 
 constexpr int kWidth = 71, kHeight = 40, kScale = 12; // a twelfth of the screen each way
 
+const std::filesystem::path kSources = FALWEN_SOURCE_DIR;
+
+std::string ReadFile(const std::filesystem::path& path) {
+    std::ostringstream bytes;
+    bytes << std::ifstream(path, std::ios::binary).rdbuf();
+    return bytes.str();
+}
+
 RndBitmap LoadPicture(const std::filesystem::path& path) {
-    std::ostringstream text;
-    text << std::ifstream(path, std::ios::binary).rdbuf();
-    std::string bytes = text.str();
+    std::string bytes = ReadFile(path);
     BufStream stream(bytes.data(), int(bytes.size()), kLittleEndian);
     RndBitmap picture;
     picture.LoadBmp(stream);
@@ -51,44 +59,62 @@ int LargestDifference(const RndBitmap& a, const RndBitmap& b) {
     return largest;
 }
 
-// So many pages on, and then so many effects.
-RndBitmap ShowPage(const TempFolder& folder, int page, int effects) {
-    const std::filesystem::path input = folder.Path() / "input", picture = folder.Path() / "picture.bmp";
-    std::ofstream keys(input);
+// From the gallery's own list, whose lines are (name scene "heading" "note").
+std::vector<std::string> PageNames() {
+    const std::string list = ReadFile(kSources / "data/gallery/gallery.dta");
+    const std::regex page(R"(\n   \((\w+) \w+ ")");
+    return {std::sregex_token_iterator(list.begin(), list.end(), page, 1), {}};
+}
+
+// Leaves a picture of each page in the folder, and the sound and the log of the whole visit.
+void TurnAllPages(const TempFolder& folder) {
+    constexpr int kFramesPerPage = 10;
+    const std::filesystem::path& path = folder.Path();
+    std::ostringstream keys, pictures, command;
     keys << "1 0 plain\n";
-    for (int i = 0; i < page; ++i) keys << 20 + 10 * i << " 0 right tap\n";
-    for (int i = 0; i < effects; ++i) keys << 30 + 10 * page + 4 * i << " 0 down tap\n";
-    keys.close();
-    const int frame = 60 + 10 * page;
-    std::ostringstream command;
-    command << "FALWEN_VIDEO=offscreen FALWEN_CLOCK=step FALWEN_INPUT=" << input
-            << " FALWEN_PICTURE=" << frame << ":" << picture.string() << " FALWEN_FRAMES=" << frame + 1 << " "
-            << FALWEN_BINARY_DIR "/falwen -config gallery/gallery.dta";
-    EXPECT_EQ(std::system(command.str().c_str()), 0);
-    return LoadPicture(picture);
+    int frame = 0;
+    for (const std::string& page : PageNames()) {
+        frame += kFramesPerPage;
+        pictures << frame << ":" << (path / page).string() << ".bmp,";
+        keys << frame << " 0 right tap\n";
+    }
+    std::ofstream(path / "keys") << keys.str();
+    command << "cd " << path
+            << " && FALWEN_VIDEO=offscreen FALWEN_CLOCK=step FALWEN_INPUT=keys FALWEN_STORAGE=."
+            << " FALWEN_SOUND=sound.wav FALWEN_PICTURE=" << pictures.str() << " FALWEN_FRAMES=" << frame + 1
+            << " " FALWEN_BINARY_DIR "/falwen -config gallery/gallery.dta -log log.txt";
+    ASSERT_EQ(std::system(command.str().c_str()), 0);
+}
+
+void ExpectKnownLook(const TempFolder& folder, const std::string& name) {
+    const RndBitmap picture = LoadPicture(folder.Path() / name);
+    ASSERT_GE(picture.Width(), kWidth * kScale);
+    const RndBitmap small = Shrink(picture), known = LoadPicture(kSources / "tests/console/pictures" / name);
+    if (known.Width() == kWidth && LargestDifference(small, known) <= 12) return;
+    small.SaveBmp(name.c_str());
+    const auto kept = std::filesystem::temp_directory_path() / name;
+    std::filesystem::copy_file(folder.Path() / name, kept, std::filesystem::copy_options::overwrite_existing);
+    ADD_FAILURE() << "now it looks like " << kept;
 }
 
 } // namespace
 
-TEST(Gallery, LooksAsItDid) {
-    struct Page {
-        const char* name;
-        int page, effects;
-    };
-    for (const Page& page : {Page{"lights", 2, 0}, {"surfaces", 3, 0}, {"bones", 4, 0}, {"bloom", 12, 1}}) {
-        SCOPED_TRACE(page.name);
-        TempFolder folder;
-        const RndBitmap picture = ShowPage(folder, page.page, page.effects);
-        ASSERT_GE(picture.Width(), kWidth * kScale);
-        const RndBitmap small = Shrink(picture);
-        const std::string name = std::string(page.name) + ".bmp";
-        const RndBitmap known =
-            LoadPicture(std::filesystem::path(FALWEN_SOURCE_DIR) / "tests/console/pictures" / name);
-        if (known.Width() == kWidth && LargestDifference(small, known) <= 12) continue;
-        small.SaveBmp(name.c_str());
-        const auto kept = std::filesystem::temp_directory_path() / name;
-        std::filesystem::copy_file(folder.Path() / name, kept,
-                                   std::filesystem::copy_options::overwrite_existing);
-        ADD_FAILURE() << "now it looks like " << kept;
+TEST(Gallery, ShowsTheSameEveryTime) {
+    const TempFolder first, second;
+    TurnAllPages(first);
+    TurnAllPages(second);
+    ASSERT_GT(PageNames().size(), 30u);
+    for (const std::string& page : PageNames()) {
+        const std::string picture = first.Read(page + ".bmp");
+        EXPECT_TRUE(!picture.empty() && picture == second.Read(page + ".bmp")) << page;
     }
+    EXPECT_TRUE(std::regex_match(first.Read("log.txt"), std::regex("Started in \\d+ ms\n")))
+        << first.Read("log.txt");
+
+    const std::string sound = first.Read("sound.wav");
+    EXPECT_GT(sound.size() - std::ranges::count(sound, '\0'), 1000u) << "only the film is heard";
+    EXPECT_TRUE(sound == second.Read("sound.wav"));
+
+    for (const char* page : {"blend", "lights", "surfaces", "bones", "alphabets", "mirror", "focus", "bloom"})
+        ExpectKnownLook(second, std::string(page) + ".bmp");
 }

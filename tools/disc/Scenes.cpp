@@ -14,8 +14,9 @@
 //     (at x y z), (turn x y z) in degrees, (scale x y z) or (scale all)
 //
 // A command runs with the object as $this; the files beside this one add commands for scenes. All of that
-// happens once every object is there, so they may name one another in any order. A scene is not built when it
-// names a class, property, object, command or file that is not there.
+// happens from top to bottom once every object is there: they may name one another in any order, but a copy
+// gets only what was set above it. A scene is not built when it names a class, property, object, command or
+// file that is not there.
 #include "tools/disc/Disc.h"
 
 #include "core/DataFile.h"
