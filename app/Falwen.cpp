@@ -77,4 +77,4 @@ static void DrawFrame() {
     TheRnd->EndDrawing();
 }
 
-App StartFalwen(int argc, char** argv) { return App(argc, argv, kParts, DrawFrame, DrawSplash); }
+App StartFalwen(int argc, char** argv) { return App(argc, argv, kParts, DrawFrame, AdvanceSplash); }

@@ -6,6 +6,7 @@
 #include "platform/OS.h"
 #include "platform/SC.h"
 #include "platform/Settings.h"
+#include "platform/SplashThread.h"
 #include "platform/Window.h"
 
 #include <SDL2/SDL.h>
@@ -98,6 +99,7 @@ void WaitForFrame() {
 }
 
 void ShowFrame() {
+    SplashThreadEnd();
     if (!ClockIsStepped()) WaitForFrame();
     int width, height;
     WindowGetSize(width, height);

@@ -1,4 +1,6 @@
 #pragma once
-// What is on the screen while the game starts. Whoever starts it says between two steps how far it has come.
+// What is on the screen while the game starts: gems that hop, whatever holds the main thread up, over a line
+// that shows how far the start has come. The first frame that the renderer shows ends it.
 
-void DrawSplash(float done);
+// Called between the steps of the start, once the renderer is there.
+void AdvanceSplash(float done);

@@ -3,7 +3,10 @@
 
 #include "core/Msg.h"
 #include "platform/Clock.h"
+#include "platform/SplashThread.h"
 #include "render/console/GPUQueue.h"
+
+#include <semaphore>
 
 namespace {
 
@@ -15,6 +18,20 @@ void DrawEmptyFrame() {
 }
 
 } // namespace
+
+TEST_F(FramesTest, TheSplashMovesWhileTheMainThreadWaitsAndEndsWithItsFirstFrame) {
+    static std::counting_semaphore<> sPainted(0);
+    ASSERT_TRUE(SplashThreadStart([](SplashPicture&, float) { sPainted.release(); }));
+    for (int i = 0; i < 3; ++i) ASSERT_TRUE(sPainted.try_acquire_for(std::chrono::minutes(1)));
+
+    const RndBitmap picture = Draw([] {
+        TheRnd->DrawRect({0, 0, 99, 99}, {1, 0, 0}, nullptr, nullptr, nullptr);
+    });
+    ExpectColor(At(picture, 50, 50), 255, 0, 0);
+    while (sPainted.try_acquire()) {
+    }
+    EXPECT_FALSE(sPainted.try_acquire_for(std::chrono::milliseconds(50)));
+}
 
 // Values that were never of use are mended.
 TEST_F(FramesTest, AtMostSoManyWaitForTheDisplay) {
