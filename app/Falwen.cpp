@@ -15,6 +15,7 @@
 #include "track/Track.h"
 #include "ui/UI.h"
 #include "ui/UIPanel.h"
+#include "ui/WayIn.h"
 
 #include <algorithm>
 #include <cstring>
@@ -29,6 +30,7 @@ static void StartInterface() {
         sQuickPlay = std::make_unique<QuickPlay>();
         return;
     }
+    RegisterWayIn();
     sUI = std::make_unique<UIManager>();
     TheUI = sUI.get();
     TheUI->Init();

@@ -98,6 +98,12 @@ template <class F> void MemTracker::ForEachRecord(F&& visit) const {
         visit(*slot);
 }
 
+int MemTracker::RequestedBytes() const {
+    int bytes = 0;
+    for (const HeapStats& heap : mHeaps) bytes += heap.requestedBytes;
+    return bytes;
+}
+
 AllocInfo* MemTracker::GetInfo(const void* block) const {
     AllocInfo** slot = mIndex.Find(block);
     return slot ? *slot : nullptr;

@@ -82,6 +82,7 @@ public:
     void Free(const void* block);
     void Realloc(const void* old, int requested, int actual, const void* block);
     AllocInfo* GetInfo(const void* block) const;
+    int RequestedBytes() const; // of all blocks that are in use
 
     // The log is one script array with an entry for each block of the first heap that comes or goes.
     void StartLog(TextStream& log);

@@ -99,9 +99,7 @@ void GameConfig::GetInstrumentTrackOrder(std::vector<TrackInstrument>* order, bo
 
 bool GameConfig::IsMissingMic(const LocalRovuUser* user, bool two) const {
     if (user->ConnectedControllerType() != kControllerMic) return false;
-    int mics = 0;
-    for (int i = 0; TheSynth && i < TheSynth->GetNumMics(); ++i) mics += TheSynth->GetMic(i)->MicConnected();
-    return mics < (two ? 2 : 1);
+    return !TheSynth || TheSynth->NumConnectedMics() < (two ? 2 : 1);
 }
 
 // ---- The effect switch

@@ -6,6 +6,7 @@
 #include "game/GameHost.h"
 #include "game/Player.h"
 #include "game/RovuUserMgr.h"
+#include "platform/PadSources.h"
 #include "system/Joypad.h"
 #include "system/PlatformMgr.h"
 
@@ -156,6 +157,15 @@ ControllerType LocalRovuUser::ConnectedControllerType() const {
     if (const DataArray* instruments = SystemConfig("joypad", "instrument_mapping"))
         instruments->FindData(JoypadControllerTypePadNum(GetPadNum()), type, false);
     return static_cast<ControllerType>(type);
+}
+
+bool LocalRovuUser::TakeUpInstrument() {
+    constexpr PadKind kKinds[] = {PadKind::Drums, PadKind::Guitar, PadKind::Plain};
+    if (ConnectedControllerType() == mControllerType) return true;
+    const int pad = GetPadNum();
+    const bool playsAny = IsJoypadConnected() && PadsSource(pad) != PadSource::Instrument;
+    if (playsAny && mControllerType != kControllerNone) PadsSetKind(pad, kKinds[mControllerType]);
+    return false;
 }
 
 bool LocalRovuUser::CanSaveData(bool asGuestToo) const {

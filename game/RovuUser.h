@@ -96,6 +96,9 @@ public:
     LocalRovuUser* GetLocalRovuUser() override { return this; }
 
     ControllerType ConnectedControllerType() const; // what the pad is now
+    // Makes a keyboard or a plain controller the instrument that was chosen. True once the pad is that, which
+    // takes a frame.
+    bool TakeUpInstrument();
     bool CanSaveData(bool asGuestToo) const;
 
     int GetCurrentHardcoreIconLevel() const override;

@@ -197,7 +197,7 @@ void Ruza::DealWithCodaGem(Player* player, bool hit, bool last) {
 void Ruza::BlowCoda(Player* player) {
     if (player->IsNet()) return;
     LocalBlowCoda(player);
-    player->Handle(Message("send_blow_coda"), true);
+    player->Handle(Message("send_blow_coda"), false);
 }
 
 void Ruza::LocalBlowCoda(Player* player) {
@@ -215,7 +215,7 @@ void Ruza::LocalBlowCoda(Player* player) {
 void Ruza::FinishedCoda(Player* player) {
     if (player->IsNet()) return;
     LocalFinishedCoda(player);
-    player->Handle(Message("send_hit_last_coda_gem", player->GetCodaPoints()), true);
+    player->Handle(Message("send_hit_last_coda_gem", player->GetCodaPoints()), false);
 }
 
 void Ruza::LocalFinishedCoda(Player* player) {

@@ -31,12 +31,7 @@ const Messages<Synth> Synth::kMessages = {
     {"stop_all_sfx", [](Synth& synth, Args args) { synth.StopAllSfx(args.Bool(0)); }},
     {"find", [](Synth& synth, Args args) { return synth.Find<Yrn::Object>(args.Str(0)); }},
     {"set_master_volume", &Synth::SetMasterVolume},
-    {"num_connected_mics",
-     [](Synth& synth) {
-         int count = 0;
-         for (const auto& mic : synth.mMics) count += mic->MicConnected();
-         return count;
-     }},
+    {"num_connected_mics", &Synth::NumConnectedMics},
 };
 
 const Properties<Synth> Synth::kProperties = {
@@ -176,6 +171,12 @@ Stream* Synth::NewStream(const char* name, float startMs, float bufferSeconds, b
 void Synth::SetMasterVolume(float db) { AXSetVolume(DbToRatio(db)); }
 void Synth::SetMono(bool mono) { AXSetMono(mono); }
 void Synth::SetDolby(bool on, bool /*reinit*/) { mDolby = on; }
+
+int Synth::NumConnectedMics() const {
+    int count = 0;
+    for (const auto& mic : mMics) count += mic->MicConnected();
+    return count;
+}
 
 Mic* Synth::GetMic(int id) const { return id >= 0 && id < GetNumMics() ? mMics[size_t(id)].get() : nullptr; }
 

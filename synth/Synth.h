@@ -69,6 +69,7 @@ public:
 
     // Microphones
     int GetNumMics() const { return int(mMics.size()); }
+    int NumConnectedMics() const;
     Mic* GetMic(int id) const;
     MicClientMapper* GetMicClientMapper() { return &mMicClientMapper; }
 

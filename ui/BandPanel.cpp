@@ -1,176 +1,303 @@
 #include "ui/BandPanel.h"
 
-#include "core/MakeString.h"
 #include "core/Msg.h"
 #include "game/GameHost.h"
 #include "game/SongMgr.h"
-#include "platform/PadSources.h"
+#include "synth/Synth.h"
 #include "system/JoypadMsgs.h"
-#include "ui/UILabel.h"
-#include "ui/UIList.h"
-#include "ui/UIMsgs.h"
 
 #include <algorithm>
 
-const Messages<BandPanel> BandPanel::kMessages = {{"button_down", &BandPanel::OnButtonDown}};
+static DataNode ToArray(const std::vector<Symbol>& names) {
+    const DataArrayPtr array;
+    for (const Symbol name : names) array->Insert(array->Size(), DataNode(name));
+    return DataNode(array);
+}
+
+static int SeatIn(Args args) { return std::clamp(args.Int(0), 0, RovuUserMgr::kNumSlots - 1); }
+
+const Messages<BandPanel> BandPanel::kMessages = {
+    {"button_down", [](BandPanel& panel, Args args) { return panel.OnMsg(ButtonDownMsg(args.Message())); }},
+    {"join", &BandPanel::Join},
+    {"break_up", [](BandPanel&) { TheRovuUserMgr->ResetSlots(); }},
+    {"is_empty", [](BandPanel&) { return TheRovuUserMgr->GetNumParticipants() == 0; }},
+    {"is_duel", &BandPanel::IsDuel},
+    {"all_ready", &BandPanel::AllReady},
+
+    // Of a seat
+    {"step",
+     [](BandPanel& panel, Args args) {
+         constexpr const char* kNames[] = {"free", "part", "difficulty", "style", "ready"};
+         return Symbol(kNames[panel.mSeats[SeatIn(args)].mStep]);
+     }},
+    {"user", [](BandPanel&, Args args) -> Yrn::Object* { return UserAt(SeatIn(args)); }},
+    {"part", [](BandPanel& panel, Args args) { return TrackTypeToSym(panel.Part(SeatIn(args))); }},
+    {"choices", [](BandPanel& panel, Args args) { return ToArray(panel.Choices(SeatIn(args))); }},
+    {"choice", [](BandPanel& panel, Args args) { return panel.Choice(SeatIn(args)); }},
+    {"remark", [](BandPanel& panel, Args args) { return panel.Remark(SeatIn(args)); }},
+};
 const Properties<BandPanel> BandPanel::kProperties = {};
+
+static std::vector<LocalRovuUser*> LocalUsers(int filter) {
+    std::vector<LocalRovuUser*> users;
+    TheRovuUserMgr->GetLocalRovuUsers(&users, filter);
+    return users;
+}
 
 // Who played the last song keeps the seat, and only has to agree to what was chosen then.
 void BandPanel::Enter() {
+    mStarting = false;
+    mSeats = {};
+    for (int seat = 0; seat < kNumSeats; ++seat)
+        if (UserAt(seat)) SetStep(seat, kPart);
+    mConnected = LocalUsers(RovuUserMgr::kOnlyWithController);
     UIPanel::Enter();
-    for (int i = 0; i < RovuUserMgr::kNumSlots; ++i) {
-        Seat& seat = mSeats[i];
-        RovuUser* const user = TheRovuUserMgr->GetUserFromSlot(i);
-        seat.mUser = user ? user->GetLocalRovuUser() : nullptr;
-        SetStep(seat, seat.mUser ? kPart : kFree);
+    NoticeDevices();
+}
+
+void BandPanel::Poll() {
+    if (mConnected != LocalUsers(RovuUserMgr::kOnlyWithController) ||
+        mNumMics != TheSynth->NumConnectedMics())
+        NoticeDevices();
+    if (mStarting) {
+        const auto players = LocalUsers(RovuUserMgr::kOnlyParticipating);
+        mStarting = std::ranges::count(players, false, &LocalRovuUser::TakeUpInstrument) > 0;
+        if (!mStarting) HandleType(Message("band_ready"));
     }
+    UIPanel::Poll();
 }
 
-// ---- Seats
+// ---- Who sits where
 
-int BandPanel::SeatOf(const User* user) const {
-    const auto seat = std::find_if(mSeats.begin(), mSeats.end(),
-                                   [=](const Seat& each) { return each.mUser && each.mUser == user; });
-    return seat != mSeats.end() ? static_cast<int>(seat - mSeats.begin()) : -1;
+LocalRovuUser* BandPanel::UserAt(int seat) {
+    RovuUser* const user = TheRovuUserMgr->GetUserFromSlot(seat);
+    return user ? user->GetLocalRovuUser() : nullptr;
 }
 
-bool BandPanel::TakeSeat(LocalRovuUser* user) {
-    const auto seat =
-        std::find_if(mSeats.begin(), mSeats.end(), [](const Seat& each) { return !each.mUser; });
-    if (seat == mSeats.end()) return false;
-    seat->mUser = user;
-    user->SetSlot(static_cast<int>(seat - mSeats.begin()));
-    SetStep(*seat, kPart);
+bool BandPanel::Join(LocalRovuUser* user) {
+    int seat = 0;
+    while (UserAt(seat)) ++seat;
+    if (!user || user->IsParticipating() || seat == kNumSeats || IsDuel()) return false;
+    user->SetSlot(seat);
+    SetStep(seat, kPart);
     return true;
 }
 
-void BandPanel::LeaveSeat(Seat& seat) {
-    seat.mUser->SetSlot(-1);
-    seat.mUser = nullptr;
+void BandPanel::Leave(int seat) {
+    UserAt(seat)->SetSlot(-1);
     SetStep(seat, kFree);
 }
 
-// ---- Choices
-
-void BandPanel::SetStep(Seat& seat, Step step) {
-    seat.mStep = step;
-    seat.mChoices.clear();
-    Symbol now;
-    if (step == kPart) {
-        seat.mChoices = PartsFor(*seat.mUser);
-        const TrackType held = ControllerTypeToTrackType(seat.mUser->ConnectedControllerType());
-        now = TrackTypeToSym(seat.mUser->GetTrackType() != kTrackNone ? seat.mUser->GetTrackType() : held);
-    } else if (step == kDifficulty) {
-        for (int i = 0; i < kNumDifficulties; ++i)
-            seat.mChoices.push_back(DifficultyToSym(static_cast<Difficulty>(i)));
-        now = DifficultyToSym(seat.mUser->GetDifficulty());
+// The key that brings in another player at the keyboard is all that this one has to press.
+void BandPanel::NoticeDevices() {
+    const auto before = std::exchange(mConnected, LocalUsers(RovuUserMgr::kOnlyWithController));
+    mNumMics = TheSynth->NumConnectedMics();
+    mStarting = false;
+    for (int seat = 0; seat < kNumSeats; ++seat)
+        if (UserAt(seat) && !UserAt(seat)->IsJoypadConnected()) Leave(seat);
+    for (LocalRovuUser* user : mConnected) {
+        const bool isNew = std::ranges::find(before, user) == before.end();
+        if (isNew && PadsKeyboardPlayer(user->GetPadNum()) > 0 && Join(user))
+            Answer(user->GetSlot(), "button_select");
     }
-    const auto chosen = std::find(seat.mChoices.begin(), seat.mChoices.end(), now);
-    seat.mChoice = chosen != seat.mChoices.end() ? static_cast<int>(chosen - seat.mChoices.begin()) : 0;
-    Show(seat);
+    HandleType(Message("seats_changed"));
 }
 
-std::vector<Symbol> BandPanel::PartsFor(const LocalRovuUser& user) const {
-    const bool fixed = PadsSource(user.GetPadNum()) == PadSource::Instrument;
+// ---- The band
+
+int BandPanel::NumOthersPlaying(int seat, TrackType part) const {
+    int count = 0;
+    for (int other = 0; other < kNumSeats; ++other)
+        count += other != seat && mSeats[other].mStep > kPart && UserAt(other) && Part(other) == part;
+    return count;
+}
+
+bool BandPanel::IsDuel() const {
+    for (int seat = 0; seat < kNumSeats; ++seat)
+        if (mSeats[seat].mStep > kPart && NumOthersPlaying(seat, Part(seat)) > 0) return true;
+    return false;
+}
+
+bool BandPanel::AllReady() const {
+    const auto ready = std::ranges::count(mSeats, kReady, &Seat::mStep);
+    return ready > 0 && ready == TheRovuUserMgr->GetNumParticipants();
+}
+
+// ---- A seat's choices
+
+namespace {
+
+// A way to play. Its row is named as it is set now, and choosing it sets the other.
+struct Style {
+    const char *mOff, *mOn;
+    bool (*mIsOffered)(const RovuUser&);
+    bool (*mIsOn)(const RovuUser&);
+    void (*mSet)(RovuUser&, bool on);
+
+    Symbol NameFor(const RovuUser& user) const { return mIsOn(user) ? mOn : mOff; }
+};
+
+bool Sings(const RovuUser& user) { return user.GetTrackType() == kTrackVocals; }
+
+constexpr Style kStyles[] = {
+    {"right_hand", "left_hand", [](const RovuUser& user) { return !Sings(user); },
+     [](const RovuUser& user) { return user.GetGameplayOptions()->GetLefty(); },
+     [](RovuUser& user, bool on) { user.GetGameplayOptions()->SetLefty(on); }},
+    {"moving_words", "still_words", Sings,
+     [](const RovuUser& user) { return user.GetGameplayOptions()->GetVocalStyle() == kVocalStatic; },
+     [](RovuUser& user, bool on) {
+         user.GetGameplayOptions()->SetVocalStyle(on ? kVocalStatic : kVocalScrolling);
+     }},
+    {"one_voice", "harmonies",
+     [](const RovuUser& user) { return Sings(user) && TheSongMgr->HasVocalHarmony(TheSetlist->Song()); },
+     [](const RovuUser& user) { return user.GetPreferredScoreType() == kScoreHarmony; },
+     [](RovuUser& user, bool on) { user.SetPreferredScoreType(on ? kScoreHarmony : kScoreVocals); }},
+};
+
+std::vector<Symbol> StylesFor(const RovuUser& user) {
+    std::vector<Symbol> rows = {"style_done"};
+    for (const Style& style : kStyles)
+        if (style.mIsOffered(user)) rows.push_back(style.NameFor(user));
+    return rows;
+}
+
+// Answers the row's new name.
+Symbol SwitchStyle(RovuUser& user, Symbol row) {
+    for (const Style& style : kStyles) {
+        if (style.NameFor(user) != row) continue;
+        style.mSet(user, !style.mIsOn(user));
+        return style.NameFor(user);
+    }
+    return row;
+}
+
+} // namespace
+
+std::vector<Symbol> BandPanel::Choices(int seat) const {
+    if (!UserAt(seat)) return {};
+    if (mSeats[seat].mStep == kPart) return PartsFor(seat);
+    if (mSeats[seat].mStep == kStyle) return StylesFor(*UserAt(seat));
+    std::vector<Symbol> difficulties;
+    for (int i = 0; mSeats[seat].mStep == kDifficulty && i < kNumDifficulties; ++i)
+        difficulties.push_back(DifficultyToSym(static_cast<Difficulty>(i)));
+    return difficulties;
+}
+
+std::vector<Symbol> BandPanel::PartsFor(int seat) const {
+    const LocalRovuUser& user = *UserAt(seat);
+    const bool playsAny = PadsSource(user.GetPadNum()) != PadSource::Instrument;
+    const bool mayDuel = TheRovuUserMgr->GetNumParticipants() == 2;
     std::vector<Symbol> parts;
     for (const TrackType part : {kTrackGuitar, kTrackBass, kTrackDrum, kTrackVocals}) {
-        const bool fits = !fixed || TrackTypeToControllerType(part) == user.ConnectedControllerType();
-        if (fits && TheSongMgr->PartPlaysInSong(TheSetlist->Song(), TrackTypeToSym(part)))
+        const bool fits = playsAny || TrackTypeToControllerType(part) == user.ConnectedControllerType();
+        const bool open = mayDuel || NumOthersPlaying(seat, part) == 0;
+        if (fits && open && TheSongMgr->PartPlaysInSong(TheSetlist->Song(), TrackTypeToSym(part)))
             parts.push_back(TrackTypeToSym(part));
     }
     return parts;
 }
 
-void BandPanel::TakeInstrument(LocalRovuUser& user, Symbol part) {
-    user.SetTrackType(part);
-    user.SetControllerType(TrackTypeToControllerType(user.GetTrackType()));
-    constexpr PadKind kKinds[] = {PadKind::Drums, PadKind::Guitar, PadKind::Plain};
-    const int pad = user.GetPadNum();
-    if (PadsSource(pad) != PadSource::Instrument) PadsSetKind(pad, kKinds[user.GetControllerType()]);
+Symbol BandPanel::Choice(int seat) const {
+    const std::vector<Symbol> choices = Choices(seat);
+    if (std::ranges::count(choices, mSeats[seat].mChoice)) return mSeats[seat].mChoice;
+    return choices.empty() ? Symbol() : choices.front();
 }
 
-void BandPanel::Choose(Seat& seat) {
-    if (seat.mChoices.empty()) return;
-    const Symbol choice = seat.mChoices[seat.mChoice];
-    if (seat.mStep == kPart) {
-        TakeInstrument(*seat.mUser, choice);
-        SetStep(seat, kDifficulty);
-    } else {
-        seat.mUser->SetDifficulty(choice);
-        SetStep(seat, kReady);
-    }
+TrackType BandPanel::Part(int seat) const {
+    if (!UserAt(seat)) return kTrackNone;
+    return mSeats[seat].mStep == kPart ? SymToTrackType(Choice(seat)) : UserAt(seat)->GetTrackType();
 }
 
-bool BandPanel::AllReady() const {
-    const auto isIn = [](Step step) { return [step](const Seat& seat) { return seat.mStep == step; }; };
-    return std::any_of(mSeats.begin(), mSeats.end(), isIn(kReady)) &&
-           std::none_of(mSeats.begin(), mSeats.end(), isIn(kPart)) &&
-           std::none_of(mSeats.begin(), mSeats.end(), isIn(kDifficulty));
+bool BandPanel::LacksMicrophone(int seat) const {
+    return Part(seat) == kTrackVocals && mNumMics <= NumOthersPlaying(seat, kTrackVocals);
+}
+
+Symbol BandPanel::Remark(int seat) const {
+    const Step step = mSeats[seat].mStep;
+    if (step == kFree) return {};
+    if (LacksMicrophone(seat)) return mNumMics == 0 ? "remark_no_mic" : "remark_second_mic";
+    if (step == kPart && Choice(seat).Null()) return "remark_no_part";
+    if (step == kStyle && Choice(seat) != "style_done") return "remark_switch";
+    return step != kReady && NumOthersPlaying(seat, Part(seat)) > 0 ? "remark_duel" : "";
+}
+
+// It begins on what was chosen before; for a part, else on the first that nobody has.
+void BandPanel::SetStep(int seat, Step step) {
+    mSeats[seat] = {step, Symbol()};
+    const std::vector<Symbol> choices = Choices(seat);
+    const auto moveTo = [&](auto fits) {
+        const auto found = std::ranges::find_if(choices, fits);
+        if (found != choices.end()) mSeats[seat].mChoice = *found;
+    };
+    if (step == kPart) moveTo([&](Symbol part) { return NumOthersPlaying(seat, SymToTrackType(part)) == 0; });
+    moveTo([user = UserAt(seat)](Symbol choice) {
+        return choice == user->GetTrackSym() || choice == DifficultyToSym(user->GetDifficulty());
+    });
 }
 
 // ---- Buttons
 
-static void PlaySound(const char* cue) { TellUI(Message("play", DataNode(Symbol(cue)))); }
-
-// What somebody without a seat cancels is the whole screen.
-DataNode BandPanel::OnButtonDown(Args args) {
-    const ButtonDownMsg press(args.Message());
+// What somebody without a seat cancels is the whole screen, and so it is for the last one who leaves.
+DataNode BandPanel::OnMsg(const ButtonDownMsg& press) {
     LocalRovuUser* const user = TheRovuUserMgr->GetLocalRovuUser(press.GetUser());
+    if (!user || mStarting) return DataNode(1);
     const JoypadAction action = press.GetAction();
-    if (!user) return DataNode::Unhandled();
-    const int number = SeatOf(user);
-    if (number == -1) {
-        const bool joins = action == kActionConfirm || action == kActionStart;
-        if (!joins || !TakeSeat(user)) return DataNode::Unhandled();
-        PlaySound("button_select");
-        return DataNode(1);
-    }
-    Seat& seat = mSeats[number];
-    const int count = static_cast<int>(seat.mChoices.size());
-    if (action == kActionConfirm && seat.mStep == kReady) {
-        if (AllReady()) Handle(Message("band_ready"), false);
-    } else if (action == kActionConfirm) {
-        PlaySound("button_select");
-        Choose(seat);
+    const bool confirms = action == kActionConfirm || action == kActionStart;
+    const int seat = user->GetSlot();
+    if (seat == -1) {
+        if (!confirms) return DataNode::Unhandled();
+        const bool joined = Join(user);
+        Answer(user->GetSlot(), joined ? "button_select" : "button_error");
+    } else if (confirms) {
+        Answer(seat, Confirm(seat));
     } else if (action == kActionCancel) {
-        PlaySound("button_back");
-        seat.mStep == kPart ? LeaveSeat(seat) : SetStep(seat, static_cast<Step>(seat.mStep - 1));
-    } else if ((action == kActionUp || action == kActionDown) && count > 0) {
-        PlaySound("button_scroll");
-        seat.mChoice = (seat.mChoice + (action == kActionDown ? 1 : count - 1)) % count;
-        Show(seat);
+        Answer(seat, Cancel(seat));
+    } else if (action == kActionUp || action == kActionDown) {
+        Answer(seat, Move(seat, action == kActionDown ? 1 : -1));
     }
-    return DataNode(1);
+    return TheRovuUserMgr->GetNumParticipants() > 0 ? DataNode(1) : DataNode::Unhandled();
 }
 
-// ---- The scene
-
-// Its text stands under "keys_guitar0" for the first player at the keyboard, "keys_guitar_pad" for a plain
-// controller, and so on. Real instruments need none.
-Symbol BandPanel::KeysFor(const LocalRovuUser& user) {
-    const int pad = user.GetPadNum(), corner = PadsKeyboardPlayer(pad);
-    if (user.GetControllerType() == kControllerMic) return "keys_mic";
-    if (PadsSource(pad) == PadSource::Instrument) return {};
-    const Symbol instrument = user.GetControllerSym();
-    return corner >= 0 ? MakeString("keys_%s%d", instrument, corner) : MakeString("keys_%s_pad", instrument);
+const char* BandPanel::Confirm(int seat) {
+    LocalRovuUser& user = *UserAt(seat);
+    const Step step = mSeats[seat].mStep;
+    const Symbol choice = Choice(seat);
+    if (step == kReady) {
+        mStarting = AllReady();
+        return mStarting ? "button_select" : "button_error";
+    }
+    if (choice.Null() || LacksMicrophone(seat)) return "button_error";
+    if (step == kStyle && choice != "style_done") {
+        mSeats[seat].mChoice = SwitchStyle(user, choice);
+        return "button_toggle";
+    }
+    if (step == kPart) {
+        user.SetTrackType(choice);
+        user.SetControllerType(TrackTypeToControllerType(user.GetTrackType()));
+    }
+    if (step == kDifficulty) user.SetDifficulty(choice);
+    SetStep(seat, static_cast<Step>(step + 1));
+    return "button_select";
 }
 
-void BandPanel::Show(const Seat& seat) {
-    if (!LoadedDir()) return;
-    const int number = static_cast<int>(&seat - mSeats.data());
-    if (auto* const label = LoadedDir()->Find<UILabel>(MakeString("seat%d.lbl", number))) {
-        constexpr const char* kTitles[] = {"seat_free", "seat_part", "seat_difficulty", "seat_ready"};
-        label->SetTextToken(kTitles[seat.mStep]);
-        label->SetState(seat.mStep == kReady ? UIComponent::kSelected : UIComponent::kNormal);
-    }
-    if (auto* const label = LoadedDir()->Find<UILabel>(MakeString("keys%d.lbl", number)))
-        label->SetTextToken(seat.mStep == kReady ? KeysFor(*seat.mUser) : Symbol());
-    if (auto* const go = LoadedDir()->Find<UILabel>("go.lbl")) go->SetShowing(AllReady());
-    auto* const list = LoadedDir()->Find<UIList>(MakeString("seat%d.lst", number));
-    if (!list) return;
-    DataArrayPtr rows(new DataArray(static_cast<int>(seat.mChoices.size())));
-    for (int i = 0; i < rows->Size(); ++i) rows->Node(i) = DataNode(seat.mChoices[i]);
-    list->Handle(Message("set_data", DataNode(rows)), false);
-    if (!seat.mChoices.empty()) list->SetSelected(seat.mChoice, 0);
-    list->SetShowing(!seat.mChoices.empty());
+const char* BandPanel::Cancel(int seat) {
+    if (mSeats[seat].mStep == kPart)
+        Leave(seat);
+    else
+        SetStep(seat, static_cast<Step>(mSeats[seat].mStep - 1));
+    return TheRovuUserMgr->GetNumParticipants() > 0 ? "button_back" : nullptr;
+}
+
+const char* BandPanel::Move(int seat, int rows) {
+    const std::vector<Symbol> choices = Choices(seat);
+    if (choices.size() < 2) return nullptr;
+    const size_t row = std::ranges::find(choices, Choice(seat)) - choices.begin();
+    mSeats[seat].mChoice = choices[(row + choices.size() + rows) % choices.size()];
+    return "button_scroll";
+}
+
+void BandPanel::Answer(int seat, const char* sound) {
+    if (!sound) return;
+    HandleType(Message("seats_changed"));
+    HandleType(Message("seat_answers", DataNode(seat), DataNode(Symbol(sound))));
 }

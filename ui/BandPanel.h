@@ -1,14 +1,13 @@
 #pragma once
-// Where a band comes together: whoever presses a button takes the next of four seats, chooses a part of the
-// song and how hard it should be, and is ready. Once everybody is, the next confirm gives the panel the
-// message "band_ready".
+// Where a band comes together: whoever presses a button takes the next of four seats, and chooses a part of
+// the song, how hard it should be and how to play it. Each part is there once, but two who are alone may take
+// the same one, which makes a duel.
 //
 // A real instrument offers the parts that it can play. The keyboard and plain controllers stand for any, and
-// become the instrument that was chosen.
+// become the instrument when the song begins: until then their keys stay what they are.
 //
-// For each seat from 0 to 3 the scene has a label "seat0.lbl", which says what to do there, a list
-// "seat0.lst" with the choices, and a label "keys0.lbl" that tells who is ready what to play with. "go.lbl"
-// shows once everybody is.
+// The panel keeps the rules and its script shows them. That hears "seats_changed", "seat_answers" with a seat
+// and a sound, and "band_ready".
 
 #include "game/RovuUserMgr.h"
 #include "ui/UIPanel.h"
@@ -16,36 +15,51 @@
 #include <array>
 
 class ButtonDownMsg;
-class UILabel;
-class UIList;
 
 class BandPanel : public UIPanel {
     OBJECT_CLASS(BandPanel, "BandPanel", UIPanel);
 
 public:
     void Enter() override;
+    void Poll() override;
 
 private:
-    enum Step { kFree, kPart, kDifficulty, kReady };
+    static constexpr int kNumSeats = RovuUserMgr::kNumSlots; // a seat is its user's slot
+    enum Step { kFree, kPart, kDifficulty, kStyle, kReady };
     struct Seat {
         Step mStep = kFree;
-        LocalRovuUser* mUser = nullptr;
-        std::vector<Symbol> mChoices;
-        int mChoice = 0;
+        Symbol mChoice; // that is lit, while it is to be had
     };
 
-    DataNode OnButtonDown(Args args);
-    int SeatOf(const User* user) const; // -1 for somebody who stands
-    bool TakeSeat(LocalRovuUser* user);
-    void LeaveSeat(Seat& seat);
-    void SetStep(Seat& seat, Step step);
-    void Choose(Seat& seat);
+    // Who sits where
+    static LocalRovuUser* UserAt(int seat);
+    bool Join(LocalRovuUser* user);
+    void Leave(int seat);
+    void NoticeDevices();
+
+    // The band
+    int NumOthersPlaying(int seat, TrackType part) const;
+    bool IsDuel() const;
     bool AllReady() const;
 
-    std::vector<Symbol> PartsFor(const LocalRovuUser& user) const;
-    static void TakeInstrument(LocalRovuUser& user, Symbol part);
-    void Show(const Seat& seat);
-    static Symbol KeysFor(const LocalRovuUser& user);
+    // A seat's choices
+    std::vector<Symbol> Choices(int seat) const;
+    std::vector<Symbol> PartsFor(int seat) const;
+    Symbol Choice(int seat) const;
+    TrackType Part(int seat) const; // chosen, or about to be
+    bool LacksMicrophone(int seat) const;
+    Symbol Remark(int seat) const;
+    void SetStep(int seat, Step step);
 
-    std::array<Seat, RovuUserMgr::kNumSlots> mSeats;
+    // Buttons. Those of a seat answer the sound to play, or null for none.
+    DataNode OnMsg(const ButtonDownMsg& press);
+    const char* Confirm(int seat);
+    const char* Cancel(int seat);
+    const char* Move(int seat, int rows);
+    void Answer(int seat, const char* sound);
+
+    std::array<Seat, kNumSeats> mSeats;
+    std::vector<LocalRovuUser*> mConnected; // when last looked
+    int mNumMics = 0;
+    bool mStarting = false; // the instruments are being taken up
 };

@@ -3,6 +3,8 @@
 #include "core/Msg.h"
 #include "game/Game.h"
 #include "game/RovuUserMgr.h"
+#include "game/SongMgr.h"
+#include "synth/Synth.h"
 
 const Messages<GamePanel> GamePanel::kMessages = {
     {"set_song", &GamePanel::SetSong},
@@ -10,6 +12,8 @@ const Messages<GamePanel> GamePanel::kMessages = {
     {"song_failed", [](GamePanel& panel) { return panel.mPlay.HasSongFailed(); }},
     {"restart", [](GamePanel& panel) { panel.mPlay.Restart(); }},
     {"game_state", [](GamePanel& panel) { return panel.mPlay.GetState(); }},
+    {"is_game_over", [](GamePanel& panel) { return panel.mPlay.IsGameOver(); }},
+    {"check_instruments", &GamePanel::CheckInstruments},
     {"user_from_slot", &GamePanel::UserFromSlot},
 };
 const Properties<GamePanel> GamePanel::kProperties = {};
@@ -29,17 +33,28 @@ void GamePanel::Load() {
     UIPanel::Load();
     for (RovuUser* user : TheRovuUserMgr->GetRovuUsers(RovuUserMgr::kOnlyParticipating))
         if (!user->GetTrack()) user->SetTrack(&mNoTracks[user->GetSlot()]);
-    mPlay.StartLoadSong();
+    mMountTries = 0;
+    LoadSongOnceMounted();
+}
+
+// Mounting a download takes a frame. One that is gone or damaged never comes, and its song fails to load.
+void GamePanel::LoadSongOnceMounted() {
+    constexpr int kPatience = 30;
+    const char* const pack = TheSongMgr->ContentName(mPlay.mSong);
+    if (!pack || TheContentMgr->MountContent(pack) || ++mMountTries > kPatience) mPlay.StartLoadSong();
 }
 
 // A song that cannot be played has loaded, too; the screen then says so.
 bool GamePanel::IsLoaded() {
+    if (mMountTries > 0 && !mPlay.GetGame()) LoadSongOnceMounted();
     if (Game* const game = mPlay.GetGame()) game->PollLoading();
     return (mPlay.IsSongReady() || mPlay.HasSongFailed()) && UIPanel::IsLoaded();
 }
 
 void GamePanel::Unload() {
+    mMountTries = 0;
     mPlay.UnloadSong();
+    UIPanel::SetPaused(false);
     if (TheRovuUserMgr) {
         for (RovuUser* user : TheRovuUserMgr->GetRovuUsers())
             for (const TrackDisplay& track : mNoTracks)
@@ -51,6 +66,7 @@ void GamePanel::Unload() {
 // ---- Playing
 
 void GamePanel::Enter() {
+    mNumMics = TheSynth->NumConnectedMics();
     UIPanel::Enter();
     if (mPlay.HasSongFailed())
         Handle(Message("song_unplayable"), false);
@@ -61,6 +77,19 @@ void GamePanel::Enter() {
 void GamePanel::Poll() {
     mPlay.Poll();
     UIPanel::Poll();
+}
+
+Yrn::Object* GamePanel::CheckInstruments() {
+    std::vector<LocalRovuUser*> users;
+    TheRovuUserMgr->GetLocalParticipants(users);
+    int mics = 0; // that singers have so far
+    for (LocalRovuUser* user : users) {
+        if (user->IsAutoplay()) continue;
+        if (!user->TakeUpInstrument()) return user;
+        const bool sings = user->GetTrackType() == kTrackVocals;
+        if (sings && ++mics <= mNumMics && mics > TheSynth->NumConnectedMics()) return user;
+    }
+    return nullptr;
 }
 
 void GamePanel::SetPaused(bool paused) {

@@ -36,7 +36,12 @@ private:
     };
 
     Yrn::Object* UserFromSlot(int slot) const;
+    void LoadSongOnceMounted();
+    // Who cannot play on, or null. A controller that has come back is the instrument again.
+    Yrn::Object* CheckInstruments();
 
     Play mPlay{*this};
+    int mMountTries = 0;
+    int mNumMics = 0;          // that the singers began with
     TrackDisplay mNoTracks[4]; // for players whose tracks nobody shows
 };

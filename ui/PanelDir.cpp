@@ -163,14 +163,12 @@ void PanelDir::DisableComponent(UIComponent* component, JoypadAction action) {
     if (kept) component->SetState(UIComponent::kDisabled);
 }
 
-DataNode PanelDir::OnEnable(Args args) {
+void PanelDir::OnEnable(Args args) {
     EnableComponent(args.Obj<UIComponent>(0), RequestFocus(args.Int(1, kNoFocus)));
-    return DataNode(0);
 }
 
-DataNode PanelDir::OnDisable(Args args) {
+void PanelDir::OnDisable(Args args) {
     DisableComponent(args.Obj<UIComponent>(0), JoypadAction(args.Int(1, -1)));
-    return DataNode(0);
 }
 
 // ---- Messages
@@ -181,14 +179,14 @@ DataNode PanelDir::Handle(DataArray* message, bool warn) {
     DataNode answer = RndDir::Handle(message, false);
     if (answer.Type() != kDataUnhandled || !alive) return answer;
     if (message->Sym(1) == ButtonDownMsg::Type())
-        answer = OnButtonDown(ButtonDownMsg(message));
+        answer = OnMsg(ButtonDownMsg(message));
     else if (mFocusComponent)
         answer = mFocusComponent->Handle(message, false);
     if (answer.Type() != kDataUnhandled || !alive) return answer;
     return Yrn::Object::Unanswered(message, warn);
 }
 
-DataNode PanelDir::OnButtonDown(const ButtonDownMsg& press) {
+DataNode PanelDir::OnMsg(const ButtonDownMsg& press) {
     if (ThePlatformMgr.IsControllerOverflow() || ThePlatformMgr.IsHomeMenuShown()) return DataNode(1);
     if (mFocusComponent) {
         const ObjPtr<PanelDir> alive(nullptr, this);
@@ -255,6 +253,7 @@ void PanelDir::PostLoad(BinStream& stream) {
     if (revision > 3) record(mCanEndWorld);
     if (revision > 4) record(mFrontPanels, mBackPanels);
     if (revision > 5) record(mShowEditModePanels);
+    SyncEditModePanels();
 }
 
 void PanelDir::Copy(const Yrn::Object* from, CopyType type) {
@@ -266,4 +265,5 @@ void PanelDir::Copy(const Yrn::Object* from, CopyType type) {
     mFrontPanels = other->mFrontPanels;
     mBackPanels = other->mBackPanels;
     mShowEditModePanels = other->mShowEditModePanels;
+    SyncEditModePanels();
 }

@@ -65,10 +65,11 @@ protected:
     void SendTransition(Symbol event, Symbol forward, Symbol back);
 
 private:
-    DataNode OnButtonDown(const ButtonDownMsg& press);
-    DataNode OnEnable(Args args);
-    DataNode OnDisable(Args args);
+    DataNode OnMsg(const ButtonDownMsg& press);
+    void OnEnable(Args args);
+    void OnDisable(Args args);
     bool AnyTriggerBlocks() const;
+    void SyncEditModePanels() {} // an editor would load them; the game only keeps their names
 
     ObjPtr<UIComponent> mFocusComponent;
     ObjPtr<RndCam> mCam;

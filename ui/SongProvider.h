@@ -1,8 +1,9 @@
 #pragma once
-// The songs of the catalogue as the rows of a list, in the order of their names. A label slot called "artist"
-// shows the artist, any other the song.
+// The songs of the catalogue as the rows of a list, in the order of their names. Label slots called "artist"
+// and "length" show those, any other the song; a mesh slot called "cover" shows its picture.
 
-#include "core/Object.h"
+#include "core/ObjPtr.h"
+#include "render/Dir.h"
 #include "ui/UIListProvider.h"
 
 class SongProvider : public Yrn::Object, public UIListProvider {
@@ -10,10 +11,15 @@ class SongProvider : public Yrn::Object, public UIListProvider {
 
 public:
     void Text(int showing, int data, UIListLabel* slot, UILabel* label) const override;
+    RndMat* Mat(int showing, int data, UIListMesh* slot) const override;
     Symbol DataSymbol(int data) const override;
     int NumData() const override { return static_cast<int>(mSongs.size()); }
     void InitData(RndDir* dir) override; // downloads may have come
 
 private:
+    // Loaded into the list's look when first asked for. For a song without one it is the look's "cover.mat".
+    RndMat* Cover(Symbol song) const;
+
     std::vector<Symbol> mSongs;
+    ObjPtr<RndDir> mLook{this};
 };

@@ -9,16 +9,14 @@
 #include "core/Locale.h"
 #include "core/MakeString.h"
 #include "core/Task.h"
+#include "core/Trig.h"
 #include "render/Cam.h"
 #include "render/Env.h"
 #include "system/JoypadClient.h"
 #include "system/Keyboard.h"
 #include "system/PlatformMgr.h"
-#include "ui/BandPanel.h"
-#include "ui/GamePanel.h"
 #include "ui/PanelDir.h"
 #include "ui/Screenshot.h"
-#include "ui/SongProvider.h"
 #include "ui/UIButton.h"
 #include "ui/UIColor.h"
 #include "ui/UIComponent.h"
@@ -125,7 +123,7 @@ void UIManager::MakeCamAndEnv() {
     const DataArray* const env = TypeDef()->FindArray("env");
     if (!cam || !env || !mCam || !mEnv) return TheDebug.Fail("The block ui needs cam and env");
     mCam->SetName("[ui.cam]", ObjectDir::sMainDir);
-    mCam->SetFrustum(cam->FindFloat("near"), cam->FindFloat("far"), cam->FindFloat("fov") * 0.0174532924f);
+    mCam->SetFrustum(cam->FindFloat("near"), cam->FindFloat("far"), cam->FindFloat("fov") * kPi / 180);
     mCam->SetLocalPos(Vector3(0, cam->FindFloat("y"), 0));
     if (const DataArray* const range = cam->FindArray("z-range"))
         mCam->SetZRange(Vector2(range->Float(1), range->Float(2)));
@@ -149,9 +147,6 @@ void UIManager::RegisterClasses() {
     UISlider::Init();
     Register<UITrigger>();
     Register<Screenshot>();
-    Register<SongProvider>();
-    Register<BandPanel>();
-    Register<GamePanel>();
 }
 
 // Components may outlive this; their looks are gone then.
@@ -367,7 +362,7 @@ DataNode UIManager::OnGoBackScreen(Args args) {
 void UIManager::OnForeachScreen(Args args) {
     std::vector<Yrn::Object*> screens(mPushedScreens.begin(), mPushedScreens.end());
     screens.push_back(mCurrentScreen);
-    ForeachObject(args, screens);
+    ForeachObject(args.Message(), screens);
 }
 
 // ---- Input

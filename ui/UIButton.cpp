@@ -7,7 +7,8 @@
 
 static constexpr int kRevision = 0;
 
-const Messages<UIButton> UIButton::kMessages = {{"button_down", &UIButton::OnButtonDown}};
+const Messages<UIButton> UIButton::kMessages = {
+    {"button_down", [](UIButton& button, Args args) { return button.OnMsg(ButtonDownMsg(args.Message())); }}};
 const Properties<UIButton> UIButton::kProperties = {};
 
 void UIButton::Init() {
@@ -15,8 +16,7 @@ void UIButton::Init() {
     Register<UIButton>();
 }
 
-DataNode UIButton::OnButtonDown(Args args) {
-    const ButtonDownMsg press(args.Message());
+DataNode UIButton::OnMsg(const ButtonDownMsg& press) {
     if (press.GetAction() != kActionConfirm || GetState() != kFocused) return DataNode::Unhandled();
     SendSelect(press.GetUser());
     return DataNode(1);

@@ -3,6 +3,8 @@
 
 #include "ui/UILabel.h"
 
+class ButtonDownMsg;
+
 class UIButton : public UILabel {
     OBJECT_CLASS(UIButton, "UIButton", UILabel);
 
@@ -10,6 +12,6 @@ public:
     static void Init();
     void SyncRecord(Record& record) override;
 
-private:
-    DataNode OnButtonDown(Args args);
+protected:
+    DataNode OnMsg(const ButtonDownMsg& press);
 };

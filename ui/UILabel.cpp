@@ -21,6 +21,7 @@ static constexpr int kAnyAlignment = 0x77;
 // What there may be room for, whatever a file asks.
 static constexpr int kMostLines = 1000;
 static constexpr int kMostCharacters = 10000;
+static constexpr float kLargestShrunkSize = 1000;
 
 bool UILabel::sDebugHighlight = false;
 
@@ -212,19 +213,17 @@ void UILabel::Stretch() {
     mText->SetLocalXfm(scale);
 }
 
-bool UILabel::Fits(const char* text, float size, bool& oneLine) const {
+bool UILabel::Fits(const char* text, float size) const {
     float width, height;
     std::vector<RndText::Line> lines;
     mText->GetStringDimensions(width, height, lines, text, size);
-    oneLine = lines.size() <= 1;
     return (mWidth == 0 || width <= mWidth) && (mHeight == 0 || height <= mHeight);
 }
 
 void UILabel::Shrink() {
     constexpr float kStep = 0.2f;
-    float size = mTextSize;
-    bool oneLine;
-    while (size > 0 && !Fits(mText->Text(), size, oneLine)) size -= kStep;
+    float size = std::min(mTextSize, kLargestShrunkSize);
+    while (size > 0 && !Fits(mText->Text(), size)) size -= kStep;
     size = std::max(size, 0.0f);
     if (size != mText->Size())
         mText->SetSize(size);
@@ -345,6 +344,7 @@ Box UILabel::LocalBox() const {
 
 // A text that breaks its bounds blinks red.
 void UILabel::Highlight() {
+    UtilDrawAxes(WorldXfm(), mTextSize, Yrn::Color(1, 1, 1));
     const bool red = !CheckValid(false) && static_cast<int>(2 * TheTaskMgr.UISeconds()) % 2 == 0;
     UtilDrawBox(WorldXfm(), LocalBox(), red ? Yrn::Color(1, 0.2f, 0.2f) : Yrn::Color(1, 1, 0.5f), false);
 }

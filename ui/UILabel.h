@@ -82,7 +82,7 @@ private:
     void Stretch();
     void Shrink();
     void Shorten();
-    bool Fits(const char* text, float size, bool& oneLine) const;
+    bool Fits(const char* text, float size) const;
     float LineRatio() const; // a line's height in text sizes
     void MoveToAnchor();
     Box LocalBox() const;

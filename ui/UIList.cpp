@@ -18,13 +18,12 @@
 #include "ui/Utl.h"
 
 #include <algorithm>
-#include <array>
 
 static constexpr int kRevision = 17;
 static constexpr int kMostDisplay = 1000; // rows in a window that a file may ask for
 
 const Messages<UIList> UIList::kMessages = {
-    {"button_down", &UIList::OnButtonDown},
+    {"button_down", [](UIList& list, Args args) { return list.OnMsg(ButtonDownMsg(args.Message())); }},
     {"selected_sym", &UIList::SelectedSym},
     {"selected_pos", &UIList::Selected},
     {"selected_data", &UIList::SelectedData},
@@ -242,11 +241,9 @@ void UIList::Poll() {
 void UIList::FinishValueChange() {
     const UIListProvider& provider = *mListState.Provider();
     const int display = SelectedDisplay(), data = SelectedData();
-    if (&provider != this) {
-        for (UILabel* label : mExtendedLabels) provider.UpdateExtendedText(display, data, label);
-        for (RndMesh* mesh : mExtendedMeshes) provider.UpdateExtendedMesh(display, data, mesh);
-        for (Yrn::Object* object : mExtendedCustoms) provider.UpdateExtendedCustom(display, data, object);
-    }
+    for (UILabel* label : mExtendedLabels) provider.UpdateExtendedText(display, data, label);
+    for (RndMesh* mesh : mExtendedMeshes) provider.UpdateExtendedMesh(display, data, mesh);
+    for (Yrn::Object* object : mExtendedCustoms) provider.UpdateExtendedCustom(display, data, object);
     UITransitionHandler::FinishValueChange();
 }
 
@@ -261,31 +258,30 @@ void UIList::CalcBoundingBox(Box& box) {
     if (mListDir) mListDir->DrawWidgets(mListState, mWidgets, WorldXfm(), DrawState(this), &box);
 }
 
-namespace {
-
 // Corner i of the box takes its greater x, y and z where bit 0, 1 and 2 are set.
-Vector3 Corner(const Box& box, int i) {
+static Vector3 Corner(const Box& box, int i) {
     return {i & 1 ? box.max.x : box.min.x, i & 2 ? box.max.y : box.min.y, i & 4 ? box.max.z : box.min.z};
 }
 
-// Two triangles a face.
-constexpr int kBoxTriangles[][3] = {
-    {1, 5, 7}, {1, 3, 7}, {0, 4, 6}, {0, 2, 6}, // x
-    {2, 6, 7}, {2, 3, 7}, {0, 4, 5}, {0, 1, 5}, // y
-    {4, 6, 7}, {4, 5, 7}, {0, 2, 3}, {0, 1, 3}, // z
-};
-
-} // namespace
-
-RndDrawable* UIList::CollideShowing(const Segment& segment, float& distance, Plane& plane) {
+std::vector<Triangle> UIList::BoundingBoxTriangles() {
+    constexpr int kCorners[][3] = {
+        {1, 5, 7}, {1, 3, 7}, {0, 4, 6}, {0, 2, 6}, // x
+        {2, 6, 7}, {2, 3, 7}, {0, 4, 5}, {0, 1, 5}, // y
+        {4, 6, 7}, {4, 5, 7}, {0, 2, 3}, {0, 1, 3}, // z
+    };
     Box box;
     CalcBoundingBox(box);
+    std::vector<Triangle> triangles;
+    for (const auto& [a, b, c] : kCorners)
+        triangles.emplace_back().Set(Corner(box, a), Corner(box, b), Corner(box, c));
+    return triangles;
+}
+
+RndDrawable* UIList::CollideShowing(const Segment& segment, float& distance, Plane& plane) {
     Segment left = segment;
     distance = 1;
     RndDrawable* hit = nullptr;
-    for (const auto& corners : kBoxTriangles) {
-        Triangle triangle;
-        triangle.Set(Corner(box, corners[0]), Corner(box, corners[1]), Corner(box, corners[2]));
+    for (const Triangle& triangle : BoundingBoxTriangles()) {
         float t;
         if (!Intersect(left, triangle, false, t)) continue;
         Interp(left.start, left.end, t, left.end);
@@ -311,7 +307,8 @@ bool UIList::Navigate(const ButtonDownMsg& press, DataNode& answer) {
     if (!CanScroll()) return false;
     const Symbol controllerType = JoypadControllerTypePadNum(press.GetPadNum());
     answer = DataNode(1);
-    if (const int direction = ScrollDirection(press, controllerType, !mListDir || mListDir->Vertical())) {
+    if (const int direction = ScrollDirection(press, controllerType,
+                                              !mListDir || mListDir->Orientation() == UIListDir::kVertical)) {
         // At an end the focus may move on.
         if (!mListState.Scroll(direction, false)) answer = DataNode::Unhandled();
         return true;
@@ -323,8 +320,7 @@ bool UIList::Navigate(const ButtonDownMsg& press, DataNode& answer) {
     return CatchNavAction(press.GetAction());
 }
 
-DataNode UIList::OnButtonDown(Args args) {
-    const ButtonDownMsg press(args.Message());
+DataNode UIList::OnMsg(const ButtonDownMsg& press) {
     User* const user = press.GetUser();
     mUser = user;
     DataNode answer;

@@ -70,6 +70,7 @@ public:
     virtual void AdjustTrans(Transform& /*xfm*/, const UIListElementDrawState& /*element*/) {}
     void DrawShowing() override;
     void CalcBoundingBox(Box& box);
+    std::vector<Triangle> BoundingBoxTriangles(); // two a face
     RndDrawable* CollideShowing(const Segment& segment, float& distance, Plane& plane) override;
     int CollidePlane(const Plane& plane) override;
 
@@ -103,7 +104,7 @@ private:
     void PollSubList();
     void SyncState(Record& record, int revision);
 
-    DataNode OnButtonDown(Args args);
+    DataNode OnMsg(const ButtonDownMsg& press);
     bool Navigate(const ButtonDownMsg& press, DataNode& answer);
     DataNode OnSetData(Args args);
     DataNode OnSetSelected(Args args);

@@ -14,9 +14,9 @@ void UIListCustom::SetObject(Yrn::Object* object) {
     mObject = fits ? object : nullptr;
 }
 
-class UIListCustom::Element : public UIListSlotElement {
+class UIListCustomElement : public UIListSlotElement {
 public:
-    Element(UIListCustom* slot, Yrn::Object* object) : mSlot(slot), mObject(object) {}
+    UIListCustomElement(UIListCustom* slot, Yrn::Object* object) : mSlot(slot), mObject(object) {}
 
     void Fill(const UIListProvider& provider, int showing, int data) override {
         provider.Custom(showing, data, mSlot, mObject.get());
@@ -45,7 +45,7 @@ std::unique_ptr<UIListSlotElement> UIListCustom::CreateElement(UIList*) {
         component->ResourceCopy(pattern);
     else
         object->Copy(mObject, kCopyFull);
-    return std::make_unique<Element>(this, object);
+    return std::make_unique<UIListCustomElement>(this, object);
 }
 
 void UIListCustom::SyncRecord(Record& record) {

@@ -24,7 +24,6 @@ public:
     void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
-    class Element;
     Yrn::Object* GetObject() const { return mObject; }
 
     ObjPtr<Yrn::Object> mObject{this};

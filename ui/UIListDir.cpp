@@ -29,7 +29,7 @@ UIListDir::~UIListDir() = default;
 
 float UIListDir::SetElementPos(Vector3& pos, float index, float offset) const {
     const float distance = index * mElementSpacing + offset;
-    pos = Vertical() ? Vector3(0, 0, -distance) : Vector3(distance, 0, 0);
+    pos = mOrientation == kVertical ? Vector3(0, 0, -distance) : Vector3(distance, 0, 0);
     return distance;
 }
 
@@ -97,7 +97,10 @@ void UIListDir::DrawWidgets(const UIListState& state, Widgets& widgets, const Tr
     UIListWidgetDrawState draw;
     BuildDrawState(draw, state, componentState);
     for (const auto& widget : widgets) {
-        if (widget->IsDrawn(componentState)) widget->Draw(draw, state, xfm, componentState, box);
+        const UIListWidget::DrawType type = widget->WidgetDrawType();
+        const bool focused = componentState == UIComponent::kFocused;
+        if (type == UIListWidget::kDrawAlways || (type == UIListWidget::kDrawFocused && focused))
+            widget->Draw(draw, state, xfm, componentState, box);
     }
 }
 

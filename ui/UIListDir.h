@@ -41,7 +41,8 @@ public:
     UIListDir();
     ~UIListDir() override;
 
-    bool Vertical() const { return mOrientation == kVertical; }
+    enum Axis : int { kVertical, kHorizontal }; // rows run down, or to the right
+    Axis Orientation() const { return mOrientation; }
     float ElementSpacing() const { return mElementSpacing; }
     // The place that many rows and a distance from the first one; answers how far that is.
     float SetElementPos(Vector3& pos, float index, float offset) const;
@@ -79,7 +80,6 @@ public:
     void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
-    enum Orientation : int { kVertical, kHorizontal };
     class Fade;
 
     int TestNumDisplay() const { return mTestState.NumDisplay(); }
@@ -88,8 +88,8 @@ private:
     void SetTestScrollTime(float seconds) { mTestState.SetSpeed(seconds); }
     void RefreshTest();
 
-    Orientation mOrientation = kVertical; // down, or to the right
-    int mFadeOffset = 0;                  // rows that fade at each end of the window; gaps are left out then
+    Axis mOrientation = kVertical;
+    int mFadeOffset = 0; // rows that fade at each end of the window; gaps are left out then
     float mElementSpacing = 50;
 
     bool mTestMode = false;

@@ -16,9 +16,9 @@ const Properties<UIListLabel> UIListLabel::kProperties = {
 UIListLabel::UIListLabel() = default;
 UIListLabel::~UIListLabel() = default;
 
-class UIListLabel::Element : public UIListSlotElement {
+class UIListLabelElement : public UIListSlotElement {
 public:
-    Element(UIListLabel* slot, UILabel* label) : mSlot(slot), mLabel(label) {}
+    UIListLabelElement(UIListLabel* slot, UILabel* label) : mSlot(slot), mLabel(label) {}
 
     void Fill(const UIListProvider& provider, int showing, int data) override {
         provider.Text(showing, data, mSlot, mLabel.get());
@@ -44,7 +44,7 @@ std::unique_ptr<UIListSlotElement> UIListLabel::CreateElement(UIList*) {
     if (!label) return nullptr;
     label->ResourceCopy(mLabel);
     label->SetTextToken(Symbol());
-    return std::make_unique<Element>(this, label);
+    return std::make_unique<UIListLabelElement>(this, label);
 }
 
 void UIListLabel::SyncRecord(Record& record) {

@@ -20,8 +20,6 @@ public:
     void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
-    class Element;
-
     ObjPtr<UILabel> mLabel{this};
     String mDefaultText;
 };

@@ -2,7 +2,6 @@
 
 #include "core/Record.h"
 #include "render/Mesh.h"
-#include "render/Utl.h"
 #include "ui/UIColor.h"
 
 static constexpr int kRevision = 0;
@@ -20,9 +19,9 @@ RndMat* UIListMesh::DefaultMat() const { return mDefaultMat; }
 RndTransformable* UIListMesh::RootTrans() { return mMesh; }
 
 // The rows share the pattern's mesh.
-class UIListMesh::Element : public UIListSlotElement {
+class UIListMeshElement : public UIListSlotElement {
 public:
-    explicit Element(UIListMesh* slot) : mSlot(slot), mMat(nullptr) {}
+    explicit UIListMeshElement(UIListMesh* slot) : mSlot(slot), mMat(nullptr) {}
 
     void Fill(const UIListProvider& provider, int showing, int data) override {
         mMat = provider.Mat(showing, data, mSlot);
@@ -31,13 +30,7 @@ public:
     void Draw(const Transform& xfm, float alpha, UIColor* color, Box* box) override {
         RndMesh* const mesh = mSlot->mMesh;
         mesh->SetWorldXfm(xfm);
-        if (box) {
-            Box bounds;
-            CalcBox(mesh, bounds);
-            box->GrowToContain(bounds.min, false);
-            box->GrowToContain(bounds.max, false);
-            return;
-        }
+        if (box) return GrowToContain(*box, mesh);
         if (!mMat) return;
         mesh->SetMat(mMat);
         mMat->SetAlpha(alpha);
@@ -51,7 +44,7 @@ private:
 };
 
 std::unique_ptr<UIListSlotElement> UIListMesh::CreateElement(UIList*) {
-    return std::make_unique<Element>(this);
+    return std::make_unique<UIListMeshElement>(this);
 }
 
 void UIListMesh::Draw(const UIListWidgetDrawState& draw, const UIListState& state, const Transform& xfm,

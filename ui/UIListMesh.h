@@ -22,7 +22,7 @@ public:
     void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
-    class Element;
+    friend class UIListMeshElement;
 
     ObjPtr<RndMesh> mMesh{this};
     ObjPtr<RndMat> mDefaultMat{this};

@@ -59,9 +59,8 @@ public:
 
     // ---- How a row is drawn, asked in every frame
 
-    virtual float GapSize(int /*showing*/, int /*data*/, int /*selectedData*/) const {
-        return 0;
-    } // behind it
+    // Behind the row.
+    virtual float GapSize(int /*showing*/, int /*data*/, int /*selectedData*/) const { return 0; }
     virtual UIComponent::State ComponentStateOverride(int /*showing*/, int /*data*/,
                                                       UIComponent::State state) const {
         return state;

@@ -95,12 +95,11 @@ private:
         int first, selected;
         bool operator==(const Place&) const = default;
     };
-    // Moves a place; answers whether the window stands still while the selection moves in it.
+    // Moves a place; false when only the selection has moved, inside a window that stands still.
     bool Move(Place& place, int delta) const;
     bool MoveCircular(Place& place, int delta) const;
     bool MoveInWindow(Place& place, int selected) const;
     bool IsActive(const Place& place) const;
-    bool AtEnd(const Place& place, int direction) const;
     bool ScrollCircular(Place place, int direction, bool skipActiveCheck);
     bool ScrollWindow(Place place, bool inWindow, int direction, bool skipActiveCheck);
 

@@ -13,9 +13,9 @@ UIListSubList::~UIListSubList() = default;
 
 RndTransformable* UIListSubList::RootTrans() { return mList; }
 
-class UIListSubList::Element : public UIListSlotElement {
+class UIListSubListElement : public UIListSlotElement {
 public:
-    Element(UIListSubList* slot, UIList* list) : mSlot(slot), mList(list) {}
+    UIListSubListElement(UIListSubList* slot, UIList* list) : mSlot(slot), mList(list) {}
 
     // The same rows as before keep the selected one. A row without a provider has no rows.
     void Fill(const UIListProvider& provider, int showing, int data) override {
@@ -31,8 +31,7 @@ public:
         if (!box) return mList->DrawShowing();
         Box bounds;
         mList->CalcBoundingBox(bounds);
-        box->GrowToContain(bounds.min, false);
-        box->GrowToContain(bounds.max, false);
+        GrowToContain(*box, bounds);
     }
 
     void Poll() override { mList->Poll(); }
@@ -52,7 +51,7 @@ std::unique_ptr<UIListSlotElement> UIListSubList::CreateElement(UIList* list) {
     if (!copy) return nullptr;
     copy->SetParent(list);
     copy->Copy(mList, kCopyFull);
-    return std::make_unique<Element>(this, copy);
+    return std::make_unique<UIListSubListElement>(this, copy);
 }
 
 void UIListSubList::SyncRecord(Record& record) {

@@ -18,7 +18,5 @@ public:
     void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
-    class Element;
-
     ObjPtr<UIList> mList{this};
 };

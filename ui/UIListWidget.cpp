@@ -37,10 +37,6 @@ const Properties<UIListWidget> UIListWidget::kProperties = {
 UIListWidget::UIListWidget() { mColors.resize(kNumColors); }
 UIListWidget::~UIListWidget() = default;
 
-bool UIListWidget::IsDrawn(UIComponent::State listState) const {
-    return mDrawType == kDrawAlways || (mDrawType == kDrawFocused && listState == UIComponent::kFocused);
-}
-
 // ---- Colours
 
 int UIListWidget::ColorIndex(UIListWidgetState widgetState, UIComponent::State componentState) {
@@ -61,6 +57,17 @@ void UIListWidget::SetColor(UIListWidgetState widgetState, UIComponent::State co
 
 // ---- Drawing
 
+void GrowToContain(Box& box, const Box& other) {
+    box.GrowToContain(other.min, false);
+    box.GrowToContain(other.max, false);
+}
+
+void GrowToContain(Box& box, RndMesh* mesh) {
+    Box bounds;
+    CalcBox(mesh, bounds);
+    GrowToContain(box, bounds);
+}
+
 void UIListWidget::CalcXfm(const Transform& list, const Vector3& offset, Transform& xfm) {
     xfm.v.x += offset.x;
     xfm.v.z += offset.z;
@@ -70,13 +77,7 @@ void UIListWidget::CalcXfm(const Transform& list, const Vector3& offset, Transfo
 void UIListWidget::DrawMesh(RndMesh* mesh, UIListWidgetState widgetState, UIComponent::State componentState,
                             const Transform& xfm, Box* box) {
     mesh->SetWorldXfm(xfm);
-    if (box) {
-        Box bounds;
-        CalcBox(mesh, bounds);
-        box->GrowToContain(bounds.min, false);
-        box->GrowToContain(bounds.max, false);
-        return;
-    }
+    if (box) return GrowToContain(*box, mesh);
     const UIColor* const color = DisplayColor(widgetState, componentState);
     if (color && mesh->Mat()) mesh->Mat()->SetColor(color->GetColor());
     mesh->DrawShowing();

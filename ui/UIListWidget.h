@@ -18,7 +18,8 @@ public:
     ~UIListWidget() override;
 
     float DrawOrder() const { return mDrawOrder; }
-    bool IsDrawn(UIComponent::State listState) const;
+    enum DrawType : int { kDrawAlways, kDrawFocused }; // any other: never
+    DrawType WidgetDrawType() const { return mDrawType; }
     UIList* ParentList() const { return mParentList; }
     void SetParentList(UIList* list) { mParentList = list; }
     // Null when neither the table nor the default has one.
@@ -50,7 +51,6 @@ protected:
                     const Transform& list, UIComponent::State componentState, Box* box);
 
 private:
-    enum DrawType : int { kDrawAlways, kDrawFocused };
     static constexpr int kNumColors = int(kNumUIListWidgetStates) * UIComponent::kNumStates;
     static int ColorIndex(UIListWidgetState widgetState, UIComponent::State componentState);
     template <UIListWidgetState, UIComponent::State>
@@ -62,3 +62,6 @@ private:
     DrawType mDrawType = kDrawAlways;
     UIList* mParentList = nullptr; // owns this copy
 };
+
+void GrowToContain(Box& box, const Box& other);
+void GrowToContain(Box& box, RndMesh* mesh);

@@ -51,13 +51,13 @@ void UIPicture::FinishValueChange() {
 }
 
 void UIPicture::FinishLoading() {
-    const bool found = mLoader->GetSize() > 0;
     mTex->SetBitmap(mLoader.release());
+    if (mTex->Width() == 0) mTexFile = FilePath(); // missing or damaged: as if none had been asked for
     mLoadedFile = mTexFile;
-    if (found && mTex->Width() > 0)
-        HookupMesh();
-    else
+    if (IsEmptyValue())
         HideMesh();
+    else
+        HookupMesh();
 }
 
 void UIPicture::HookupMesh() {

@@ -12,15 +12,7 @@
 
 #include <algorithm>
 
-namespace {
-
-// The one that was left last: its panels may still be on their way out.
-ObjPtr<UIScreen>& UnloadingScreen() {
-    static auto& screen = *new ObjPtr<UIScreen>(nullptr);
-    return screen;
-}
-
-} // namespace
+UIScreen* UIScreen::sUnloadingScreen = nullptr;
 
 const Messages<UIScreen> UIScreen::kMessages = {
     {"focus_panel", &UIScreen::FocusPanel},
@@ -29,10 +21,14 @@ const Messages<UIScreen> UIScreen::kMessages = {
     {"reenter_screen", &UIScreen::ReenterScreen},
     {"set_showing", &UIScreen::SetShowing},
     {"has_panel", &UIScreen::HasPanel},
-    {"foreach_panel", &UIScreen::OnForeachPanel},
+    {"foreach_panel", [](UIScreen& screen, Args args) { screen.ForeachPanel(args.Message()); }},
     {"exiting", &UIScreen::Exiting},
 };
 const Properties<UIScreen> UIScreen::kProperties = {};
+
+UIScreen::~UIScreen() {
+    if (sUnloadingScreen == this) sUnloadingScreen = nullptr;
+}
 
 // ---- The type
 
@@ -101,11 +97,11 @@ void UIScreen::ReenterScreen() {
     ForRunningPanels([](UIPanel& panel) { panel.Enter(); });
 }
 
-void UIScreen::OnForeachPanel(Args args) {
+void UIScreen::ForeachPanel(const DataArray* message) {
     std::vector<Yrn::Object*> panels;
     for (const PanelRef& ref : mPanels)
         if (ref.mActive && ref.mPanel) panels.push_back(ref.mPanel);
-    ForeachObject(args, panels);
+    ForeachObject(message, panels);
 }
 
 // ---- Loading
@@ -146,7 +142,7 @@ bool UIScreen::Unloading() {
 
 void UIScreen::Enter(UIScreen* from) {
     const ObjPtr<UIScreen> left(nullptr, from);
-    if (from) UnloadingScreen() = from;
+    if (from) sUnloadingScreen = from;
     if (from == this)
         ReleaseHeldPanels();
     else if (from)
@@ -160,9 +156,8 @@ void UIScreen::Enter(UIScreen* from) {
 
 bool UIScreen::Entering() {
     if (AnyRunningPanel([](UIPanel& panel) { return panel.Entering(); })) return true;
-    ObjPtr<UIScreen>& left = UnloadingScreen();
-    if (left && left->Unloading()) return true;
-    left = nullptr;
+    if (sUnloadingScreen && sUnloadingScreen->Unloading()) return true;
+    sUnloadingScreen = nullptr;
     return false;
 }
 
@@ -231,19 +226,18 @@ DataNode UIScreen::Handle(DataArray* message, bool warn) {
         answer = mFocusPanel->Handle(message, false);
         if (answer.Type() != kDataUnhandled || !alive) return answer;
     }
-    if (message->Sym(1) == ButtonDownMsg::Type()) GoBack(ButtonDownMsg(message));
+    if (message->Sym(1) == ButtonDownMsg::Type()) OnMsg(ButtonDownMsg(message));
     return alive ? Unanswered(message, warn) : answer;
 }
 
-void UIScreen::GoBack(const ButtonDownMsg& press) {
+void UIScreen::OnMsg(const ButtonDownMsg& press) {
     if (!mBack || press.GetAction() != kActionCancel) return;
     const DataThisScope scope(this);
     const DataNode screen = mBack->Value(1);
     const char* const name =
         screen.Type() == kDataObject ? DataObjectName(screen.LiteralObj()) : screen.Str();
-    if (*name && TheUI)
-        TheUI->Handle(
-            Message("go_back_screen", DataNode(name), DataNode(static_cast<User*>(press.GetUser()))), true);
+    if (*name)
+        TellUI(Message("go_back_screen", DataNode(name), DataNode(static_cast<User*>(press.GetUser()))));
 }
 
 bool UIScreen::InComponentSelect() const {

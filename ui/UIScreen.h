@@ -20,6 +20,8 @@ class UIScreen : public Yrn::Object {
     OBJECT_CLASS(UIScreen, "UIScreen");
 
 public:
+    ~UIScreen() override;
+
     // ---- Its way, step by step, as the UI manager leads it
 
     virtual void LoadPanels();
@@ -69,8 +71,10 @@ private:
     template <class F> bool AnyRunningPanel(F test) const;
     bool StaysUp(const PanelRef& ref, UIScreen* to) const;
     void ReleaseHeldPanels();
-    void OnForeachPanel(Args args);
-    void GoBack(const ButtonDownMsg& press);
+    void ForeachPanel(const DataArray* message);
+    void OnMsg(const ButtonDownMsg& press);
+
+    static UIScreen* sUnloadingScreen; // was left last: its panels may still be on their way out
 
     ObjVector<PanelRef> mPanels{this};
     ObjPtr<UIPanel> mFocusPanel{this};

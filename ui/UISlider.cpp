@@ -1,5 +1,6 @@
 #include "ui/UISlider.h"
 
+#include "core/Interp.h"
 #include "core/Record.h"
 #include "render/Dir.h"
 #include "system/JoypadMsgs.h"
@@ -11,7 +12,7 @@
 static constexpr int kRevision = 1; // 0: without select_to_scroll
 
 const Messages<UISlider> UISlider::kMessages = {
-    {"button_down", &UISlider::OnButtonDown},
+    {"button_down", [](UISlider& slider, Args args) { return slider.OnMsg(ButtonDownMsg(args.Message())); }},
     {"current", &UISlider::Current},
     {"num_steps", &UISlider::NumSteps},
     {"frame", &UISlider::Frame},
@@ -42,7 +43,7 @@ void UISlider::SetNumSteps(int count) {
     if (count > 0) mNumSteps = count;
 }
 
-void UISlider::SetFrame(float frame) { mCurrent = static_cast<int>(frame * (mNumSteps - 1) + 0.5f); }
+void UISlider::SetFrame(float frame) { mCurrent = Truncate(frame * (mNumSteps - 1) + 0.5f); }
 
 // ---- Buttons
 
@@ -59,8 +60,7 @@ bool UISlider::Navigate(const ButtonDownMsg& press) {
     return true;
 }
 
-DataNode UISlider::OnButtonDown(Args args) {
-    const ButtonDownMsg press(args.Message());
+DataNode UISlider::OnMsg(const ButtonDownMsg& press) {
     const JoypadAction action = press.GetAction();
     const bool answered = Navigate(press) ||
                           (action == kActionConfirm && SelectScrollSelect(this, press.GetUser())) ||

@@ -30,7 +30,7 @@ public:
 
 private:
     RndDir* SyncSlider(); // the look, which sliders share, as this one wants it
-    DataNode OnButtonDown(Args args);
+    DataNode OnMsg(const ButtonDownMsg& press);
     bool Navigate(const ButtonDownMsg& press);
 
     int SelectedAux() const override { return mCurrent; }

@@ -17,8 +17,8 @@ int PageDirection(JoypadAction action) { return (action == kActionPageDown) - (a
 
 bool IsNavAction(JoypadAction action) { return action >= kActionUp && action <= kActionLeft; }
 
-void ForeachObject(Args args, const std::vector<Yrn::Object*>& objects) {
-    DataNode* const variable = args.Has(0) ? args.Literal(0).Var() : nullptr;
+void ForeachObject(const DataArray* message, const std::vector<Yrn::Object*>& objects) {
+    DataNode* const variable = message->Size() > 2 ? message->Var(2) : nullptr;
     if (!variable) return;
     // The commands may delete any of them.
     std::vector<ObjPtr<Yrn::Object>> left;
@@ -27,7 +27,7 @@ void ForeachObject(Args args, const std::vector<Yrn::Object*>& objects) {
     for (const auto& object : left) {
         if (!object) continue;
         *variable = DataNode(object.Ptr());
-        for (int i = 1; i < args.Size(); ++i) args.Literal(i).Evaluate();
+        for (int i = 3; i < message->Size(); ++i) message->Evaluate(i);
     }
     *variable = saved;
 }

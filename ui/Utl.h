@@ -1,7 +1,6 @@
 #pragma once
 // What a press in a menu means for something that scrolls.
 
-#include "core/Args.h"
 #include "core/Symbol.h"
 #include "system/JoypadMsgs.h"
 
@@ -15,4 +14,4 @@ bool IsNavAction(JoypadAction action);
 
 // {object foreach_... $variable commands...}: runs the commands with each object in the variable, which then
 // gets its value back.
-void ForeachObject(Args args, const std::vector<Yrn::Object*>& objects);
+void ForeachObject(const DataArray* message, const std::vector<Yrn::Object*>& objects);

@@ -1,28 +1,325 @@
-// The whole program from its disc, driven by a controller alone: from the start screen through songs and
-// back.
+// The whole program from its disc, as people meet it: from the start screen through songs and back, with the
+// keyboard, controllers and instruments.
 #include "tests/flow/Session.h"
 
 #include "core/Config.h"
-#include "core/MemMgr.h"
+#include "core/DataFile.h"
+#include "core/Debug.h"
+#include "core/MemTrack.h"
+#include "core/MemTracker.h"
+#include "game/Game.h"
 #include "game/GameHost.h"
+#include "game/GameMode.h"
+#include "game/RovuUserMgr.h"
+#include "game/SongMgr.h"
 #include "platform/PadSources.h"
+#include "platform/SoundFile.h"
 #include "render/Mat.h"
+#include "system/PlatformMgr.h"
+#include "tests/TempFolder.h"
 #include "track/TrackDir.h"
 #include "track/TrackPanel.h"
 #include "track/TrackWidget.h"
+#include "ui/UILabel.h"
 
+#include <SDL2/SDL.h>
 #include <gtest/gtest.h>
+
+#include <random>
 
 namespace {
 
-int FreeBytes() {
-    int count, total = 0, largest, sum = 0;
-    for (int heap = 0; heap < 4; ++heap) {
-        MemFreeBlockStats(heap, count, total, largest);
-        sum += total;
-    }
-    return sum;
+constexpr JoypadButton kConfirm = kPadSouth, kCancel = kPadEast;
+constexpr SDL_Scancode kEnter = SDL_SCANCODE_RETURN, kEscape = SDL_SCANCODE_ESCAPE, kUp = SDL_SCANCODE_UP,
+                       kDown = SDL_SCANCODE_DOWN;
+
+DataNode Script(const std::string& command) {
+    const DataArrayPtr commands(DataReadString(command.c_str(), ScriptTrust::kDisc));
+    return commands->Value(0);
 }
+
+// What a label of a panel says, or of the pieces in it: "band_panel", {"seat0.pxy", "heading.lbl"}.
+std::string Shown(const std::string& panel, const std::vector<std::string>& path) {
+    std::string object = "{" + panel + " loaded_dir}";
+    for (const std::string& name : path)
+        object = name.ends_with(".pxy") ? "{{" + object + " find " + name + "} proxy_dir}"
+                                        : "{" + object + " find " + name + "}";
+    const auto* const label = dynamic_cast<UILabel*>(Script(object).GetObj());
+    return label ? label->DisplayText() : "no such label";
+}
+
+std::string Seat(int seat, const std::vector<std::string>& label) {
+    std::vector<std::string> path = {"seat" + std::to_string(seat) + ".pxy"};
+    path.insert(path.end(), label.begin(), label.end());
+    return Shown("band_panel", path);
+}
+
+RovuUser& UserAt(int seat) { return *TheRovuUserMgr->GetUserFromSlot(seat); }
+
+void SetKey(SDL_Scancode key, bool down) {
+    SDL_Event event = {};
+    event.type = down ? SDL_KEYDOWN : SDL_KEYUP;
+    event.key.keysym.scancode = key;
+    SDL_PushEvent(&event);
+}
+
+// A session in which no script or scene may complain.
+class Visit : public Session, private TextStream {
+public:
+    explicit Visit(const Machine& machine = {}) : Session(machine), mLog(TheDebug.SetLog(this)) {}
+    ~Visit() override { TheDebug.SetLog(mLog); }
+
+    int Plug(PadKind kind, PadSource source) {
+        const int pad = PadsConnect(kind, source);
+        Frames(2);
+        return pad;
+    }
+    void UseKeyboard() {
+        StartKeyboardPads();
+        Frames(2);
+    }
+
+    void Taps(int pad, std::initializer_list<JoypadButton> buttons) {
+        for (const JoypadButton button : buttons) Tap(pad, button);
+    }
+    void Keys(std::initializer_list<SDL_Scancode> keys) {
+        for (const SDL_Scancode key : keys)
+            for (const bool down : {true, false}) {
+                SetKey(key, down);
+                Frames();
+            }
+    }
+
+    // The first pad chooses the first song, and so has the first seat.
+    void GoToTheBand() {
+        for (const char* screen : {"song_screen", "band_screen"}) {
+            Tap(0, kConfirm);
+            UntilScreen(screen);
+        }
+    }
+
+    void Look(const std::string& name) {
+        Frames(15);
+        TakePicture(name);
+    }
+
+    bool mExpectsNotices = false;
+
+private:
+    void Print(const char* text) override {
+        if (!mExpectsNotices && *text != '\n') ADD_FAILURE() << text;
+    }
+
+    TextStream* mLog;
+};
+
+// ---- What the way promises
+
+// What counts is the blocks in use: the heaps' free bytes also depend on where each block happens to lie.
+TEST(WayIn, KeysAloneLeadThroughASongAndBackAndKeepNoMemory) {
+    Visit visit;
+    visit.UseKeyboard();
+    const auto press = [&](std::initializer_list<SDL_Scancode> keys, const char* screen) {
+        visit.Keys(keys);
+        visit.UntilScreen(screen);
+        visit.DrawnFrames();
+    };
+    MemTrackInit();
+    int used[3];
+    for (int round = 0; round < 3; ++round) {
+        press({kEnter}, "song_screen");
+        press({kEnter}, "band_screen");
+        visit.Keys({kEnter});
+        while (Script("{band_panel choice 0}").Sym() != "expert") visit.Keys({kUp});
+        press({kEnter, kEnter, kEnter}, "loading_screen");
+        press({}, "play_screen");
+        press({kEscape}, "pause_screen");
+        press({kEscape}, "play_screen");
+        press({}, "results_screen"); // nobody plays, and on expert the crowd won't have that for long
+        EXPECT_EQ(Shown("results_panel", {"result.lbl"}), "They threw you out");
+        visit.Frames(100);
+        press({kUp, kEnter}, "song_screen");
+        press({kEscape}, "start_screen");
+        visit.Frames(180); // for sounds to die away
+        used[round] = gMemTracker->RequestedBytes();
+    }
+    EXPECT_EQ(used[1], used[2]);
+}
+
+int NumChangedDots(const VIPicture& a, const VIPicture& b) {
+    constexpr int kPlainToSee = 80; // more than the street's own flicker
+    int count = 0;
+    for (size_t i = 0; i < a.mPixels.size(); i += 3) {
+        const auto differs = [&](size_t at) { return std::abs(a.mPixels[at] - b.mPixels[at]) > kPlainToSee; };
+        count += differs(i) || differs(i + 1) || differs(i + 2);
+    }
+    return count;
+}
+
+TEST(WayIn, EveryKeyIsAnsweredWithinThreeFramesAndItsScreenComesWithinHalfASecond) {
+    const struct {
+        SDL_Scancode mKey;
+        const char* mScreen;
+    } kWay[] = {{kDown, "start_screen"}, {kUp, "start_screen"},     {kEnter, "song_screen"},
+                {kDown, "song_screen"},  {kEnter, "band_screen"},   {kEscape, "song_screen"},
+                {kEnter, "band_screen"}, {kDown, "band_screen"},    {kEnter, "band_screen"},
+                {kEnter, "band_screen"}, {kEnter, "band_screen"},   {kEnter, "loading_screen"},
+                {kEnter, "play_screen"}, {kEscape, "pause_screen"}, {kUp, nullptr},
+                {kDown, "pause_screen"}, {kDown, "pause_screen"},   {kEnter, "song_screen"}};
+    constexpr int kAnswer = 500; // dots
+    Visit visit;
+    visit.UseKeyboard();
+    for (const auto& [key, screen] : kWay) {
+        SCOPED_TRACE(&key - &kWay[0].mKey);
+        visit.Frames(30);
+        visit.DrawnFrames(2);
+        const VIPicture before = VIReadPicture();
+        SetKey(key, true);
+        visit.DrawnFrames(3);
+        // A key that does nothing shows that pictures don't differ by themselves.
+        EXPECT_EQ(NumChangedDots(before, VIReadPicture()) > kAnswer, screen != nullptr);
+        SetKey(key, false);
+        if (!screen) continue;
+        visit.Frames(26);
+        ASSERT_EQ(visit.Screen(), screen);
+    }
+}
+
+// ---- Choosing a song
+
+TEST(WayIn, MusicFollowsTheScreensAndIsSilentInASong) {
+    Visit visit;
+    visit.Plug(PadKind::Guitar, PadSource::Instrument);
+    const auto heard = [&] {
+        visit.Frames(30);
+        return std::string(Script("{music_panel playing}").Str());
+    };
+    EXPECT_EQ(heard(), "sfx/streams/road");
+    visit.Look("start");
+    visit.Tap(0, kConfirm);
+    EXPECT_EQ(heard(), "songs/gaslight/gaslight_prev");
+    visit.Tap(0, kPadDown);
+    EXPECT_EQ(heard(), "songs/lanterns/lanterns_prev");
+    visit.Look("songs");
+    visit.Play("lanterns", {{"guitar"}});
+    EXPECT_EQ(heard(), "");
+}
+
+TEST(WayIn, ASongThatCannotBeLoadedSaysSo) {
+    Visit visit;
+    const DataArrayPtr catalogue(DataReadString(
+        "(absent (name \"A song that is not there, with a name too long for its row\") (song_id 77) (rank "
+        "(guitar 300))"
+        " (song (name \"songs/absent\") (tracks ((guitar (0)))) (pans (0)) (vols (0)) (cores (-1))))",
+        ScriptTrust::kDisc));
+    TheSongMgr->AddSongs(catalogue, Symbol());
+    visit.mExpectsNotices = true;
+    visit.Plug(PadKind::Guitar, PadSource::Instrument);
+    visit.GoToTheBand();
+    visit.Taps(0, {kConfirm, kConfirm, kConfirm, kConfirm});
+    visit.UntilScreen("song_screen");
+    EXPECT_EQ(Shown("song_panel", {"notice.lbl"}), "Sorry, that song could not be loaded");
+    visit.Look("song_unplayable");
+
+    visit.Taps(0, {kPadDown, kConfirm});
+    visit.UntilScreen("band_screen");
+    visit.Taps(0, {kConfirm, kConfirm, kConfirm, kConfirm});
+    visit.UntilScreen("play_screen");
+}
+
+// ---- The band
+
+TEST(WayIn, FourAtOneKeyboardSeeTheirOwnKeysAndGetWhatTheyChose) {
+    const std::filesystem::path folder = TempFolder::MakeFolder(), silence = folder / "silence.wav";
+    SoundFileWriter(silence, 1, 16000).Write(std::vector<float>(100));
+    Visit visit({.mWidescreen = false, .mMicrophones = silence});
+    std::filesystem::remove_all(folder);
+    visit.UseKeyboard();
+    visit.GoToTheBand();
+    EXPECT_EQ(Seat(1, {"join.pxy", "cap.lbl"}), "F2");
+    visit.Look("band_alone");
+    visit.Keys({kEnter, kEnter, kDown, kEnter, kUp, kEnter}); // guitar, left-handed
+    visit.Keys({SDL_SCANCODE_F2, SDL_SCANCODE_F3, SDL_SCANCODE_F4});
+    EXPECT_EQ(Seat(1, {"confirm.pxy", "cap.lbl"}), "Z");
+    visit.Keys({SDL_SCANCODE_M, SDL_SCANCODE_Z, SDL_SCANCODE_M, SDL_SCANCODE_Z, SDL_SCANCODE_Z}); // drums
+    EXPECT_EQ(Seat(1, {"more0.pxy", "cap.lbl"}), "B");
+    visit.Keys({SDL_SCANCODE_U, SDL_SCANCODE_Q, SDL_SCANCODE_Q}); // vocals
+    visit.Keys({SDL_SCANCODE_U, SDL_SCANCODE_Q, SDL_SCANCODE_U, SDL_SCANCODE_Q});
+    visit.Look("band_choosing");
+    visit.Keys({SDL_SCANCODE_U, SDL_SCANCODE_Q, kEnter});
+    visit.Frames(10);
+    EXPECT_EQ(visit.Screen(), "band_screen") << "the fourth is still choosing";
+    visit.Keys({SDL_SCANCODE_KP_1, SDL_SCANCODE_KP_1, SDL_SCANCODE_KP_1});
+    visit.Look("band_ready");
+    visit.Keys({kEnter});
+    visit.Look("loading");
+    visit.UntilScreen("play_screen");
+
+    EXPECT_TRUE(UserAt(0).GetGameplayOptions()->GetLefty());
+    EXPECT_EQ(PadsKind(1), PadKind::Drums);
+    EXPECT_EQ(UserAt(1).GetDifficulty(), kDifficultyMedium);
+    EXPECT_EQ(UserAt(2).GetGameplayOptions()->GetVocalStyle(), kVocalStatic);
+    EXPECT_EQ(UserAt(2).GetPreferredScoreType(), kScoreHarmony);
+    EXPECT_EQ(UserAt(3).GetTrackType(), kTrackBass) << "the one part that was left";
+    EXPECT_EQ(TheGame->NumBands(), 1);
+
+    visit.Keys({SDL_SCANCODE_PERIOD});
+    visit.UntilScreen("pause_screen");
+    EXPECT_EQ(Shown("keys_panel", {"key1.pxy", "cap.lbl"}), "V") << "the drummer's green pad";
+    visit.Look("pause");
+}
+
+TEST(WayIn, SeatsRefuseWhatCannotBePlayedAndAreLeftAgain) {
+    Visit visit;
+    visit.Plug(PadKind::Guitar, PadSource::Controller);
+    const int drums = visit.Plug(PadKind::Drums, PadSource::Instrument);
+    const int moreDrums = visit.Plug(PadKind::Drums, PadSource::Instrument);
+    visit.GoToTheBand();
+    visit.Taps(0, {kPadUp, kConfirm});
+    EXPECT_EQ(Seat(0, {"remark.lbl"}), "Plug in a\nmicrophone");
+    EXPECT_EQ(Seat(0, {"heading.lbl"}), "Your part");
+
+    visit.Taps(drums, {kConfirm, kConfirm});
+    visit.Taps(moreDrums, {kConfirm, kConfirm});
+    EXPECT_EQ(Seat(2, {"remark.lbl"}), "No part is left\nfor this one");
+    visit.Look("band_refusing");
+
+    PadsDisconnect(drums);
+    visit.Frames(2);
+    EXPECT_EQ(TheRovuUserMgr->GetUserFromSlot(1), nullptr);
+    EXPECT_EQ(Seat(2, {"remark.lbl"}), "") << "the drums are free again";
+    visit.Tap(0, kCancel);
+    EXPECT_EQ(visit.Screen(), "band_screen");
+    visit.Tap(moreDrums, kCancel);
+    visit.UntilScreen("song_screen");
+}
+
+TEST(WayIn, TwoOnOnePartPlayADuelAndAreABandAgainAfterwards) {
+    Visit visit;
+    for (int pad = 0; pad < 3; ++pad) visit.Plug(PadKind::Guitar, PadSource::Instrument);
+    visit.GoToTheBand();
+    visit.Taps(0, {kConfirm, kConfirm, kConfirm});
+    visit.Taps(1, {kConfirm, kPadUp, kConfirm});
+    visit.Tap(2, kConfirm);
+    EXPECT_EQ(TheRovuUserMgr->GetNumParticipants(), 2);
+    visit.Look("band_duel");
+    UserAt(1).SetAutoplay(true);
+    visit.Taps(1, {kConfirm, kConfirm, kConfirm});
+    visit.UntilScreen("play_screen");
+    EXPECT_EQ(TheGame->NumBands(), 2);
+    visit.UntilScreen("results_screen");
+    visit.Frames(100);
+    EXPECT_EQ(Shown("results_panel", {"result.lbl"}), std::string(UserAt(1).UserName()) + " wins!");
+    visit.Look("results_duel");
+
+    visit.GoToTheBand();
+    visit.Taps(1, {kCancel});
+    visit.Taps(0, {kConfirm, kConfirm, kConfirm, kConfirm});
+    visit.UntilScreen("play_screen");
+    EXPECT_FALSE(TheGameMode->InMode("h2h"));
+}
+
+// ---- During the song
 
 // Each look that the configuration has for a gem is something to see on the highway.
 void CheckGemLooks() {
@@ -42,50 +339,94 @@ void CheckGemLooks() {
     }
 }
 
-TEST(WayIn, ThroughThreeSongsAndBack) {
-    Session session;
-    const auto tap = [&](JoypadButton button) { session.Tap(0, button); };
-    const auto arrive = [&](const char* screen) {
-        session.UntilScreen(screen);
-        session.DrawnFrames();
+TEST(WayIn, APauseHoldsTheSongAtAnyMoment) {
+    Visit visit;
+    visit.Play("gaslight", {{"guitar"}});
+    CheckGemLooks();
+    const auto expectHeld = [&](const char* when) {
+        visit.UntilScreen("pause_screen");
+        const float ms = TheGame->GetSongMs();
+        visit.Frames(150); // longer than a count-in
+        EXPECT_EQ(TheGame->GetSongMs(), ms) << when;
     };
-    PadsSetKind(0, PadKind::Guitar);
-    arrive("start_screen");
-    tap(kPadSouth);
-    int free[3];
-    for (int round = 0; round < 3; ++round) {
-        arrive("song_screen");
-        free[round] = FreeBytes();
-        tap(kPadDown);
-        tap(kPadSouth);
-        arrive("band_screen");
-        if (round == 0) tap(kPadSouth); // later on the seat is kept
-        tap(kPadSouth);                 // the guitar
-        if (round == 0) tap(kPadUp);    // from easy round to expert
-        tap(kPadSouth);
-        tap(kPadSouth); // everybody is ready
-        arrive("play_screen");
-        if (round == 0) CheckGemLooks();
-        tap(kPadStart);
-        arrive("pause_screen");
-        tap(kPadStart);
-        arrive("play_screen");
-        // Nobody plays, and on expert the crowd won't have that for long.
-        arrive("results_screen");
-        tap(kPadSouth); // again
-        arrive("play_screen");
-        EXPECT_FALSE(ThePlayScreen->IsGameOver());
-        tap(kPadStart);
-        arrive("pause_screen");
-        tap(kPadDown);
-        tap(kPadDown);
-        tap(kPadSouth); // another song
+    visit.Tap(0, kPadStart);
+    expectHeld("in the intro");
+    visit.Tap(0, kPadStart);
+    visit.Frames(60);
+    visit.Tap(0, kPadStart);
+    expectHeld("in the count-in");
+    visit.Tap(0, kCancel);
+    visit.UntilSongMs(1000);
+    ThePlatformMgr.Export(FocusLostMsg(), false);
+    expectHeld("behind another window");
+
+    visit.Taps(0, {kPadDown, kConfirm}); // start over
+    visit.UntilScreen("play_screen");
+    EXPECT_LT(TheGame->GetSongMs(), 0);
+    visit.UntilSongMs(1000);
+}
+
+TEST(WayIn, ALostControllerPausesUntilItIsBack) {
+    Visit visit;
+    visit.Plug(PadKind::Guitar, PadSource::Controller);
+    visit.Plug(PadKind::Guitar, PadSource::Controller);
+    visit.Play("gaslight", {{"guitar"}, {"drum", kDifficultyEasy, false}});
+    visit.UntilSongMs(500);
+    PadsDisconnect(1);
+    visit.UntilScreen("pause_screen");
+    EXPECT_EQ(Shown("pause_panel", {"note.lbl"}), "Drums: plug it in again to play on");
+    visit.Tap(0, kPadStart);
+    visit.Look("controller_lost");
+    EXPECT_EQ(visit.Screen(), "pause_screen");
+
+    visit.Plug(PadKind::Guitar, PadSource::Controller);
+    visit.Frames(2);
+    EXPECT_EQ(PadsKind(1), PadKind::Drums);
+    visit.Tap(1, kConfirm);
+    visit.UntilSongMs(1000);
+}
+
+TEST(WayIn, HandsThatStillPlayChooseNothingInTheResults) {
+    Visit visit;
+    visit.Play("lanterns", {{"guitar"}, {"bass", kDifficultyEasy}, {"drum", kDifficultyMedium}, {"vocals"}});
+    visit.Until("the end", [] { return ThePlayScreen->IsGameOver(); });
+    while (visit.Screen() != "results_screen") visit.Taps(0, {kPadStart, kConfirm});
+    for (int i = 0; i < 15; ++i) visit.Taps(0, {kPadDown, kConfirm});
+    visit.Frames(40);
+    ASSERT_EQ(visit.Screen(), "results_screen");
+    EXPECT_EQ(Shown("results_panel", {"score.lbl"}),
+              Script("{localize_separated_int {{current_game main_performer} score}}").Str());
+    visit.Look("results");
+
+    visit.Taps(0, {kPadDown, kConfirm}); // again
+    visit.UntilScreen("play_screen");
+    EXPECT_FALSE(ThePlayScreen->IsGameOver());
+    visit.UntilSongMs(1000);
+}
+
+TEST(WayIn, MashingButtonsAndPullingPlugsBreaksNothing) {
+    Visit visit;
+    constexpr JoypadButton kButtons[] = {kConfirm, kConfirm,  kConfirm, kConfirm,
+                                         kCancel,  kPadStart, kPadUp,   kPadDown};
+    for (int pad = 0; pad < 3; ++pad)
+        visit.Plug(pad == 2 ? PadKind::Drums : PadKind::Guitar,
+                   pad ? PadSource::Instrument : PadSource::Controller);
+    std::minstd_rand random;
+    std::set<std::string> seen;
+    for (int frame = 0; frame < 5000; ++frame) {
+        seen.insert(visit.Screen());
+        const bool atStart = Script("{start_panel is_up}").Int(); // where "Quit" is
+        const int pad = random() % 3;
+        if (random() % 300 == 0)
+            PadsSetKind(pad, PadsKind(pad) == PadKind::None ? PadKind::Guitar : PadKind::None);
+        if (random() % 30 == 0 && PadsKind(pad) == PadKind::None) PadsSetKind(pad, PadKind::Guitar);
+        const JoypadButton button = atStart ? kPadStart : kButtons[random() % std::size(kButtons)];
+        for (const bool down : {true, false}) PadsSetButton(pad, button, down);
+        visit.Frames(random() % 2);
     }
-    arrive("song_screen");
-    // Tables grow and shrink a little with what happens when; the first round also fills caches.
-    EXPECT_NEAR(free[1], free[2], 2000) << "a round keeps memory";
-    tap(kPadEast);
-    arrive("start_screen");
+    for (const char* screen : {"song_screen", "band_screen", "loading_screen", "play_screen", "pause_screen"})
+        EXPECT_TRUE(seen.contains(screen)) << screen;
+    visit.Until("a screen at rest", [&] { return !visit.Screen().empty(); });
 }
 
 } // namespace

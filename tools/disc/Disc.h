@@ -5,6 +5,9 @@
 
 #include <string>
 
+class RndTex;
+struct GXColor;
+
 struct DiscBuilder {
     const char* mExtension;
     std::string (*mProduct)(const std::string& source); // the file by which other sources know the result
@@ -13,6 +16,7 @@ struct DiscBuilder {
 
 extern const DiscBuilder kScriptBuilder; // .dta: compiled scripts
 extern const DiscBuilder kSceneBuilder;  // .scene: object files
+extern const DiscBuilder kSketchBuilder; // .sketch: picture files
 
 // What scenes can say, a file each.
 void AddSceneWords(); // all of the following
@@ -23,7 +27,12 @@ void AddShapes();     // {draw_card ...}, {draw_shape ...} and {draw_edge}
 void AddIcons();      // {draw_icons ...} and {show_letter ...}
 void AddPictures();   // {paint ...}
 void AddJewels();     // {paint_jewel ...}
+void AddSketches();   // {sketch ...}
 void AddLines();      // {draw_line ...}
 void AddSolids();     // {box ...}, {sphere ...} and others
 void AddBends();      // {bend ...}, {bend_keys ...} and {bind ...}
 void AddKeyframes();  // {keys ...}, {drive ...}, {play_style ...} and {fill ...}
+
+// What several of them need.
+std::string FindFont(const std::string& name); // the system's file of that name, or nothing
+void SetTexels(RndTex& tex, int width, int height, const GXColor* rows);

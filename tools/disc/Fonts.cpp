@@ -38,12 +38,6 @@ constexpr const char* kSystemFonts = "/usr/share/fonts";
 constexpr int kTextureWidth = 1024;
 constexpr int kMargin = 1; // texels that stay empty, so that letters don't bleed into one another
 
-std::string FindFont(const std::string& name) {
-    for (const auto& entry : std::filesystem::recursive_directory_iterator(kSystemFonts))
-        if (entry.path().filename() == name) return entry.path();
-    return {};
-}
-
 struct CharacterSet {
     const char* mName;
     std::vector<std::pair<int, int>> mRanges;
@@ -125,11 +119,7 @@ public:
         std::vector<GXColor> pixels(size_t(kTextureWidth) * height, GXColor{255, 255, 255, 0});
         for (int i = 0; i < count; ++i)
             font.SetGlyph(mCharacters[i], DrawGlyph(mCharacters[i], i % columns, i / columns, pixels));
-        tex.SetBitmap(kTextureWidth, height, 32, RndTex::kRegular, false, nullptr);
-        RndBitmap picture;
-        tex.LockBitmap(picture, RndTex::kLockWrite);
-        picture.SetPixels(pixels.data());
-        tex.UnlockBitmap();
+        SetTexels(tex, kTextureWidth, height, pixels.data());
         ReadKerning(font);
     }
 
@@ -234,5 +224,11 @@ DataNode DrawFont(DataArray* command) {
 }
 
 } // namespace
+
+std::string FindFont(const std::string& name) {
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(kSystemFonts))
+        if (entry.path().filename() == name) return entry.path();
+    return {};
+}
 
 void AddFonts() { DataRegisterFunc("draw_font", DrawFont); }

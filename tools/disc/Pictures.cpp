@@ -46,11 +46,7 @@ DataNode Paint(DataArray* command) {
     auto* const tex = CommandTarget<RndTex>(command);
     if (!tex) return 0;
     const int side = command->Int(1);
-    tex->SetBitmap(side, side, 32, RndTex::kRegular, false, nullptr);
-    RndBitmap picture;
-    tex->LockBitmap(picture, RndTex::kLockWrite);
-    picture.SetPixels(PaintRows(side, command->LiteralArray(2), command, 3).data());
-    tex->UnlockBitmap();
+    SetTexels(*tex, side, side, PaintRows(side, command->LiteralArray(2), command, 3).data());
     return 0;
 }
 
@@ -111,6 +107,14 @@ DataNode FilmSound(DataArray* command) {
 }
 
 } // namespace
+
+void SetTexels(RndTex& tex, int width, int height, const GXColor* rows) {
+    tex.SetBitmap(width, height, 32, RndTex::kRegular, false, nullptr);
+    RndBitmap picture;
+    tex.LockBitmap(picture, RndTex::kLockWrite);
+    picture.SetPixels(rows);
+    tex.UnlockBitmap();
+}
 
 void AddPictures() {
     DataRegisterFuncs({{"paint", Paint},

@@ -151,6 +151,7 @@ void AddSceneWords() {
     AddIcons();
     AddPictures();
     AddJewels();
+    AddSketches();
     AddLines();
     AddSolids();
     AddBends();

@@ -1,0 +1,57 @@
+#include "ui/KeyNames.h"
+
+#include "core/Locale.h"
+#include "game/RovuUserMgr.h"
+#include "platform/Pads.h"
+
+static int PadOf(const LocalUser* user) { return user ? user->GetPadNum() : 0; }
+
+const Messages<KeyNames> KeyNames::kMessages = {
+    {"keys",
+     [](KeyNames& names, Args args) { return DataNode(names.Keys(args.Obj<LocalUser>(0), args.Sym(1))); }},
+    {"joining_keys", [](KeyNames& names) { return DataNode(names.JoiningKeys()); }},
+    {"has_escape_key",
+     [](KeyNames&, Args args) { return PadsKeyboardPlayer(PadOf(args.Obj<LocalUser>(0))) == 0; }},
+};
+const Properties<KeyNames> KeyNames::kProperties = {};
+
+// Keys for playing are those of the instrument that they play, which may not have been taken up yet.
+static const char* KeyboardKey(int pad, Symbol purpose, JoypadButton button) {
+    const bool drums = purpose == "pads" || purpose == "pedal";
+    const bool guitar =
+        purpose == "frets" || purpose == "strum" || purpose == "energy" || purpose == "effect";
+    const PadKind kind = drums ? PadKind::Drums : guitar ? PadKind::Guitar : PadsKind(pad);
+    return PadsKeyName(PadsKeyboardPlayer(pad), kind, button, !drums && !guitar);
+}
+
+DataArrayPtr KeyNames::Keys(LocalUser* user, Symbol purpose) const {
+    const int pad = PadOf(user);
+    const char* const device = PadsKeyboardPlayer(pad) >= 0               ? "keyboard"
+                               : PadsSource(pad) == PadSource::Instrument ? "instrument"
+                                                                          : "controller";
+    const DataArray* const purposes = TypeDef() ? TypeDef()->FindArray(device) : nullptr;
+    const DataArray* const keys = purposes ? purposes->FindArray(purpose, false) : nullptr;
+    DataArrayPtr names;
+    for (int i = 1; keys && i < keys->Size(); ++i) {
+        const char* const name = keys->Type(i) == kDataInt
+                                     ? KeyboardKey(pad, purpose, JoypadButton(keys->Int(i)))
+                                 : keys->Type(i) == kDataSymbol ? Localize(keys->Sym(i))
+                                                                : keys->Str(i);
+        if (*name || keys->Type(i) != kDataInt) names->Insert(names->Size(), DataNode(name));
+    }
+    return names;
+}
+
+DataArrayPtr KeyNames::JoiningKeys() const {
+    std::vector<LocalRovuUser*> waiting;
+    TheRovuUserMgr->GetLocalNonParticipantsWithAnyController(waiting);
+    DataArrayPtr names;
+    for (LocalRovuUser* user : waiting) names->InsertNodes(names->Size(), Keys(user, "confirm"));
+    const DataArray* const corners = TypeDef() ? TypeDef()->FindArray("keyboard_corners") : nullptr;
+    for (int corner = 0; corners && corner + 1 < corners->Size(); ++corner) {
+        bool free = true;
+        for (int pad = 0; pad < kNumPads; ++pad) free = free && PadsKeyboardPlayer(pad) != corner;
+        if (free) names->Insert(names->Size(), corners->Node(corner + 1));
+    }
+    return names;
+}

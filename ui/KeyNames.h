@@ -1,0 +1,18 @@
+#pragma once
+// Tells scripts what is written on the keys in somebody's hands. Its type lists, for a "keyboard", a
+// "controller" and an "instrument", the keys of each purpose: as texts, as tokens, or as the pad's buttons,
+// whose keys the keyboard knows.
+
+#include "core/Object.h"
+
+class LocalUser;
+
+class KeyNames : public Yrn::Object {
+    OBJECT_CLASS(KeyNames, "KeyNames");
+
+public:
+    // The texts, none when the device has no such keys. Without a user they are those of the first pad.
+    DataArrayPtr Keys(LocalUser* user, Symbol purpose) const;
+    // One for each who could still join the band: those with a pad, then the free corners of the keyboard.
+    DataArrayPtr JoiningKeys() const;
+};
