@@ -146,7 +146,8 @@ void AnimTask::Poll(float elapsed) {
     const ObjPtr<AnimTask> self(nullptr, this); // whatever the frame sets off may end this play
     RndAnimatable* const animation = mAnimation;
     const bool ended = !mPlay.mLoop && TimeUntilEnd() == 0;
-    animation->SetFrame(FrameAt(elapsed), blend);
+    // Rounding must not stop it just short of its last keys.
+    animation->SetFrame(ended && mPlay.mFramesPerUnit != 0 ? mPlay.mEnd : FrameAt(elapsed), blend);
     if (!self || !ended) return;
     animation->EndAnim();
     if (self) delete this;

@@ -126,11 +126,11 @@ protected:
         return prev ? static_cast<T>(*prev) : T{};
     }
 
-    // For what steps. A play that ends on the last key has reached it, like one that runs beyond.
+    // For what steps. A play that ends on a key has reached it, like one that runs beyond.
     template <class Stored>
     int StepAt(float frame, const Stored*& prev, const Stored*& next, float& fraction) const {
         const int index = mKeys.AtFrame(frame, prev, next, fraction, mLastKeyIndex);
-        return index > 0 && index == NumKeys() - 1 && frame == mKeys.LastFrame() ? NumKeys() : index;
+        return index > 0 && index < NumKeys() && frame == mKeys[index].frame ? index + 1 : index;
     }
 
     List mKeys;

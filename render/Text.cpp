@@ -513,7 +513,8 @@ float RndText::AddToMesh(int page, const Line& line, bool* deferSync) {
 
 void RndText::UpdateLineColor(unsigned number, const Yrn::Color& color, bool* deferSync) {
     if (number >= mLines.size()) return;
-    const Line& line = mLines[number];
+    Line& line = mLines[number];
+    line.style.color = color;
     const Color4u16 packed = color;
     int quad = line.firstByte;
     for (int byte = line.firstByte; byte < std::min(line.endByte, mFixedLength); ++quad) {

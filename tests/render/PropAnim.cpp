@@ -103,6 +103,7 @@ TEST_F(PropAnim, StepsAreWrittenWhenTheyAreReached) {
         {"no symbol is passed over", {5, 35}, "-A+BCD"},
         {"not at the start either", {25}, "-ABC"},
         {"the last one on its own frame, and only then", {25, 30, 31, 40}, "-ABC+D"},
+        {"one in the middle on its own frame", {5, 10, 11}, "-A+B"},
         {"back again", {25, 5}, "-ABC-A"},
     };
     for (const auto& c : cases) {
