@@ -179,6 +179,7 @@ TrackPanel::Side TrackPanel::FindSide(int band) const {
     const int place = (mSwapped ? 1 - band : band) + 1;
     Side side;
     side.mPerformer = ruza.MainPerformer();
+    side.mBand = band;
     side.mBoard = LoadedDir()->FindObject(MakeString("scoreboard_p0%d", place), false);
     if (side.mBoard) side.mBoard->HandleType(Message("reset"));
     if (!GetScene() || !GetScene()->IsH2HVocalGame())
@@ -227,27 +228,27 @@ void TrackPanel::PollBand(float songMs) {
 void TrackPanel::ShowScores() {
     mScoreFrame = !mScoreFrame;
     if (!mScoreFrame && !TheGameMode->Has("show_stars")) return;
-    const SetlistHost::WinMetric metric = TheSetlist->GetWinMetric();
     for (const Side& side : mSides) {
         if (!side.mBoard || !side.mPerformer) continue;
-        const RovuPerformer& performer = *side.mPerformer;
-        if (!mScoreFrame) {
-            mSetStars.Arg(0) = DataNode(performer.GetNumStarsFloatFast(true));
-            side.mBoard->Handle(mSetStars, false);
-            continue;
-        }
-        mSetScore.Arg(0) = metric == SetlistHost::kWinByStreak
-                               ? DataNode(performer.GetRovu()->GetLongestStreak())
-                           : metric == SetlistHost::kWinByStars ? DataNode(performer.GetTotalStars())
-                                                                : DataNode(performer.GetAccumulatedScore());
-        side.mBoard->Handle(mSetScore, false);
+        Message& message = mScoreFrame ? mSetScore : mSetStars;
+        message.Arg(0) = mScoreFrame ? GetShownScore(side) : side.mPerformer->GetNumStarsFloatFast(true);
+        side.mBoard->Handle(message, false);
     }
+}
+
+// What the setlist is won by. Points include the bonuses that a contest keeps apart, since they decide it.
+DataNode TrackPanel::GetShownScore(const Side& side) const {
+    const RovuPerformer& performer = *side.mPerformer;
+    const SetlistHost::WinMetric metric = TheSetlist->GetWinMetric();
+    if (metric == SetlistHost::kWinByStreak) return performer.GetRovu()->GetLongestStreak();
+    if (metric == SetlistHost::kWinByStars) return performer.GetTotalStars();
+    const int bonuses = side.mBand == -1 ? 0 : TheGame->GetContestScore(side.mBand) - performer.GetScore();
+    return performer.GetAccumulatedScore() + bonuses;
 }
 
 void TrackPanel::ShowScoreDifference() {
     if (TheGame->NumBands() < 2) return;
-    const int difference =
-        TheGame->GetRovu(1)->MainPerformer()->GetScore() - TheGame->GetRovu(0)->MainPerformer()->GetScore();
+    const int difference = TheGame->GetContestScore(1) - TheGame->GetContestScore(0);
     GetScene()->SetScoreDiff(ApplyDeltaCurve(mSwapped ? -difference : difference), nullptr);
 }
 

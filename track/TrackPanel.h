@@ -73,6 +73,7 @@ private:
         Yrn::Object* mBoard = nullptr;
         EndingBonusScene* mBonus = nullptr;
         RovuPerformer* mPerformer = nullptr;
+        int mBand = -1; // in a contest
     };
 
     void CreateTracks();
@@ -84,6 +85,7 @@ private:
 
     void PollBand(float songMs);
     void ShowScores();
+    DataNode GetShownScore(const Side& side) const;
     void ShowScoreDifference();
     void ShowCoda();
     void StartPulseAnims();
