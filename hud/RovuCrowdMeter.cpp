@@ -176,6 +176,7 @@ void RovuCrowdMeter::Poll() {
     const float peak = GetPeakValue();
     for (int i = 0; i < kInstruments; ++i) MoveIcon(i, peak);
     MoveStack();
+    HandleType(mIconsMoved);
     SortDrawables();
     if (mPeakStack.size() != stacked) ShowPeakArrow(!mPeakStack.empty());
 }

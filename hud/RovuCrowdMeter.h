@@ -80,6 +80,7 @@ private:
     std::array<ObjPtr<CrowdMeterIcon>, kInstruments> mIcons;
     ObjPtrList<RndGroup> mPeakStack{this}; // by arrival
     float mPeakValue = 1;                  // once the stack has begun
+    Message mIconsMoved{"icons_moved"};    // for the scene's type, which may keep them apart
 
     bool mDisabled = false;
     bool mMaxed = false;
