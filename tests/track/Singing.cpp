@@ -1,6 +1,7 @@
 // Notes and words of a vocal track.
 #include "Highway.h"
 
+#include "core/Debug.h"
 #include "track/NoteTube.h"
 #include "track/VocalTrack.h"
 
@@ -105,6 +106,23 @@ TEST(VocalTrack, ASongOfSpokenWordsHasNoRangeAndStillGoesOn) {
     band.Begin();
     for (float beat = 0; beat < 24; ++beat) band.Show(beat);
     EXPECT_EQ(band.mTrack->GetTopDisplayPitch(), 0);
+}
+
+TEST(VocalTrack, PlatesAreListedForWhoeverTunesThem) {
+    BandOnStage band;
+    band.Sing("PART VOCALS", 8, "la");
+    band.Begin();
+    band.Show(1);
+    String log;
+    TextStream* const former = TheDebug.SetLog(&log);
+    band.mTrack->Handle(Message("dump_plates"), true);
+    const String listed = std::exchange(log, String());
+    EXPECT_EQ(band.mTrack->Handle(Message("set_verbose_plates", 1), true).Int(), 1);
+    for (float beat = 1; beat < 60; ++beat) band.Show(beat);
+    band.mTrack->Handle(Message("set_verbose_plates", 0), true);
+    TheDebug.SetLog(former);
+    EXPECT_TRUE(strstr(listed.c_str(), "tube.mat"));
+    EXPECT_TRUE(strstr(log.c_str(), "gone"));
 }
 
 TEST(VocalTrack, StaticWordsStandSideBySideAndShift) {

@@ -1,0 +1,249 @@
+// What stands around the tracks: the crowd, the score, what a band plays for together, and duels.
+#include "tests/flow/Hud.h"
+#include "tests/flow/Session.h"
+
+#include "game/Game.h"
+#include "game/Player.h"
+#include "game/RovuPerformer.h"
+#include "game/RovuUser.h"
+#include "hud/GemTrackDir.h"
+#include "hud/VocalTrackDir.h"
+#include "render/Cam.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+namespace {
+
+int ShownScore(const char* board) { return OnHud<RndDir>({board, "digits"}).Property("score")->Int(); }
+bool IsRed(const Yrn::Color& color) { return color.r > 0.9f && color.g < 0.4f; }
+bool IsMint(const Yrn::Color& color) { return color.r < 0.4f && color.g > 0.8f; }
+
+// In dots from the middle of the screen, upwards.
+struct Area {
+    std::string mName;
+    float mLeft, mRight, mBottom, mTop;
+
+    bool Overlaps(const Area& other) const {
+        return mLeft < other.mRight && other.mLeft < mRight && mBottom < other.mTop && other.mBottom < mTop;
+    }
+};
+
+Area Around(const char* name, const Vector3& middle, float width, float height) {
+    const float x = kDotsAUnit * middle.x, z = kDotsAUnit * middle.z;
+    return {name, x - width / 2, x + width / 2, z - height / 2, z + height / 2};
+}
+
+Area Card(const char* scene, const char* mesh, float width) {
+    return Around(scene, OnHud<RndTransformable>({scene, mesh}).WorldXfm().v, width, 58);
+}
+
+Area Singing(const char* name) {
+    VocalTrackDir& track = OnHud<VocalTrackDir>({name});
+    const float z = track.WorldXfm().v.z;
+    return {name, kDotsAUnit * track.mTrackLeft, kDotsAUnit * track.mTrackRight,
+            kDotsAUnit * (z + track.mTrackBottom), kDotsAUnit * (z + track.mTrackTop)};
+}
+
+// As wide as its five lanes and rails are at the now line, from its meters to where notes appear.
+Area Road(const char* name, float screenWidth) {
+    const Vector3 now = OnHud<RndTransformable>({name, "travel.trans"}).WorldXfm().v;
+    const auto onScreen = [&](float x, float y) {
+        Vector2 place;
+        OnHud<RndCam>({name, "game.cam"}).WorldToScreen({now.x + x, now.y + y, now.z}, place);
+        return Vector2((place.x - 0.5f) * screenWidth, (0.5f - place.y) * 480);
+    };
+    const float length = OnHud<GemTrackDir>({name}).Property("top_y")->Float();
+    return {name, onScreen(-3.05f, 0).x, onScreen(3.05f, 0).x, onScreen(0, -1.6f).y, onScreen(0, length).y};
+}
+
+void ExpectApart(const std::vector<Area>& areas, float width) {
+    for (const Area& area : areas) {
+        EXPECT_LE(std::max(-area.mLeft, area.mRight), width / 2 + 1.5f) << area.mName;
+        EXPECT_LE(std::max(-area.mBottom, area.mTop), 230) << area.mName;
+        for (const Area* other = areas.data(); other != &area; ++other)
+            EXPECT_FALSE(area.Overlaps(*other)) << area.mName << " and " << other->mName;
+    }
+}
+
+} // namespace
+
+// ---- Layouts
+
+struct LineUp {
+    const char* mName;
+    std::vector<const char*> mParts;
+};
+class Layout : public testing::TestWithParam<std::tuple<LineUp, bool>> {};
+
+TEST_P(Layout, HasEverythingOnTheScreenAndNothingOverAnother) {
+    const auto& [lineUp, wide] = GetParam();
+    std::vector<Session::Member> band;
+    for (const char* part : lineUp.mParts)
+        band.push_back({part, kDifficultyExpert, true,
+                        [](RovuUser& user) { user.SetPreferredScoreType(kScoreHarmony); }});
+    Session session({.mWidescreen = wide});
+    session.Play("lanterns", band);
+    session.UntilSongMs(12000);
+    const VIPicture picture =
+        session.TakePicture(std::string("layout_") + lineUp.mName + (wide ? "_wide" : ""));
+
+    const float width = static_cast<float>(picture.mWidth);
+    std::vector<Area> areas = {Card("crowd_meter", "card.mesh", 216), Card("scoreboard", "card.mesh", 150),
+                               Card("star_meter_multiplier", "plate.mesh", 46)};
+    std::vector<Area> roads;
+    for (const char* part : lineUp.mParts)
+        if (part == std::string("vocals"))
+            areas.push_back(Singing(part));
+        else
+            roads.push_back(Road(part, width));
+    if (roads.size() == 1) // far away it is narrow, and passes between the cards
+        roads[0].mTop -= 56;
+    else
+        areas.push_back(Card("ending_bonus", "card.mesh", 146));
+    areas.insert(areas.end(), roads.begin(), roads.end());
+    ExpectApart(areas, width);
+
+    std::vector<Area> pins;
+    for (const char* part : lineUp.mParts) {
+        const Vector3 middle = OnHud<RndDir>({"crowd_meter", part}).WorldXfm().v;
+        pins.push_back(Around(part, middle, 20, 20));
+    }
+    ExpectApart(pins, width);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Hud, Layout,
+    testing::Combine(testing::Values(LineUp{"singer", {"vocals"}}, LineUp{"one", {"guitar"}},
+                                     LineUp{"one_sung", {"drum", "vocals"}},
+                                     LineUp{"two", {"guitar", "drum"}},
+                                     LineUp{"two_sung", {"guitar", "bass", "vocals"}},
+                                     LineUp{"three", {"guitar", "drum", "bass"}},
+                                     LineUp{"band", {"guitar", "drum", "bass", "vocals"}}),
+                     testing::Bool()),
+    [](const auto& info) {
+        return std::string(std::get<0>(info.param).mName) + (std::get<1>(info.param) ? "_wide" : "");
+    });
+
+// ---- A band
+
+TEST(Hud, TheCrowdMeterWarnsOfAPlayerAndShowsTheRescue) {
+    Session session;
+    session.Play("gaslight", {{"guitar"}, {"vocals", kDifficultyExpert, false}});
+    Player &guitarist = *TheGame->GetActivePlayers()[0], &singer = *TheGame->GetActivePlayers()[1];
+    const RndMat& pin = OnHud<RndMat>({"crowd_meter", "vocals", "pin.mat"});
+    const RndMesh& alarm = OnHud<RndMesh>({"crowd_meter", "out.mesh"});
+    const auto place = [](const char* icon) {
+        return kDotsAUnit * OnHud<RndDir>({"crowd_meter", icon}).WorldXfm().v.x;
+    };
+
+    session.Until("the warning", [&] { return IsRed(pin.GetColor()); });
+    session.TakePicture("crowd_warns");
+    EXPECT_EQ(singer.GetEnabledState(), kPlayerEnabled);
+    EXPECT_LT(place("vocals"), place("guitar") - 40);
+    EXPECT_FALSE(alarm.Showing());
+
+    session.Until("the failure", [&] { return singer.GetEnabledState() == kPlayerFailed; });
+    session.Frames(70);
+    session.TakePicture("crowd_singer_out");
+    EXPECT_TRUE(alarm.Showing());
+
+    const auto deploy = [&] {
+        guitarist.Handle(Message("fill_rovu_energy"), true);
+        guitarist.Handle(Message("deploy_if_possible"), true);
+        session.Frames(20);
+    };
+    deploy();
+    session.TakePicture("crowd_singer_saved");
+    EXPECT_FALSE(alarm.Showing());
+    session.Until("the singer's return", [&] { return singer.GetEnabledState() == kPlayerEnabled; });
+    session.Frames(2);
+    EXPECT_FALSE(IsRed(pin.GetColor()));
+
+    deploy(); // with nobody to save, it multiplies the band's score
+    session.TakePicture("crowd_energy");
+    EXPECT_TRUE(OnHud<RndMesh>({"crowd_meter", "guitar", "glow.mesh"}).Showing());
+    EXPECT_TRUE(OnHud<RndDir>({"star_meter_multiplier"}).Showing());
+}
+
+TEST(Hud, TheBigEndingCountsUpAndIsWon) {
+    Session session({.mWidescreen = false});
+    session.Play("gaslight", {{"guitar"}, {"drum"}, {"bass"}, {"vocals"}});
+    const RndGroup& card = OnHud<RndGroup>({"ending_bonus", "card.grp"});
+    const RndMat& glow = OnHud<RndMat>({"ending_bonus", "glow.mat"});
+    session.Until("a phrase for all", [&] { return card.Showing(); });
+    session.Until("its success", [&] { return IsMint(glow.GetColor()); });
+    session.TakePicture("unison_won");
+    session.Until("its card to go", [&] { return !card.Showing(); });
+
+    session.Until("the singer's cue", [] { return OnHud<UILabel>({"vocals", "shout.lbl"}).Showing(); });
+    session.Frames(15);
+    session.TakePicture("ending_begins");
+    EXPECT_TRUE(card.Showing());
+    EXPECT_FALSE(IsMint(glow.GetColor()));
+    const int before = ShownScore("scoreboard");
+    session.Until("the last note", [&] { return IsMint(glow.GetColor()); });
+    session.Frames(4);
+    session.TakePicture("ending_won");
+    const int bonus = OnHud<RndDir>({"ending_bonus"}).Property("score")->Int();
+    EXPECT_GT(bonus, 0);
+    EXPECT_GE(ShownScore("scoreboard"), before + bonus);
+    EXPECT_FALSE(OnHud<UILabel>({"vocals", "shout.lbl"}).Showing());
+}
+
+TEST(Hud, WhatALostSongMovedIsBackForTheNextTry) {
+    Session session;
+    session.Play("gaslight", {{"guitar", kDifficultyExpert, false}});
+    RndDir& crowd = OnHud<RndDir>({"crowd_meter"});
+    session.Frames(30);
+    const Transform place = crowd.WorldXfm();
+    session.Until("the end", [] { return ThePlayScreen->IsGameOver(); });
+    session.Frames(40);
+    session.TakePicture("song_lost");
+    EXPECT_NEAR(crowd.WorldXfm().v.x, 0, 0.01f);
+
+    session.UntilScreen("results_screen");
+    ObjectDir::sMainDir->FindObject("results_screen", false)->Handle(Message("play_again"), true);
+    session.UntilScreen("play_screen");
+    session.Frames(30);
+    session.TakePicture("song_again");
+    EXPECT_NEAR(crowd.WorldXfm().v.x, place.v.x, 0.01f);
+    EXPECT_NEAR(crowd.WorldXfm().v.z, place.v.z, 0.01f);
+    EXPECT_FLOAT_EQ(crowd.WorldXfm().m.x.x, place.m.x.x);
+    EXPECT_TRUE(OnHud<RndGroup>({"scoreboard.grp"}).Showing());
+    EXPECT_FALSE(OnHud<RndMesh>({"crowd_meter", "out.mesh"}).Showing());
+}
+
+// ---- Duels
+
+class Duel : public testing::TestWithParam<const char*> {};
+
+TEST_P(Duel, ShowsBothScoresAndWhoLeadsAndWins) {
+    const bool sung = GetParam() == std::string("vocals");
+    Session session({.mWidescreen = sung});
+    session.Play("gaslight", {{GetParam(), kDifficultyExpert, false}, {GetParam()}}, "h2h_score_duel_local");
+    const char* const meter = sung ? "head2head_meter_vox" : "head2head_meter";
+    RndMesh& needle = OnHud<RndMesh>({meter, "gauge", "needle.mesh"});
+    EXPECT_EQ(needle.LocalXfm().v.x, 0);
+
+    session.UntilSongMs(25000);
+    session.TakePicture(std::string("duel_") + GetParam());
+    EXPECT_GT(needle.LocalXfm().v.x, 20);
+    EXPECT_TRUE(OnHud<RndMesh>({meter, "gauge", "crown_2.mesh"}).Showing());
+    EXPECT_TRUE(OnHud<RndMesh>({"icon_02", "glow.mesh"}).Showing());
+    EXPECT_FALSE(OnHud<RndMesh>({"icon_01", "glow.mesh"}).Showing());
+    if (sung) {
+        EXPECT_FALSE(Singing("track_0_vox").Overlaps(Card("scoreboard_p01", "card.mesh", 150)));
+        EXPECT_FALSE(Singing("track_1_vox").Overlaps(Card("scoreboard_p02", "card.mesh", 150)));
+    }
+
+    session.Until("the end", [] { return ThePlayScreen->IsGameOver(); });
+    session.Frames(20);
+    session.TakePicture(std::string("duel_won_") + GetParam());
+    EXPECT_EQ(ShownScore("scoreboard_p01"), 0);
+    EXPECT_EQ(ShownScore("scoreboard_p02"), TheGame->GetContestScore(1));
+}
+
+INSTANTIATE_TEST_SUITE_P(Hud, Duel, testing::Values("guitar", "vocals"),
+                         [](const auto& info) { return std::string(info.param); });
