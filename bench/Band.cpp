@@ -1,18 +1,19 @@
 // A whole song with a full band on screen and the stage behind it, every frame polled and drawn to its last
 // pixel. It must hold 60 frames a second, with no frame over 33 milliseconds; else the program fails.
 //
-//     bench_Band [SONG]
+//     bench_Band [SONG [FROM TO]]     the seconds of the song, for a part of it
 //
 // The driver keeps compiled shaders between runs. MESA_SHADER_CACHE_DISABLE=true shows a player's first song.
 #include "tests/flow/Session.h"
 
 #include "game/Game.h"
-#include "platform/GX.h"
+#include "platform/GXState.h"
 #include "render/console/Stats.h"
 
 #include <algorithm>
-#include <chrono>
+#include <cmath>
 #include <cstdio>
+#include <ctime>
 #include <numeric>
 
 namespace {
@@ -20,29 +21,35 @@ namespace {
 constexpr double kFrameMs = 1000.0 / 60, kLongestMs = 33;
 
 struct Frame {
-    double mMs;
+    double mMs, mBusyMs; // by the clock, and of the main thread
     float mSongMs;
-    int mFaces, mMeshes;
+    int mFaces, mMeshes, mNewShaders;
 };
 
-template <class F> double Milliseconds(F work) {
-    const auto start = std::chrono::steady_clock::now();
-    work();
-    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+double Ms(clockid_t clock) {
+    timespec now;
+    clock_gettime(clock, &now);
+    return double(now.tv_sec) * 1e3 + double(now.tv_nsec) / 1e6;
 }
 
-std::vector<Frame> PlaySong(Session& session) {
+Frame DrawFrame(Session& session) {
+    const double start = Ms(CLOCK_MONOTONIC), busy = Ms(CLOCK_THREAD_CPUTIME_ID);
+    const int shaders = gx::ProgramCount();
+    session.DrawnFrames();
+    GXDrawDone();
+    const NgStats& stats = gNgStats[0];
+    return {Ms(CLOCK_MONOTONIC) - start,
+            Ms(CLOCK_THREAD_CPUTIME_ID) - busy,
+            TheGame->GetSongMs(),
+            stats.mFaces,
+            stats.mRegularMeshes + stats.mMutableMeshes + stats.mMultiMeshes,
+            gx::ProgramCount() - shaders};
+}
+
+std::vector<Frame> PlaySong(Session& session, float untilMs) {
     std::vector<Frame> frames;
-    while (session.Screen() == "play_screen") {
-        const double ms = Milliseconds([&] {
-            session.DrawnFrames();
-            GXDrawDone();
-        });
-        const NgStats& stats = gNgStats[0];
-        frames.push_back({ms, TheGame->GetSongMs(), stats.mFaces,
-                          stats.mRegularMeshes + stats.mMutableMeshes + stats.mMultiMeshes});
-    }
-    frames.pop_back(); // which loads the results
+    while (session.Screen() == "play_screen" && TheGame->GetSongMs() < untilMs)
+        frames.push_back(DrawFrame(session));
     return frames;
 }
 
@@ -52,11 +59,14 @@ bool Report(std::vector<Frame> frames) {
         return std::accumulate(frames.begin(), frames.end(), 0.0, add) / double(frames.size());
     };
     std::ranges::sort(frames, std::greater(), &Frame::mMs);
-    std::printf("%zu frames of %.0f meshes and %.0f triangles: mean %.1f ms, 99 in 100 within %.1f ms\n",
-                frames.size(), mean(&Frame::mMeshes), mean(&Frame::mFaces), mean(&Frame::mMs),
-                frames[frames.size() / 100].mMs);
-    for (size_t i = 0; i == 0 || (i < frames.size() && frames[i].mMs > kLongestMs); ++i)
-        std::printf("%.1f ms at %.2f s of the song\n", frames[i].mMs, frames[i].mSongMs / 1000);
+    std::printf("%zu frames of %.0f meshes and %.0f triangles\n", frames.size(), mean(&Frame::mMeshes),
+                mean(&Frame::mFaces));
+    std::printf("mean %.1f ms (main thread %.1f), 99 in 100 within %.1f ms\n", mean(&Frame::mMs),
+                mean(&Frame::mBusyMs), frames[frames.size() / 100].mMs);
+    for (const Frame& frame : frames)
+        if (&frame == &frames[0] || frame.mMs > kLongestMs || frame.mNewShaders > 0)
+            std::printf("%.1f ms (main thread %.1f) at %.2f s of the song, with %d new shaders\n", frame.mMs,
+                        frame.mBusyMs, frame.mSongMs / 1000, frame.mNewShaders);
     return mean(&Frame::mMs) <= kFrameMs && frames[0].mMs <= kLongestMs;
 }
 
@@ -64,11 +74,11 @@ bool Report(std::vector<Frame> frames) {
 
 int main(int argc, char** argv) {
     Session session;
-    const double loading = Milliseconds([&] {
-        session.Play(argc > 1 ? argv[1] : "gaslight", {{"guitar"}, {"drum"}, {"bass"}, {"vocals"}});
-        session.DrawnFrames();
-        GXDrawDone();
-    });
-    std::printf("%.0f ms to the first frame\n", loading);
-    return Report(PlaySong(session)) ? EXIT_SUCCESS : EXIT_FAILURE;
+    const double start = Ms(CLOCK_MONOTONIC);
+    session.Play(argc > 1 ? argv[1] : "gaslight", {{"guitar"}, {"drum"}, {"bass"}, {"vocals"}});
+    const double loading = Ms(CLOCK_MONOTONIC) - start;
+    std::printf("loaded in %.0f ms, the first frame took %.0f\n", loading, DrawFrame(session).mMs);
+    if (argc > 3) session.UntilSongMs(1000 * std::stof(argv[2]));
+    return Report(PlaySong(session, argc > 3 ? 1000 * std::stof(argv[3]) : INFINITY)) ? EXIT_SUCCESS
+                                                                                      : EXIT_FAILURE;
 }

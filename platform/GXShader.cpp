@@ -337,11 +337,12 @@ Program MakeProgram(const std::string& vertexSource, const std::string& fragment
     return program;
 }
 
+std::unordered_map<std::string, Program> sProgramsBySource;
+
 // Many keys differ only in what their stages never read, and come to the same text.
 Program& ProgramOfSources(const ShaderKey& key) {
-    static std::unordered_map<std::string, Program> sPrograms;
     const std::string vertex = VertexSource(key), fragment = FragmentSource(key);
-    Program& program = sPrograms[vertex + fragment];
+    Program& program = sProgramsBySource[vertex + fragment];
     if (!program.mName) program = MakeProgram(vertex, fragment);
     return program;
 }
@@ -365,6 +366,8 @@ GLuint LinkProgram(const char* vertexSource, const char* fragmentSource) {
     OSReport("The graphics driver cannot link a shader:\n%s\n%s\n%s\n", log, vertexSource, fragmentSource);
     std::abort();
 }
+
+int ProgramCount() { return int(sProgramsBySource.size()); }
 
 Program& FindProgram(const ShaderKey& key) {
     struct Hash : std::hash<std::string_view> {

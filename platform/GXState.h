@@ -177,6 +177,7 @@ struct Program {
     uint8_t mMaps = 0; // one bit for each texture map it reads
 };
 Program& FindProgram(const ShaderKey& key);
+int ProgramCount(); // that were made so far
 GLuint LinkProgram(const char* vertexSource, const char* fragmentSource);
 
 // ---- Memory

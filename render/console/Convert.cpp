@@ -2,6 +2,8 @@
 
 #include "platform/GX.h"
 
+#include <algorithm>
+
 void SetVertexFormats() {
     struct Attribute {
         GXVtxFmt mFormat;
@@ -14,8 +16,7 @@ void SetVertexFormats() {
         {kMeshFormat, GX_VA_POS, 3, GX_F32},          {kMeshFormat, GX_VA_NRM, 3, GX_S8, 6},
         {kMeshFormat, GX_VA_CLR0, 4, GX_RGBA8},       {kMeshFormat, GX_VA_TEX0, 2, GX_S16, 9},
         {kDepthOfFieldFormat, GX_VA_POS, 3, GX_F32},  {kDepthOfFieldFormat, GX_VA_TEX0, 2, GX_F32},
-        {kDepthOfFieldFormat, GX_VA_TEX1, 2, GX_S16}, {kIconFormat, GX_VA_POS, 2, GX_S16},
-        {kIconFormat, GX_VA_TEX0, 2, GX_S16},         {kParticleFormat, GX_VA_POS, 3, GX_F32},
+        {kDepthOfFieldFormat, GX_VA_TEX1, 2, GX_S16}, {kParticleFormat, GX_VA_POS, 3, GX_F32},
         {kParticleFormat, GX_VA_CLR0, 4, GX_RGBA8},   {kParticleFormat, GX_VA_TEX0, 2, GX_S16},
         {kKaleidoscopeFormat, GX_VA_POS, 3, GX_F32},  {kKaleidoscopeFormat, GX_VA_TEX0, 2, GX_S16, 9},
         {kScreenFormat, GX_VA_POS, 3, GX_F32},        {kScreenFormat, GX_VA_CLR0, 4, GX_RGBA8},
@@ -25,6 +26,18 @@ void SetVertexFormats() {
     for (const Attribute& a : kAttributes)
         GXSetVtxAttrFmt(a.mFormat, a.mAttribute, a.mComponents, a.mType, a.mFractionBits);
 }
+
+void SetDirectVertices(std::initializer_list<GXAttr> attributes) {
+    GXClearVtxDesc();
+    for (const GXAttr attribute : attributes) GXSetVtxDesc(attribute, GX_DIRECT);
+}
+
+uint32_t MakeU32Color(const Yrn::Color& color) {
+    const GXColor bytes = MakeGXColor(color);
+    return uint32_t(bytes.r) << 24 | bytes.g << 16 | bytes.b << 8 | bytes.a;
+}
+
+uint8_t ColorByte(float value) { return uint8_t(std::clamp(Truncate(value * 255), 0, 255)); }
 
 void MakeWiiMtx(const Transform& xfm, Mtx out) {
     const Mtx matrix = {{xfm.m.x.x, xfm.m.y.x, xfm.m.z.x, xfm.v.x},

@@ -17,8 +17,6 @@ constexpr float kLeastBlurDepth = 0.001f;
 
 float DepthAt(RndCam* cam, float distance) { return float(cam->ProjectZ(distance)) / 65536; }
 
-uint8_t Byte(float value) { return uint8_t(std::clamp(Truncate(value * 255), 0, 255)); }
-
 } // namespace
 
 WiiDOFProc::WiiDOFProc() {
@@ -29,7 +27,7 @@ WiiDOFProc::WiiDOFProc() {
     mLookup->LockBitmap(view, RndTex::kLockWrite);
     for (int x = 0; x < kLookupWidth; ++x) {
         const float behind = float(x - kFocus) / kFocus;
-        const uint8_t both = Byte(std::abs(behind)), far = Byte(std::max(behind, 0.f));
+        const uint8_t both = ColorByte(std::abs(behind)), far = ColorByte(std::max(behind, 0.f));
         view.SetPixelColor(x, 0, both, both, both, both);
         view.SetPixelColor(x, 1, far, far, far, far);
     }
@@ -46,7 +44,7 @@ void WiiDOFProc::Set(RndCam* cam, float focalPlane, float blurDepth, float maxBl
     mMinBlur = std::clamp(params.mMinBlur(minBlur), 0.f, 1.f);
     mBlurDepth = std::max(params.mBlurDepth(blurDepth), kLeastBlurDepth);
     mEnabled = mMaxBlur > 0;
-    const float near = focalPlane * (1 - mBlurDepth);
+    const float near = std::max(focalPlane * (1 - mBlurDepth), cam->NearPlane());
     mNearDepth = DepthAt(cam, near);
     mFocalDepth = DepthAt(cam, std::max(focalPlane, near + 0.001f));
 }
@@ -70,8 +68,8 @@ void WiiDOFProc::DrawBlur() {
     mLookup->Select(GX_TEXMAP0);
     mDepth->Select(GX_TEXMAP1);
     GXSetTevKColor(GX_KCOLOR0, mTint ? MakeGXColor(mTintColor) : GXColor());
-    GXSetTevColor(GX_TEVREG0, {0, 0, 0, Byte(mMaxBlur - mMinBlur)});
-    GXSetTevColor(GX_TEVREG2, {0, 0, 0, Byte(mMinBlur)});
+    GXSetTevColor(GX_TEVREG0, {0, 0, 0, ColorByte(mMaxBlur - mMinBlur)});
+    GXSetTevColor(GX_TEVREG2, {0, 0, 0, ColorByte(mMinBlur)});
     SetStages({{.mCoord = GX_TEXCOORD0,
                 .mMap = GX_TEXMAP7,
                 .mColor = {GX_CC_ZERO, GX_CC_ONE, GX_CC_TEXC, GX_CC_KONST},
@@ -95,13 +93,11 @@ void WiiDOFProc::DrawBlur() {
 
     const float width = float(TheWiiRnd->DrawnWidth()), height = float(TheWiiRnd->Height());
     const float start = -mNearDepth / range, row = mTint ? 1 : 0;
-    GXClearVtxDesc();
-    for (const GXAttr attribute : {GX_VA_POS, GX_VA_TEX0, GX_VA_TEX1}) GXSetVtxDesc(attribute, GX_DIRECT);
+    SetDirectVertices({GX_VA_POS, GX_VA_TEX0, GX_VA_TEX1});
     GXSetTexCoordGen2(GX_TEXCOORD0, GX_TG_MTX2x4, GX_TG_TEX1, GX_IDENTITY);
     GXSetTexCoordGen2(GX_TEXCOORD1, GX_TG_MTX2x4, GX_TG_TEX0, GX_IDENTITY);
     GXBegin(GX_QUADS, kDepthOfFieldFormat, 4);
-    constexpr int kCorners[4][2] = {{0, 0}, {0, 1}, {1, 1}, {1, 0}};
-    for (const auto& [right, low] : kCorners) {
+    for (const auto& [right, low] : kQuadCorners) {
         GXPosition3f32(right ? width : 0, low ? height : 0, 0);
         GXTexCoord2f32(start, row);
         GXTexCoord2s16(int16_t(right), int16_t(low));

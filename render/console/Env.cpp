@@ -11,6 +11,10 @@ constexpr int kMaxProjected = 3;
 
 } // namespace
 
+template <class F> void WiiEnviron::ForLights(F function) {
+    for (RndLight* light : Lights()) function(*static_cast<WiiLight*>(light));
+}
+
 void WiiEnviron::Select(const Vector3* position) {
     SelectLights();
     RndEnviron::Select(position);
@@ -18,6 +22,7 @@ void WiiEnviron::Select(const Vector3* position) {
 
 void WiiEnviron::SelectLights() {
     WiiMat::Forget();
+    ForLights([](WiiLight& light) { light.Unselect(); }); // another may get the slot that one had
     mDirLights = !FirstPointLight();
     mDiffuseLightMask = mSpecularLightMask = 0;
     const RndLight::Type wanted = mDirLights ? RndLight::kDirectional : RndLight::kPoint;
@@ -40,10 +45,6 @@ void WiiEnviron::SelectLights() {
         ++slot;
     }
     TheNgStats->mLights += slot;
-}
-
-template <class F> void WiiEnviron::ForLights(F function) {
-    for (RndLight* light : Lights()) function(*static_cast<WiiLight*>(light));
 }
 
 void WiiEnviron::SetSpecularFactor(float power) {

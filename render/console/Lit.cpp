@@ -30,7 +30,6 @@ void WiiLight::Init() {
 }
 
 void WiiLight::Select(GXLightID diffuse, GXLightID specular) {
-    mSpecularId = GX_LIGHT_NULL;
     if (OnlyProjection()) return;
     Yrn::Color color = GetColor();
     color.a = 0;

@@ -15,6 +15,7 @@ public:
 
     // Takes these slots until the next selection.
     void Select(GXLightID diffuse, GXLightID specular);
+    void Unselect() { mSpecularId = GX_LIGHT_NULL; }
 
     // The highlight of the next material, and where it is seen. CommitChanges loads it.
     void SetSpecularFactor(float power);

@@ -60,13 +60,13 @@ RndMat* WiiMat::Select() {
     SetFog(env);
 
     Supply supply;
-    AddTextures(supply, channels, specular);
-    if (mRimAlwaysShow && RndCam::sCurrent) AddRim(supply);
+    SetStageState(supply, channels, specular);
+    if (mRimAlwaysShow && RndCam::sCurrent) SetRimLighting(supply);
     if (env && TheRnd->PostProcsEnabled()) {
-        if (mBlend != kBlendSrc && mBlend != kBlendAdd) AddFade(supply, *env);
-        AddColorXfm(supply, *env);
+        if (mBlend != kBlendSrc && mBlend != kBlendAdd) SetFade(supply, *env);
+        SetColorXfm(supply, *env);
     }
-    if (env && mProjLights && mUseEnviron && env->HasProjectedLights()) AddProjectedLights(supply, *env);
+    if (env && mProjLights && mUseEnviron && env->HasProjectedLights()) SetProjectedLights(supply, *env);
     Finish(supply);
     Selected(kMesh);
     return mNextPass;
@@ -85,7 +85,7 @@ void WiiMat::SelectParticles() {
     GXSetFog(GX_FOG_NONE, 0, 0, 0, 0, {});
 
     Supply supply;
-    AddTextures(supply, 1, false);
+    SetStageState(supply, 1, false);
     Finish(supply);
     Selected(kParticles);
 }
@@ -159,11 +159,16 @@ void WiiMat::SetFog(WiiEnviron* env) const {
 // ---- Alpha, depth and blending
 
 void WiiMat::SetPixels() const {
-    if (mAlphaCut)
-        GXSetAlphaCompare(GX_GREATER, uint8_t(mAlphaThreshold));
-    else
-        GXSetAlphaCompare(GX_ALWAYS, 0);
+    SetAlphaCutout(mAlphaCut, mAlphaThreshold);
+    SetZBufferMode(mZMode);
+    SetFrameBlend(mBlend);
+}
 
+void WiiMat::SetAlphaCutout(bool on, int threshold) {
+    GXSetAlphaCompare(on ? GX_GREATER : GX_ALWAYS, on ? uint8_t(threshold) : 0);
+}
+
+void WiiMat::SetZBufferMode(ZMode mode) {
     struct Depth {
         bool mTest;
         GXCompare mCompare;
@@ -174,9 +179,11 @@ void WiiMat::SetPixels() const {
                                 {true, GX_LEQUAL, false},
                                 {true, GX_ALWAYS, true},
                                 {true, GX_LEQUAL, true}};
-    const Depth& depth = kDepth[mZMode];
+    const Depth& depth = kDepth[mode];
     GXSetZMode(depth.mTest, depth.mCompare, depth.mWrite);
+}
 
+void WiiMat::SetFrameBlend(Blend blend) {
     struct Blending {
         GXBlendMode mMode;
         GXBlendFactor mSource, mDestination;
@@ -187,6 +194,6 @@ void WiiMat::SetPixels() const {
         {GX_BM_BLEND, GX_BL_SRCALPHA, GX_BL_ONE}, {GX_BM_SUBTRACT, GX_BL_ONE, GX_BL_ONE},
         {GX_BM_BLEND, GX_BL_DSTCLR, GX_BL_ZERO},  {GX_BM_BLEND, GX_BL_ONE, GX_BL_INVSRCALPHA},
     };
-    const Blending& blending = kBlending[mBlend];
+    const Blending& blending = kBlending[blend];
     GXSetBlendMode(blending.mMode, blending.mSource, blending.mDestination);
 }

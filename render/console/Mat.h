@@ -59,18 +59,22 @@ private:
     void SetColors(WiiEnviron* env, bool specular) const;
     int SetLightChannels(WiiEnviron* env, bool specular) const;
     void SetPixels() const;
+    static void SetAlphaCutout(bool on, int threshold);
+    static void SetZBufferMode(ZMode mode);
+    static void SetFrameBlend(Blend blend);
     void SetFog(WiiEnviron* env) const;
 
     void SetTexGen(Supply& supply, GXTexCoordID coord) const;
     void LoadTexGenMatrix() const;
+    static Transform ModelView();
     void SetModelviewTexGen(Supply& supply) const;
-    void AddTextures(Supply& supply, int channels, bool specular) const;
-    void AddEmissive(Supply& supply, GXTexCoordID diffuseCoord, GXTexMapID diffuseMap) const;
-    void AddRim(Supply& supply) const;
-    void AddFade(Supply& supply, const WiiEnviron& env) const;
-    void AddColorXfm(Supply& supply, const WiiEnviron& env) const;
-    void AddProjectedLights(Supply& supply, WiiEnviron& env) const;
-    void AddProjectedLight(Supply& supply, WiiLight& light, int number) const;
+    void SetStageState(Supply& supply, int channels, bool specular) const;
+    void SetEmissive(Supply& supply, GXTexCoordID diffuseCoord, GXTexMapID diffuseMap) const;
+    void SetRimLighting(Supply& supply) const;
+    void SetFade(Supply& supply, const WiiEnviron& env) const;
+    void SetColorXfm(Supply& supply, const WiiEnviron& env) const;
+    void SetProjectedLights(Supply& supply, WiiEnviron& env) const;
+    void ConfigProjectedLightStages(Supply& supply, WiiLight& light, int number) const;
     GXTexMapID SelectTexture(Supply& supply, RndTex* tex) const;
     static void Finish(const Supply& supply);
 

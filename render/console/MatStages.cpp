@@ -22,13 +22,12 @@ constexpr GXColor kGreenMaskColor = {0, 1, 0, 0};
 constexpr int kMaxProjected = 3;
 constexpr int kMaxMaps = 8;
 
-std::unique_ptr<WiiTex>
-    sGradientTex; // green falls from the left to the right: what is left of a thing that fades
-std::unique_ptr<WiiTex> sBlobTex; // black with a white rim
+std::unique_ptr<WiiTex> sGradientTex; // from white to black: what is left of a thing that fades
+std::unique_ptr<WiiTex> sBlobTex;     // black with a white rim
 
 GXTevKColorID ConstantId(int number) { return GXTevKColorID(GX_KCOLOR0 + number); }
-unsigned ExtraMatrix(int number) { return GX_TEXMTX2 + 3 * number; }
-unsigned PostMatrix(int number) { return GX_PTTEXMTX0 + 3 * number; }
+unsigned TexMtx(int number) { return GX_TEXMTX2 + 3 * number; }
+unsigned PTTexMtx(int number) { return GX_PTTEXMTX0 + 3 * number; }
 
 // Directions looked up in a picture of what surrounds the camera.
 constexpr Transform kDirectionToPicture({0.5f, 0, 0, 0, 0, 1, 0, -0.5f, 0}, {0.5f, 0.5f, 0});
@@ -113,20 +112,24 @@ void WiiMat::SetTexGen(Supply& supply, GXTexCoordID coord) const {
     GXSetTexCoordGen2(coord, GX_TG_MTX2x4, kSources[mTexGen], plain ? GX_IDENTITY : GX_TEXMTX0);
 }
 
-void WiiMat::SetModelviewTexGen(Supply& supply) const {
+Transform WiiMat::ModelView() {
     sUsesModel = true;
-    if (supply.mModelView) return;
-    supply.mModelView = true;
     Transform xfm = WiiCam::CurrentView();
     if (sCurrentModelXfm) Multiply(*sCurrentModelXfm, xfm, xfm);
+    return xfm;
+}
+
+void WiiMat::SetModelviewTexGen(Supply& supply) const {
+    if (supply.mModelView) return;
+    supply.mModelView = true;
     Mtx matrix;
-    MakeWiiMtx(xfm, matrix);
+    MakeWiiMtx(ModelView(), matrix);
     GXLoadTexMtxImm(matrix, kModelViewTexMtx, GX_MTX3x4);
 }
 
 // ---- Textures and lit colour
 
-void WiiMat::AddTextures(Supply& supply, int channels, bool specular) const {
+void WiiMat::SetStageState(Supply& supply, int channels, bool specular) const {
     const bool alphaMatters = mAlphaCut || (mBlend != kBlendSrc && mBlend != kBlendAdd);
     auto* const diffuse = static_cast<WiiTex*>(mDiffuseTex.Ptr());
     GXTexCoordID coord = GX_TEXCOORD_NULL, shineCoord = GX_TEXCOORD_NULL;
@@ -183,10 +186,10 @@ void WiiMat::AddTextures(Supply& supply, int channels, bool specular) const {
                     .mAlpha = {GX_CA_ZERO, GX_CA_TEXA, GX_CA_RASA, GX_CA_ZERO},
                     .mSwap = GX_TEV_SWAP1});
     }
-    if (mEmissiveMap && mEmissiveMultiplier > 0) AddEmissive(supply, coord, map);
+    if (mEmissiveMap && mEmissiveMultiplier > 0) SetEmissive(supply, coord, map);
 }
 
-void WiiMat::AddEmissive(Supply& supply, GXTexCoordID diffuseCoord, GXTexMapID diffuseMap) const {
+void WiiMat::SetEmissive(Supply& supply, GXTexCoordID diffuseCoord, GXTexMapID diffuseMap) const {
     const bool shared = mEmissiveMap == mDiffuseTex;
     const GXTexMapID map = shared ? diffuseMap : SelectTexture(supply, mEmissiveMap);
     GXTexCoordID coord = diffuseCoord;
@@ -200,20 +203,17 @@ void WiiMat::AddEmissive(Supply& supply, GXTexCoordID diffuseCoord, GXTexMapID d
 }
 
 // Where the surface turns away from the camera. The normal, seen from there, is a place in the blob.
-void WiiMat::AddRim(Supply& supply) const {
+void WiiMat::SetRimLighting(Supply& supply) const {
     const int number = supply.mMatrices++;
-    sUsesModel = true;
-    Transform xfm = WiiCam::CurrentView();
-    if (sCurrentModelXfm) Multiply(*sCurrentModelXfm, xfm, xfm);
     Mtx matrix;
-    MakeWiiMtx(xfm, matrix);
+    MakeWiiMtx(ModelView(), matrix);
     PSMTXInvXpose(matrix, matrix);
     constexpr Mtx kToPicture = {{1, 0, 0, 1}, {0, 1, 0, 1}, {0, 0, 0, 0}};
-    GXLoadTexMtxImm(matrix, ExtraMatrix(number), GX_MTX3x4);
-    GXLoadTexMtxImm(kToPicture, PostMatrix(number), GX_MTX3x4);
+    GXLoadTexMtxImm(matrix, TexMtx(number), GX_MTX3x4);
+    GXLoadTexMtxImm(kToPicture, PTTexMtx(number), GX_MTX3x4);
     const GXTexCoordID coord = supply.NextCoord();
     const GXTexMapID map = supply.NextMap();
-    GXSetTexCoordGen2(coord, GX_TG_MTX3x4, GX_TG_NRM, ExtraMatrix(number), true, PostMatrix(number));
+    GXSetTexCoordGen2(coord, GX_TG_MTX3x4, GX_TG_NRM, TexMtx(number), true, PTTexMtx(number));
     GXSetTevColor(GX_TEVREG2, MakeGXColor(mRimRGB));
     sBlobTex->Select(map);
     supply.Add({.mCoord = coord, .mMap = map, .mColor = {GX_CC_ZERO, GX_CC_C2, GX_CC_TEXC, GX_CC_CPREV}});
@@ -221,31 +221,30 @@ void WiiMat::AddRim(Supply& supply) const {
 
 // ---- The environment's effects
 
-void WiiMat::AddFade(Supply& supply, const WiiEnviron& env) const {
+void WiiMat::SetFade(Supply& supply, const WiiEnviron& env) const {
     const float range = env.mFadeEnd - env.mFadeStart;
     if (!mFadeOut || !env.mFadeOut || range == 0) return;
     const int number = supply.mMatrices++;
     SetModelviewTexGen(supply);
     // From the distance to how far it has faded.
     const Mtx toPart = {{0, 0, -1, -env.mFadeStart}, {0, 0, 0, 0}, {0, 0, 0, range}};
-    GXLoadTexMtxImm(toPart, PostMatrix(number), GX_MTX3x4);
+    GXLoadTexMtxImm(toPart, PTTexMtx(number), GX_MTX3x4);
     const GXTexCoordID coord = supply.NextCoord();
     const GXTexMapID map = supply.NextMap();
-    GXSetTexCoordGen2(coord, GX_TG_MTX3x4, GX_TG_POS, kModelViewTexMtx, false, PostMatrix(number));
+    GXSetTexCoordGen2(coord, GX_TG_MTX3x4, GX_TG_POS, kModelViewTexMtx, false, PTTexMtx(number));
     sGradientTex->Select(map);
     supply.Add({.mCoord = coord,
                 .mMap = map,
                 .mAlpha = {GX_CA_ZERO, GX_CA_TEXA, GX_CA_APREV, GX_CA_ZERO},
                 .mSwap = GX_TEV_SWAP1});
     if (env.mFadeMax >= 1) return;
-    const int most = std::clamp(Truncate(env.mFadeMax * 255), 0, 255);
-    GXSetTevKColor(ConstantId(kFadeConstant), {0, 0, 0, uint8_t(most)});
+    GXSetTevKColor(ConstantId(kFadeConstant), {0, 0, 0, ColorByte(env.mFadeMax)});
     supply.Add({.mAlpha = {GX_CA_ZERO, GX_CA_KONST, GX_CA_APREV, GX_CA_ZERO},
                 .mAlphaConstant = GXTevKAlphaOf(kFadeConstant)});
 }
 
 // Only the matrix's diagonal has a place in a stage. A quarter of it fits the registers and is scaled back.
-void WiiMat::AddColorXfm(Supply& supply, const WiiEnviron& env) const {
+void WiiMat::SetColorXfm(Supply& supply, const WiiEnviron& env) const {
     if (!mColorAdjust || !env.mUseColorAdjust) return;
     const Transform& xfm = env.ColorXfm();
     const bool negative = xfm.m.x.x < 0;
@@ -261,14 +260,14 @@ void WiiMat::AddColorXfm(Supply& supply, const WiiEnviron& env) const {
 
 // ---- Projected lights
 
-void WiiMat::AddProjectedLights(Supply& supply, WiiEnviron& env) const {
+void WiiMat::SetProjectedLights(Supply& supply, WiiEnviron& env) const {
     sUsesModel = true;
     if (!sCurrentModelXfm) return;
     int number = 0;
     for (RndLight* light : env.Lights()) {
         if (light->GetType() != RndLight::kProjected || !light->Texture()) continue;
         if (number == kMaxProjected || supply.mMaps == kMaxMaps) return;
-        AddProjectedLight(supply, *static_cast<WiiLight*>(light), number++);
+        ConfigProjectedLightStages(supply, *static_cast<WiiLight*>(light), number++);
     }
 }
 
@@ -287,7 +286,7 @@ static void MakeProjection(WiiLight& light, const Transform& model, Mtx matrix) 
     PSMTXConcat(matrix, part, matrix);
 }
 
-void WiiMat::AddProjectedLight(Supply& supply, WiiLight& light, int number) const {
+void WiiMat::ConfigProjectedLightStages(Supply& supply, WiiLight& light, int number) const {
     constexpr unsigned kMatrices[kMaxProjected] = {GX_TEXMTX7, GX_TEXMTX6, GX_TEXMTX5};
     auto* const picture = static_cast<WiiTex*>(light.Texture());
     const GXTexMapID map = supply.NextMap();

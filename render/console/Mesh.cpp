@@ -29,14 +29,16 @@ void WiiMesh::OnSync(int flags) {
     if (flags & kSyncVerts && !keep && !(Mutable() & kSyncVerts)) ReleaseVerts();
 }
 
+void WiiMesh::CreateBuffers(int count) {
+    mVertCount = count;
+    const char* const heap = Mutable() ? "fast" : "main";
+    mPositions = GraphicsMemory(count * sizeof(VPosNrm), heap);
+    mLooks = GraphicsMemory(count * sizeof(Look), heap);
+}
+
 void WiiMesh::SyncVerts() {
-    const int count = mVerts.size(), bones = std::min(NumBones(), kMaxBones);
-    if (count != mVertCount) {
-        mVertCount = count;
-        const char* const heap = Mutable() ? "fast" : "main";
-        mPositions = GraphicsMemory(count * sizeof(VPosNrm), heap);
-        mLooks = GraphicsMemory(count * sizeof(Look), heap);
-    }
+    const int bones = std::min(NumBones(), kMaxBones);
+    if (int(mVerts.size()) != mVertCount) CreateBuffers(mVerts.size());
     mWeights.clear();
     auto* position = reinterpret_cast<VPosNrm*>(mPositions.Data());
     auto* look = reinterpret_cast<Look*>(mLooks.Data());
@@ -86,10 +88,13 @@ void WiiMesh::SyncFaces(bool keep) {
 
 // ---- Drawing
 
-void WiiMesh::SelectVertices(const VPosNrm* skinned) const {
+void WiiMesh::SetVertexDesc() const {
     GXClearVtxDesc();
     for (const GXAttr attribute : {GX_VA_POS, GX_VA_NRM, GX_VA_CLR0, GX_VA_TEX0})
         GXSetVtxDesc(attribute, mList.WideIndices() ? GX_INDEX16 : GX_INDEX8);
+}
+
+void WiiMesh::SetVertexBuffers(const VPosNrm* skinned) const {
     const auto* const positions = skinned ? skinned : reinterpret_cast<const VPosNrm*>(mPositions.Data());
     const auto* const looks = reinterpret_cast<const Look*>(mLooks.Data());
     GXSetArray(GX_VA_POS, positions->mPosition, sizeof(VPosNrm));
@@ -112,7 +117,7 @@ static Vector3 MiddleOf(const VPosNrm* verts, int count) {
 
 void WiiMesh::DrawShowing() {
     const WiiMesh* const owner = Owner();
-    if (owner->mFaceCount == 0 || owner->mVertCount == 0) return;
+    if (!owner->HasGeometry()) return;
     Transform model;
     const VPosNrm* const skinned = SetTransforms(model);
     auto* mat = static_cast<WiiMat*>(Mat() ? Mat() : TheRnd->DefaultMat());
@@ -123,12 +128,13 @@ void WiiMesh::DrawShowing() {
     const bool target = env && MakeWorldSphere(sphere, false);
     if (target) env->SetSpecularTarget(sphere);
 
+    owner->SetVertexDesc();
+    owner->SetVertexBuffers(skinned);
     while (mat) {
         const bool fur = mat->mFur;
         WiiMat* const pass = mat;
         mat = static_cast<WiiMat*>(pass->Select());
         if (env) env->CommitChanges();
-        owner->SelectVertices(skinned);
         DrawFaces();
         if (fur) DrawFur(*pass, model, skinned ? MiddleOf(skinned, owner->mVertCount) : model.v);
     }

@@ -18,8 +18,9 @@ public:
     // For whoever draws it many times: the buffers of whoever owns the geometry. Skinned vertices take the
     // place of its own.
     WiiMesh* Owner() const { return static_cast<WiiMesh*>(GeomOwner()); }
-    int FaceCount() const { return mFaceCount; }
-    void SelectVertices(const VPosNrm* skinned) const;
+    bool HasGeometry() const { return mFaceCount > 0 && mVertCount > 0; }
+    void SetVertexDesc() const;
+    void SetVertexBuffers(const VPosNrm* skinned) const;
 
 protected:
     void OnSync(int flags) override;
@@ -30,6 +31,7 @@ private:
         int16_t mCoord[2]; // in steps of 1/512
     };
 
+    void CreateBuffers(int count);
     void SyncVerts();
     void SyncFaces(bool keep);
 

@@ -106,16 +106,20 @@ void WiiMovie::WaitForRead() {
     mReading = false;
 }
 
+int WiiMovie::StreamChunkSize() const {
+    return std::min(mOpenFile->Size() - mOpenFile->Tell(), mVideo.FrameSize());
+}
+
 void WiiMovie::StreamRestart(int frame) {
     WaitForRead();
     mShown.assign(mVideo.FrameSize(), 0);
     mOpenFile->Seek(mFirstFrame + frame * mVideo.FrameSize(), ::File::kSeekBegin);
-    mOpenFile->Read(mShown.data(), mVideo.FrameSize());
+    mOpenFile->Read(mShown.data(), StreamChunkSize());
 }
 
 void WiiMovie::StreamNextBuffer() {
     mNext.resize(mVideo.FrameSize());
-    const int bytes = std::min(mOpenFile->Size() - mOpenFile->Tell(), mVideo.FrameSize());
+    const int bytes = StreamChunkSize();
     if (bytes <= 0) return;
     mOpenFile->ReadAsync(mNext.data(), bytes);
     mReading = true;

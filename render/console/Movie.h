@@ -26,6 +26,7 @@ private:
     bool LoadWhole(const FilePath& file);
 
     void WaitForRead();
+    int StreamChunkSize() const;
     void StreamRestart(int frame);
     void StreamNextBuffer();
     void Update(const uint8_t* frame);

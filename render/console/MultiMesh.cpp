@@ -37,8 +37,9 @@ void WiiMultiMesh::DrawShowing() {
     if (Instances().empty() || !Mesh() || !RndCam::sCurrent) return;
     auto* const mesh = static_cast<WiiMesh*>(Mesh());
     const WiiMesh* const owner = mesh->Owner();
-    if (owner->FaceCount() == 0) return;
-    owner->SelectVertices(nullptr);
+    if (!owner->HasGeometry()) return;
+    owner->SetVertexDesc();
+    owner->SetVertexBuffers(nullptr);
     auto* const mat = static_cast<WiiMat*>(mesh->Mat() ? mesh->Mat() : TheRnd->DefaultMat());
     WiiMat::SetCurrentModelTransform(nullptr);
     SelectMat(*mat);

@@ -69,11 +69,26 @@ WiiParticleSys::Quad WiiParticleSys::MakeStretched(const RndParticle& particle, 
     return quad;
 }
 
+void WiiParticleSys::BeginQuads(int count) {
+    static_cast<WiiMat*>(mMat ? mMat.Ptr() : TheRnd->DefaultMat())->SelectParticles();
+    SetDirectVertices({GX_VA_POS, GX_VA_CLR0, GX_VA_TEX0});
+    GXSetTexCoordGen2(GX_TEXCOORD0, GX_TG_MTX2x4, GX_TG_TEX0, GX_IDENTITY);
+    GXBegin(GX_QUADS, kParticleFormat, 4 * count);
+}
+
+void WiiParticleSys::Send(const Quad& quad, const Yrn::Color& color) {
+    constexpr int16_t kCoords[4][2] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
+    const uint32_t packed = MakeU32Color(color);
+    for (int i = 0; i < 4; ++i) {
+        GXPosition3f32(quad.mCorner[i].x, quad.mCorner[i].y, quad.mCorner[i].z);
+        GXColor1u32(packed);
+        GXTexCoord2s16(kCoords[i][0], kCoords[i][1]);
+    }
+}
+
 void WiiParticleSys::DrawShowing() {
     RndParticleSys::DrawShowing();
     if (!Particles() || NumParticles() == 0) return;
-    static_cast<WiiMat*>(mMat ? mMat.Ptr() : TheRnd->DefaultMat())->SelectParticles();
-
     Transform toView;
     Multiply(RelativeXfm(), WiiCam::CurrentView(), toView);
     LoadModelView(toView, GX_PNMTX0);
@@ -83,20 +98,16 @@ void WiiParticleSys::DrawShowing() {
     View view{fromView.x, fromView.y};
     Scale(view.mUp, mScreenAspect, view.mUp);
 
-    GXClearVtxDesc();
-    for (const GXAttr attribute : {GX_VA_POS, GX_VA_CLR0, GX_VA_TEX0}) GXSetVtxDesc(attribute, GX_DIRECT);
-    constexpr int16_t kCoords[4][2] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
-    GXBegin(GX_QUADS, kParticleFormat, 4 * NumParticles());
-    for (const RndParticle* particle = Particles(); particle; particle = particle->next) {
-        const Quad quad = mVelocityAlign ? MakeStretched(*particle, view) : MakeSprite(*particle, view);
-        const GXColor color = MakeGXColor(particle->color);
-        for (int i = 0; i < 4; ++i) {
-            GXPosition3f32(quad.mCorner[i].x, quad.mCorner[i].y, quad.mCorner[i].z);
-            GXColor4u8(color.r, color.g, color.b, color.a);
-            GXTexCoord2s16(kCoords[i][0], kCoords[i][1]);
-        }
-    }
+    BeginQuads(NumParticles());
+    for (const RndParticle* particle = Particles(); particle; particle = particle->next)
+        Send(mVelocityAlign ? MakeStretched(*particle, view) : MakeSprite(*particle, view), particle->color);
     GXEnd();
     TheNgStats->mParts += NumParticles();
     ++TheNgStats->mPartSystems;
+}
+
+void WiiParticleSys::DrawNothing() {
+    BeginQuads(1);
+    Send({}, {});
+    GXEnd();
 }

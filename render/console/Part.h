@@ -8,6 +8,7 @@ public:
     static Yrn::Object* NewObject() { return new WiiParticleSys; }
 
     void DrawShowing() override;
+    void DrawNothing(); // as it would draw its particles: see WarmUp.h
 
 private:
     struct Quad {
@@ -18,6 +19,8 @@ private:
         Vector3 mRight, mUp;
     };
 
+    void BeginQuads(int count);
+    static void Send(const Quad& quad, const Yrn::Color& color);
     Quad MakeSprite(const RndParticle& particle, const View& view) const;
     Quad MakeStretched(const RndParticle& particle, const View& view) const;
 };

@@ -1,6 +1,7 @@
 // How the finished picture is put on the screen: through a colour matrix, displaced by a refracting surface,
 // and cut into the wedges of a kaleidoscope. All three ride on one draw.
 
+#include "core/Trig.h"
 #include "platform/GX.h"
 #include "render/console/Convert.h"
 #include "render/console/PostOverride.h"
@@ -14,8 +15,8 @@
 
 namespace {
 
-constexpr float kRadians = 3.14159265f / 180;
-constexpr float kTwoPi = 6.2831853f;
+constexpr float kRadians = kPi / 180;
+constexpr int kMaxColorStages = 4;
 
 } // namespace
 
@@ -37,13 +38,15 @@ void WiiPostProc::PrepareFinalTEV() {
     if (ColorXfmEnabled())
         stages = AddColorStages();
     else
-        TevStage({.mCoord = GX_TEXCOORD0,
-                  .mMap = GX_TEXMAP0,
-                  .mColor = {GX_CC_ZERO, GX_CC_ZERO, GX_CC_ZERO, GX_CC_TEXC},
-                  .mAlpha = {GX_CA_ZERO, GX_CA_ZERO, GX_CA_ZERO, GX_CA_KONST}})
-            .Send(0);
+        kOpaquePicture.Send(0);
     GXSetNumTevStages(stages);
     if (DoRefraction()) AddRefraction(stages);
+}
+
+void WiiPostProc::ClearFinalTEV() {
+    for (int stage = 0; stage < kMaxColorStages; ++stage) GXSetTevDirect(GXTevStageID(stage));
+    GXSetNumIndStages(0);
+    ClearSwapTables();
 }
 
 // Each channel of the result takes a part of all three. A stage multiplies channel by channel, so the matrix
@@ -124,7 +127,7 @@ class Kaleidoscope {
 public:
     Kaleidoscope(float complexity, float size, float angle, bool flip)
         : mSlices(std::min(int(std::ceil(complexity)), 23)), mSize(size), mAngle(angle * kRadians),
-          mFlip(flip), mSlice(kTwoPi / float(mSlices)), mFold(0.15f * float(mSlices) / 18),
+          mFlip(flip), mSlice(2 * kPi / float(mSlices)), mFold(0.15f * float(mSlices) / 18),
           mRadius(512 * size) {}
 
     void Draw() const {
@@ -191,8 +194,7 @@ void DrawMirror() {
     constexpr int16_t kS[2][2] = {{512, 256}, {256, 512}};
     GXBegin(GX_QUADS, kKaleidoscopeFormat, 8);
     for (int half = 0; half < 2; ++half) {
-        constexpr int kCorners[4][2] = {{0, 0}, {0, 1}, {1, 1}, {1, 0}};
-        for (const auto& [right, low] : kCorners) {
+        for (const auto& [right, low] : kQuadCorners) {
             GXPosition3f32(x[half][right], low ? height : 0, 0);
             GXTexCoord2s16(kS[half][right], low ? 512 : 0);
         }
@@ -205,9 +207,7 @@ void DrawMirror() {
 void WiiPostProc::DrawKaleidoscope() {
     if (mKaleidoscopeComplexity < 2) return TheWiiRnd->DrawQuad(TheRnd->Width(), TheRnd->Height());
     GXSetCullMode(GX_CULL_NONE);
-    GXClearVtxDesc();
-    GXSetVtxDesc(GX_VA_POS, GX_DIRECT);
-    GXSetVtxDesc(GX_VA_TEX0, GX_DIRECT);
+    SetDirectVertices({GX_VA_POS, GX_VA_TEX0});
     if (mKaleidoscopeComplexity == 2) return DrawMirror();
     Kaleidoscope(mKaleidoscopeComplexity, mKaleidoscopeSize, mKaleidoscopeAngle, mKaleidoscopeFlipUVs).Draw();
 }

@@ -4,6 +4,7 @@
 
 #include "core/Rand.h"
 #include "platform/GX.h"
+#include "render/console/Convert.h"
 #include "render/console/PostOverride.h"
 #include "render/console/ScreenPass.h"
 #include "render/console/Tex.h"
@@ -16,20 +17,19 @@ namespace {
 constexpr GXTexMapID kFrameMap = GX_TEXMAP7; // holds the half-size picture
 constexpr int kTaps = 8;
 
-struct Textures {
-    std::unique_ptr<WiiTex> mHalf;    // the picture at half its size, later blurred
-    std::unique_ptr<WiiTex> mQuarter; // and again, blurred farther
-    std::unique_ptr<WiiTex> mCorner;  // what the picture's corner held before blurring took place there
-    std::unique_ptr<WiiTex> mGrey;
-    std::unique_ptr<WiiTex> mVignette; // rises from the middle to the corners
-} sTextures;
+std::unique_ptr<WiiTex> sBloomTex;    // the picture at half its size, later blurred
+std::unique_ptr<WiiTex> sBloomMipTex; // and again, blurred farther
+std::unique_ptr<WiiTex> sWorkTex;     // what the picture's corner held before blurring took place there
+std::unique_ptr<WiiTex> sGrayscaleTex;
+std::unique_ptr<WiiTex> sVignetteTex; // rises from the middle to the corners
 
 bool sFrameMipCaptured, sFrameMipBlurred;
 
 bool IsPostFrame() { return TheRnd->ProcCmds() & kProcessPost; }
 
-uint8_t Byte(float value) { return uint8_t(std::clamp(Truncate(value * 255), 0, 255)); }
-GXColor Grey(float value, float alpha = 0) { return {Byte(value), Byte(value), Byte(value), Byte(alpha)}; }
+GXColor Grey(float value, float alpha = 0) {
+    return {ColorByte(value), ColorByte(value), ColorByte(value), ColorByte(alpha)};
+}
 
 // False when the last picture was not kept: the effect begins with the next one.
 bool SelectPreviousFrame() {
@@ -78,12 +78,12 @@ void DrawTaps(const Tap (&taps)[kTaps], GXTexMapID map, GXTevScale lastScale, bo
 
 // Maps the picture's brightness to the colours of a ramp, which lies over the picture by the opacity.
 void DrawThroughRamp(WiiTex& ramp, float opacity) {
-    sTextures.mGrey->CopyContent(false);
+    sGrayscaleTex->CopyContent(false);
     ScreenPass pass;
-    sTextures.mGrey->Select(GX_TEXMAP1);
+    sGrayscaleTex->Select(GX_TEXMAP1);
     ramp.SetTexWrapMode(RndMat::kTexWrapClamp, RndMat::kTexWrapClamp);
     ramp.Select(GX_TEXMAP0);
-    GXSetTevKColor(GX_KCOLOR0, {0, 0, 0, Byte(opacity)});
+    GXSetTevKColor(GX_KCOLOR0, {0, 0, 0, ColorByte(opacity)});
     TevStage stage = kShowMap;
     stage.mCoord = GX_TEXCOORD_NULL;
     SetStages({stage});
@@ -104,11 +104,11 @@ void DrawThroughRamp(WiiTex& ramp, float opacity) {
 
 void WiiPostProc::Init() {
     const int width = WiiRnd::kWorldWidth, height = TheWiiRnd->Height();
-    sTextures.mHalf = WiiTex::MakeTarget(width / 2, height / 2, 16, RndTex::kRendered, true);
-    sTextures.mQuarter = WiiTex::MakeTarget(width / 4, height / 4, 16, RndTex::kRendered, true);
-    sTextures.mCorner = WiiTex::MakeTarget(width / 2, height / 2, 16, RndTex::kRendered, false);
-    sTextures.mGrey = WiiTex::MakeTarget(width, height, 8, RndTex::kRendered, false);
-    sTextures.mVignette = WiiTex::MakePicture(64, [](int x, int y) {
+    sBloomTex = WiiTex::MakeTarget(width / 2, height / 2, 16, RndTex::kRendered, true);
+    sBloomMipTex = WiiTex::MakeTarget(width / 4, height / 4, 16, RndTex::kRendered, true);
+    sWorkTex = WiiTex::MakeTarget(width / 2, height / 2, 16, RndTex::kRendered, false);
+    sGrayscaleTex = WiiTex::MakeTarget(width, height, 8, RndTex::kRendered, false);
+    sVignetteTex = WiiTex::MakePicture(64, [](int x, int y) {
         const float distance = std::hypot(x / 31.5f - 1, y / 31.5f - 1);
         return std::pow(distance / std::sqrt(2.f), 2.5f);
     });
@@ -117,7 +117,7 @@ void WiiPostProc::Init() {
 
 void WiiPostProc::Terminate() {
     TerminatePostOverride();
-    sTextures = {};
+    for (auto* tex : {&sBloomTex, &sBloomMipTex, &sWorkTex, &sGrayscaleTex, &sVignetteTex}) tex->reset();
 }
 
 WiiPostProc::~WiiPostProc() = default;
@@ -150,19 +150,19 @@ void WiiPostProc::DoPost() {
 // ---- The picture, small and blurred
 
 void WiiPostProc::CaptureFrameMip() {
-    if (!sFrameMipCaptured) sTextures.mHalf->CopyFullScreen();
+    if (!sFrameMipCaptured) sBloomTex->CopyFullScreen();
     sFrameMipCaptured = true;
-    sTextures.mHalf->Select(kFrameMap);
+    sBloomTex->Select(kFrameMap);
 }
 
 // Blurring takes place in a corner of the frame buffer, which is kept meanwhile.
 void WiiPostProc::BlurFrameMip() {
-    if (sFrameMipBlurred) return sTextures.mHalf->Select(kFrameMap);
+    if (sFrameMipBlurred) return sBloomTex->Select(kFrameMap);
     CaptureFrameMip();
     sFrameMipBlurred = true;
-    WiiTex& half = *sTextures.mHalf;
+    WiiTex& half = *sBloomTex;
     const int width = half.Width(), height = half.Height();
-    sTextures.mCorner->CopyContent(false);
+    sWorkTex->CopyContent(false);
 
     constexpr float kOffsets[] = {-2, -1, 1, 2}, kWeights[] = {0.125f, 0.375f, 0.375f, 0.125f};
     Tap taps[kTaps];
@@ -172,16 +172,12 @@ void WiiPostProc::BlurFrameMip() {
     }
     DrawTaps(taps, kFrameMap, GX_CS_DIVIDE_2, false, width, height);
     half.CopyContent(false);
-    sTextures.mQuarter->CopyFromFB(0, 0, width, height, false, true);
+    sBloomMipTex->CopyFromFB(0, 0, width, height, false, true);
     BlurBloomMip();
 
     ScreenPass pass;
-    sTextures.mCorner->Select(GX_TEXMAP0);
-    pass.Draw({{.mCoord = GX_TEXCOORD0,
-                .mMap = GX_TEXMAP0,
-                .mColor = {GX_CC_ZERO, GX_CC_ZERO, GX_CC_ZERO, GX_CC_TEXC},
-                .mAlpha = {GX_CA_ZERO, GX_CA_ZERO, GX_CA_ZERO, GX_CA_TEXA}}},
-              GX_BL_ONE, GX_BL_ZERO, width, height);
+    sWorkTex->Select(GX_TEXMAP0);
+    pass.Draw({kWholePicture}, GX_BL_ONE, GX_BL_ZERO, width, height);
     half.Select(kFrameMap);
 }
 
@@ -189,7 +185,7 @@ void WiiPostProc::BlurFrameMip() {
 void WiiPostProc::BlurBloomMip() {
     constexpr float kWeights[kTaps] = {0.21060434f, 0.20218132f, 0.17888014f, 0.14585811f,
                                        0.10960906f, 0.07591187f, 0.04845296f, 0.02850220f};
-    WiiTex& quarter = *sTextures.mQuarter;
+    WiiTex& quarter = *sBloomMipTex;
     const int width = quarter.Width(), height = quarter.Height();
     for (int pass = 0; pass < 4; ++pass) {
         const bool down = pass >= 2, add = pass & 1;
@@ -289,7 +285,7 @@ void WiiPostProc::DoBloom() const {
     Yrn::Color color;
     Multiply(mBloomColor, strength, color);
     GXSetTevKColor(GX_KCOLOR1, MakeGXColor(color));
-    sTextures.mQuarter->Select(GX_TEXMAP0);
+    sBloomMipTex->Select(GX_TEXMAP0);
     pass.Draw({{.mCoord = GX_TEXCOORD0,
                 .mMap = GX_TEXMAP0,
                 .mColor = {GX_CC_ZERO, GX_CC_KONST, GX_CC_TEXC, GX_CC_ZERO},
@@ -336,9 +332,9 @@ void WiiPostProc::Vignette() const {
     if (!DoVignette()) return;
     ScreenPass pass;
     GXColor color = MakeGXColor(mVignetteColor);
-    color.a = Byte(mVignetteIntensity * 0.5f);
+    color.a = ColorByte(mVignetteIntensity * 0.5f);
     GXSetTevKColor(GX_KCOLOR0, color);
-    sTextures.mVignette->Select(GX_TEXMAP0);
+    sVignetteTex->Select(GX_TEXMAP0);
     pass.Draw({{.mCoord = GX_TEXCOORD0,
                 .mMap = GX_TEXMAP0,
                 .mColor = {GX_CC_ZERO, GX_CC_ZERO, GX_CC_ZERO, GX_CC_KONST},
@@ -390,6 +386,6 @@ void WiiPostProc::MotionBlur() const {
         return;
     if (!SelectPreviousFrame()) return;
     ScreenPass pass;
-    GXSetTevKColor(GX_KCOLOR0, {0, 0, 0, Byte(alpha)});
+    GXSetTevKColor(GX_KCOLOR0, {0, 0, 0, ColorByte(alpha)});
     pass.Draw({kShowMap}, GX_BL_SRCALPHA, GX_BL_INVSRCALPHA);
 }

@@ -31,6 +31,7 @@ public:
     bool LooksBack() const; // at the last finished picture
     void PrepareFinalTEV();
     void DrawKaleidoscope();
+    static void ClearFinalTEV();
 
     // Where the debug effects find their textures: the venue's directory.
     static void SetWorldSource(ObjectDir* (*world)());

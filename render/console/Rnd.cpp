@@ -5,6 +5,7 @@
 #include "core/Config.h"
 #include "core/DataArray.h"
 #include "core/Debug.h"
+#include "core/Dir.h"
 #include "platform/GX.h"
 #include "platform/OSFont.h"
 #include "platform/SC.h"
@@ -25,6 +26,7 @@
 #include "render/console/Stats.h"
 #include "render/console/Tex.h"
 #include "render/console/TexRenderer.h"
+#include "render/console/WarmUp.h"
 #include "system/PlatformMgr.h"
 
 #include <algorithm>
@@ -33,7 +35,7 @@ namespace {
 
 constexpr uint16_t kWorldEndToken = 0x1234;
 
-void ShowModal(bool& fatal, char* message, bool wait) { TheWiiRnd->Modal(fatal, message, wait); }
+void WiiModal(bool& fatal, char* message, bool wait) { TheWiiRnd->Modal(fatal, message, wait); }
 
 } // namespace
 
@@ -44,6 +46,10 @@ NgStats* TheNgStats = gNgStats;
 const Messages<WiiRnd> WiiRnd::kMessages = {
     {"tri_frame", &WiiRnd::SetTriFrameRendering},
     {"frames_buffered", &WiiRnd::SetFramesBuffered},
+    {"warm_up",
+     [](WiiRnd&, Args args) {
+         if (ObjectDir* const scene = args.Obj<ObjectDir>(0)) WarmUp(*scene);
+     }},
     {"get_gamma", [](WiiRnd& rnd) { return rnd.mGamma; }},
     {"set_gamma",
      [](WiiRnd& rnd, Args args) {
@@ -96,20 +102,26 @@ void WiiRnd::PreInit() {
     GXInit();
     VIInit();
     ChooseVideoMode();
-    ChangeYScale(true);
-    SetVertexFormats();
-    GXSetTevSwapModeTable(GX_TEV_SWAP1, GX_CH_GREEN, GX_CH_GREEN, GX_CH_GREEN, GX_CH_GREEN);
+    GXReInit();
     ThePlatformMgr.GetHomeMenu().RegisterCallback(this);
     TheVirtualKeyboard.RegisterCallback(this);
     ThePlatformMgr.GetDiscErrorMgr().RegisterCallback(this);
     mShown = &mFrameBuffers[0];
     VISetNextFrameBuffer(mShown);
-    VISetPreRetraceCallback(OnRetrace);
+    VISetPreRetraceCallback(OnVIPreRetrace);
+}
+
+void WiiRnd::GXReInit() {
+    ChangeYScale(true);
+    SetVertexFormats();
+    GXSetTevSwapModeTable(GX_TEV_SWAP1, GX_CH_GREEN, GX_CH_GREEN, GX_CH_GREEN, GX_CH_GREEN);
+    GXSetDrawSyncCallback(OnDrawSync);
+    WiiMat::Forget();
 }
 
 void WiiRnd::Init() {
     PreInit();
-    TheDebug.SetModalCallback(ShowModal);
+    TheDebug.SetModalCallback(WiiModal);
     if (const DataArray* const config = SystemConfig("rnd")) {
         config->FindData("default_gamma", mGamma, false);
         config->FindData("default_external_gamma", mExternalGamma, false);
@@ -137,6 +149,7 @@ void WiiRnd::Terminate() {
     TheVirtualKeyboard.RegisterCallback(nullptr);
     ThePlatformMgr.GetDiscErrorMgr().UnregisterCallback(this);
     VISetPreRetraceCallback(nullptr);
+    GXSetDrawSyncCallback(nullptr);
     mSplit.reset();
     WiiPostProc::Terminate();
     WiiMat::Terminate();
@@ -203,16 +216,23 @@ void WiiRnd::SyncGamma(bool linear) {
 void WiiRnd::SetFramesBuffered(int count) { mFramesBuffered = std::clamp(count, 1, kMaxFramesBuffered); }
 
 void WiiRnd::WaitForDisplay() {
-    while (int(mWaiting.size()) >= mFramesBuffered) VIWaitForRetrace();
+    while (FrameQueueSize() >= mFramesBuffered) VIWaitForRetrace();
 }
 
-void WiiRnd::OnRetrace() {
-    std::vector<const void*>& waiting = TheWiiRnd->mWaiting;
-    if (waiting.empty()) return;
-    TheWiiRnd->mShown = waiting.front();
-    waiting.erase(waiting.begin());
-    VISetNextFrameBuffer(TheWiiRnd->mShown);
+void WiiRnd::CopyBuffer() {
+    mWaiting.push_back(FreeFrameBuffer());
+    GXCopyDisp(mWaiting.back(), true);
+}
+
+void WiiRnd::SwapFrameBuffer() {
+    mShown = mWaiting.front();
+    mWaiting.erase(mWaiting.begin());
+    VISetNextFrameBuffer(mShown);
     VIFlush();
+}
+
+void WiiRnd::OnVIPreRetrace() {
+    if (TheWiiRnd->FrameQueueSize() > 0) TheWiiRnd->SwapFrameBuffer();
 }
 
 // There is one more than can be waiting.
@@ -265,13 +285,11 @@ void WiiRnd::EndDrawing() {
         Rnd::EndDrawing();
         GPUMem->End();
     }
-    const void* const frameBuffer = FreeFrameBuffer();
-    GXCopyDisp(frameBuffer, true);
-    mWaiting.push_back(frameBuffer);
+    CopyBuffer();
 }
 
 void WiiRnd::DoWorldEnd() {
-    if (mProcCmds & kProcessChars) DoPointTests();
+    if (mProcCmds & kProcessChars) GXSetDrawSync(kWorldEndToken);
     ClearSwapTables();
     Rnd::DoWorldEnd();
 }
@@ -285,6 +303,10 @@ void WiiRnd::DoPostProcess() {
 }
 
 WiiTex* WiiRnd::PostProcessTexture() const { return mSplit->FinalTexture(); }
+
+void WiiRnd::OnDrawSync(uint16_t token) {
+    if (token == kWorldEndToken) TheWiiRnd->DoPointTests();
+}
 
 // The world is whole now, so its depth tells what stands before each flare.
 void WiiRnd::DoPointTests() {

@@ -35,6 +35,7 @@ public:
     void PreInit() override;
     void Init() override;
     void Terminate() override; // ends the renderer's life
+    void GXReInit();           // after somebody else has used the graphics processor
 
     // The frame. A special one has no world: menus and messages of the console are drawn in it.
     void BeginDrawing() override { BeginDrawing(false); }
@@ -43,6 +44,7 @@ public:
     // Called before the picture is begun, in frames that draw the world.
     void SetWorldPreparation(void (*prepare)()) { mPrepareWorld = prepare; }
     void SetFramesBuffered(int count);
+    int FrameQueueSize() const { return int(mWaiting.size()); }
     WiiTex* PostProcessTexture() const; // the last finished picture
 
     // The width that is drawn now: the world's, or afterwards the screen's.
@@ -101,22 +103,28 @@ private:
     void SyncGamma(bool linear);
     void WaitForDisplay();
     const void* FreeFrameBuffer() const;
-    static void OnRetrace();
+    void CopyBuffer();
+    void SwapFrameBuffer();
+    static void OnVIPreRetrace();
+    static void OnDrawSync(uint16_t token);
     void DoPointTests();
     void ResetStats();
 
-    void SuspendOverscan(bool black);
-    void ResumeOverscan();
+    void OverrideOverscanForWiiSpecialDrawing(bool restore, bool blackOut);
+    void StoreProj(); // and the viewport
+    void LoadStoredProj();
     static void DrawGlyph(const OSGlyph& glyph, int left, int top, int height);
     void BeginSystemScreen();
     void DrawPicture(const OSPicture& picture, const Yrn::Rect& rect, short alpha);
 
     GXRenderModeObj mMode = {};
     bool mProgressive = true;
-    bool mOverscan = false, mOverscanSuspended = false;
+    bool mOverscan = false, mOverscanOverridden = false;
     bool mBlack = true; // until a frame is begun
     int mGamma = 0;     // 1: 1.7, 2: 2.2
     float mExternalGamma = 1;
+
+    float mStoredProjection[7] = {}, mStoredViewport[6] = {};
 
     bool mDisplayStarted = false, mStarted = false;
     bool mInWorld = false;

@@ -29,11 +29,6 @@ void SetPixelProjection(int width, int height) {
     LoadIdentity();
 }
 
-void Describe(std::initializer_list<GXAttr> attributes) {
-    GXClearVtxDesc();
-    for (const GXAttr attribute : attributes) GXSetVtxDesc(attribute, GX_DIRECT);
-}
-
 // One stage of texture times the channel's colour, without depth.
 void SetPlainStage(bool textured, GXTevColorArg color) {
     SetStages({{.mCoord = textured ? GX_TEXCOORD0 : GX_TEXCOORD_NULL,
@@ -73,22 +68,31 @@ void WiiRnd::SetFullScrProj() {
     GXSetScissor(0, 0, uint32_t(Width()), uint32_t(Height()));
 }
 
+void WiiRnd::StoreProj() {
+    GXGetProjectionv(mStoredProjection);
+    GXGetViewportv(mStoredViewport);
+}
+
+void WiiRnd::LoadStoredProj() {
+    GXSetProjectionv(mStoredProjection);
+    const auto& [left, top, width, height, nearZ, farZ] = mStoredViewport;
+    GXSetViewport(left, top, width, height, nearZ, farZ);
+}
+
 // ---- Rectangles, lines and quads
 
 void WiiRnd::DrawRect(const Yrn::Rect& r, const Yrn::Color& color, RndMat* mat, const Yrn::Color* c2,
                       const Yrn::Color* c3) {
-    float projection[7];
-    GXGetProjectionv(projection);
-    SetPixelProjection(Width(), Height());
-    Describe({GX_VA_POS, GX_VA_CLR0, GX_VA_TEX0});
+    const WiiOrthoProj screen;
+    SetDirectVertices({GX_VA_POS, GX_VA_CLR0, GX_VA_TEX0});
 
     struct Corner {
         float mX, mY;
         uint8_t mS, mT;
-        GXColor mColor;
+        uint32_t mColor;
     };
-    const GXColor first = MakeGXColor(color), right = c2 && !c3 ? MakeGXColor(*c2) : first,
-                  low = c3 ? MakeGXColor(*c3) : first;
+    const uint32_t first = MakeU32Color(color), right = c2 && !c3 ? MakeU32Color(*c2) : first,
+                   low = c3 ? MakeU32Color(*c3) : first;
     const Corner corners[] = {{r.x, r.y, 0, 0, first},
                               {r.x, r.y + r.h, 0, 1, low},
                               {r.x + r.w, r.y + r.h, 1, 1, c3 ? low : right},
@@ -103,23 +107,21 @@ void WiiRnd::DrawRect(const Yrn::Rect& r, const Yrn::Color& color, RndMat* mat, 
         GXBegin(GX_QUADS, kScreenFormat, 4);
         for (const Corner& corner : corners) {
             GXPosition3f32(corner.mX, corner.mY, 0);
-            GXColor4u8(corner.mColor.r, corner.mColor.g, corner.mColor.b, corner.mColor.a);
+            GXColor1u32(corner.mColor);
             GXTexCoord2u8(corner.mS, corner.mT);
         }
         GXEnd();
     }
     WiiMat::Forget();
-    GXSetProjectionv(projection);
 }
 
 void WiiRnd::DrawLine(const Vector3& a, const Vector3& b, const Yrn::Color& color, bool) {
     LoadIdentity();
-    Describe({GX_VA_POS, GX_VA_CLR0});
-    const GXColor packed = MakeGXColor(color);
+    SetDirectVertices({GX_VA_POS, GX_VA_CLR0});
     GXBegin(GX_LINES, kScreenFormat, 2);
     for (const Vector3& end : {a, b}) {
         GXPosition3f32(end.x, end.y, end.z);
-        GXColor4u8(packed.r, packed.g, packed.b, packed.a);
+        GXColor1u32(MakeU32Color(color));
     }
     GXEnd();
 }
@@ -129,13 +131,11 @@ void WiiRnd::DrawQuad(int width, int height) {
 }
 
 void WiiRnd::DrawQuad(const Yrn::Rect& r) {
-    Describe({GX_VA_POS, GX_VA_TEX0});
-    const float x[] = {r.x, r.x, r.w, r.w}, y[] = {r.y, r.h, r.h, r.y};
-    constexpr uint8_t kS[] = {0, 0, 1, 1}, kT[] = {0, 1, 1, 0};
+    SetDirectVertices({GX_VA_POS, GX_VA_TEX0});
     GXBegin(GX_QUADS, kScreenFormat, 4);
-    for (int i = 0; i < 4; ++i) {
-        GXPosition3f32(x[i], y[i], 0);
-        GXTexCoord2u8(kS[i], kT[i]);
+    for (const auto& [right, low] : kQuadCorners) {
+        GXPosition3f32(right ? r.w : r.x, low ? r.h : r.y, 0);
+        GXTexCoord2u8(uint8_t(right), uint8_t(low));
     }
     GXEnd();
 }
@@ -151,16 +151,14 @@ void WiiRnd::DrawBlackBackground() {
 Vector2& WiiRnd::DrawString(const char* text, const Vector2& position, const Yrn::Color& color, bool draw) {
     static Vector2 sPen;
     sPen = position;
-    float projection[7];
-    GXGetProjectionv(projection);
+    const WiiOrthoProj screen;
     if (draw) {
-        SetPixelProjection(Width(), Height());
         SetPlainChannel(GX_SRC_REG, MakeGXColor(color));
         SetPlainStage(true, GX_CC_RASC);
         GXSetZMode(true, GX_ALWAYS, true);
         GXSetBlendMode(GX_BM_BLEND, GX_BL_ONE, GX_BL_ONE);
         GXSetTexCoordGen2(GX_TEXCOORD0, GX_TG_MTX2x4, GX_TG_TEX0, GX_TEXMTX0);
-        Describe({GX_VA_POS, GX_VA_TEX0});
+        SetDirectVertices({GX_VA_POS, GX_VA_TEX0});
     }
     float widest = position.x;
     int advance = 0;
@@ -176,7 +174,6 @@ Vector2& WiiRnd::DrawString(const char* text, const Vector2& position, const Yrn
         if (draw) DrawGlyph(glyph, Truncate(sPen.x), Truncate(sPen.y), advance);
         sPen.x += float(glyph.mWidth / 2);
     }
-    if (draw) GXSetProjectionv(projection);
     sPen.Set(std::max(sPen.x, widest), sPen.y + float(advance));
     return sPen;
 }
@@ -192,9 +189,8 @@ void WiiRnd::DrawGlyph(const OSGlyph& glyph, int left, int top, int height) {
     GXLoadTexMtxImm(toSheet, GX_TEXMTX0, GX_MTX2x4);
     const int x[] = {left, left + glyph.mWidth / 2}, y[] = {top, top + height};
     const int s[] = {glyph.mX, glyph.mX + glyph.mWidth}, t[] = {glyph.mY, glyph.mY + glyph.mHeight};
-    constexpr int kCorners[4][2] = {{0, 0}, {0, 1}, {1, 1}, {1, 0}};
     GXBegin(GX_QUADS, kStringFormat, 4);
-    for (const auto& [right, low] : kCorners) {
+    for (const auto& [right, low] : kQuadCorners) {
         GXPosition3s16(int16_t(x[right]), int16_t(y[low]), 0);
         GXTexCoord2s16(int16_t(s[right]), int16_t(t[low]));
     }
@@ -217,11 +213,11 @@ void WiiRnd::ModalDraw(bool fatal, const char* text) {
 
 // ---- The console's own menus and messages. They are made for a picture with a margin.
 
-void WiiRnd::SuspendOverscan(bool black) {
-    if (!mOverscan) return;
-    mOverscanSuspended = true;
-    SetOverscan(false);
-    if (black) {
+void WiiRnd::OverrideOverscanForWiiSpecialDrawing(bool restore, bool blackOut) {
+    if (!(restore ? mOverscanOverridden : mOverscan)) return;
+    mOverscanOverridden = !restore;
+    SetOverscan(restore);
+    if (blackOut && !restore) {
         VISetBlack(true);
         mBlack = true; // until the next frame
     }
@@ -229,16 +225,12 @@ void WiiRnd::SuspendOverscan(bool black) {
     ChangeYScale(true);
 }
 
-void WiiRnd::ResumeOverscan() {
-    if (!mOverscanSuspended) return;
-    mOverscanSuspended = false;
-    SetOverscan(true);
-    ConfigureRenderMode();
-    ChangeYScale(true);
-}
+void WiiRnd::HomeMenuOpen(bool) { OverrideOverscanForWiiSpecialDrawing(false, true); }
 
-void WiiRnd::HomeMenuOpen(bool) { SuspendOverscan(true); }
-void WiiRnd::HomeMenuClose(bool) { ResumeOverscan(); }
+void WiiRnd::HomeMenuClose(bool) {
+    OverrideOverscanForWiiSpecialDrawing(true, true);
+    GXReInit();
+}
 
 void WiiRnd::BeginSystemScreen() {
     BeginDrawing(true);
@@ -263,9 +255,7 @@ void WiiRnd::VirtualKeyboardDraw(const OSPicture& keyboard) {
 
 // With the picture's brightness as alpha.
 void WiiRnd::DrawPicture(const OSPicture& picture, const Yrn::Rect& r, short alpha) {
-    float projection[7], viewport[6];
-    GXGetProjectionv(projection);
-    GXGetViewportv(viewport);
+    StoreProj();
     SetFullScrProj();
     GXTexObj texture;
     GXInitTexObj(texture, picture.Texels(), picture.Width(), picture.Height(), GX_TF_I8, GX_CLAMP, GX_CLAMP,
@@ -277,8 +267,7 @@ void WiiRnd::DrawPicture(const OSPicture& picture, const Yrn::Rect& r, short alp
     GXSetZMode(false, GX_ALWAYS, false);
     GXSetBlendMode(GX_BM_BLEND, GX_BL_SRCALPHA, GX_BL_INVSRCALPHA);
     DrawQuad({r.x, r.y, r.x + r.w, r.y + r.h});
-    GXSetProjectionv(projection);
-    GXSetViewport(viewport[0], viewport[1], viewport[2], viewport[3], viewport[4], viewport[5]);
+    LoadStoredProj();
 }
 
 // On a wide screen everything is narrower, so that it looks the same.
@@ -298,11 +287,11 @@ void WiiRnd::SDIconDraw(short alpha, const OSPicture& icon) {
 }
 
 void WiiRnd::DiscErrorStart() {
-    SuspendOverscan(true);
+    OverrideOverscanForWiiSpecialDrawing(false, true);
     ThePlatformMgr.SetScreenSaver(true);
 }
 
-void WiiRnd::DiscErrorEnd() { ResumeOverscan(); }
+void WiiRnd::DiscErrorEnd() { OverrideOverscanForWiiSpecialDrawing(true, true); }
 
 void WiiRnd::DiscErrorDraw(const OSPicture& message) {
     BeginDrawing(true);

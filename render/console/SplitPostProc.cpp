@@ -5,15 +5,6 @@
 #include "render/console/ScreenPass.h"
 #include "render/console/Tex.h"
 
-namespace {
-
-constexpr TevStage kPicture = {.mCoord = GX_TEXCOORD0,
-                               .mMap = GX_TEXMAP0,
-                               .mColor = {GX_CC_ZERO, GX_CC_ZERO, GX_CC_ZERO, GX_CC_TEXC},
-                               .mAlpha = {GX_CA_ZERO, GX_CA_ZERO, GX_CA_ZERO, GX_CA_KONST}};
-
-} // namespace
-
 WiiSplitPostProc::WiiSplitPostProc() {
     const int width = WiiRnd::kWorldWidth, height = TheWiiRnd->Height();
     mWorldColor = WiiTex::MakeTarget(width, height, 16, RndTex::kRendered, false);
@@ -63,19 +54,14 @@ void WiiSplitPostProc::DrawWorldTex() {
     mWorldColor->Select(GX_TEXMAP0);
     mWorldDepth->Select(GX_TEXMAP1);
     GXSetZTexture(GX_ZT_REPLACE);
-    pass.Draw({{.mCoord = GX_TEXCOORD0,
-                .mMap = GX_TEXMAP0,
-                .mColor = {GX_CC_ZERO, GX_CC_ZERO, GX_CC_ZERO, GX_CC_TEXC},
-                .mAlpha = {GX_CA_ZERO, GX_CA_ZERO, GX_CA_ZERO, GX_CA_TEXA}},
-               {.mCoord = GX_TEXCOORD0, .mMap = GX_TEXMAP1}},
-              GX_BL_ONE, GX_BL_ZERO);
+    pass.Draw({kWholePicture, {.mCoord = GX_TEXCOORD0, .mMap = GX_TEXMAP1}}, GX_BL_ONE, GX_BL_ZERO);
     GXSetZTexture(GX_ZT_DISABLE);
 }
 
 void WiiSplitPostProc::DrawWorldColorTex() {
     ScreenPass pass;
     mWorldColor->Select(GX_TEXMAP0);
-    pass.Draw({kPicture}, GX_BL_ONE, GX_BL_ZERO);
+    pass.Draw({kOpaquePicture}, GX_BL_ONE, GX_BL_ZERO);
 }
 
 void WiiSplitPostProc::DrawFinalTex() {
@@ -83,9 +69,9 @@ void WiiSplitPostProc::DrawFinalTex() {
     ScreenPass pass;
     mFinal->Select(GX_TEXMAP0);
     WiiPostProc* const proc = WiiPostProc::CurrentFinal();
-    if (!proc) return pass.Draw({kPicture}, GX_BL_ONE, GX_BL_ZERO);
+    if (!proc) return pass.Draw({kOpaquePicture}, GX_BL_ONE, GX_BL_ZERO);
     proc->PrepareFinalTEV();
     GXSetBlendMode(GX_BM_BLEND, GX_BL_ONE, GX_BL_ZERO);
     proc->DrawKaleidoscope();
-    GXSetNumIndStages(0);
+    proc->ClearFinalTEV();
 }

@@ -24,6 +24,17 @@ struct TevStage {
     void Send(int number) const;
 };
 
+// Shows the texture in map 0 as it is, without its alpha.
+constexpr TevStage kOpaquePicture = {.mCoord = GX_TEXCOORD0,
+                                     .mMap = GX_TEXMAP0,
+                                     .mColor = {GX_CC_ZERO, GX_CC_ZERO, GX_CC_ZERO, GX_CC_TEXC},
+                                     .mAlpha = {GX_CA_ZERO, GX_CA_ZERO, GX_CA_ZERO, GX_CA_KONST}};
+// And with it.
+constexpr TevStage kWholePicture = {.mCoord = GX_TEXCOORD0,
+                                    .mMap = GX_TEXMAP0,
+                                    .mColor = {GX_CC_ZERO, GX_CC_ZERO, GX_CC_ZERO, GX_CC_TEXC},
+                                    .mAlpha = {GX_CA_ZERO, GX_CA_ZERO, GX_CA_ZERO, GX_CA_TEXA}};
+
 // These and no others.
 void SetStages(std::initializer_list<TevStage> stages);
 

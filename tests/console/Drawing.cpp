@@ -1,6 +1,10 @@
 // What materials, lights and cameras make of a mesh.
 #include "tests/console/StageTest.h"
 
+#include "platform/GXState.h"
+#include "render/Dir.h"
+#include "render/console/WarmUp.h"
+
 #include "render/Bitmap.h"
 
 namespace {
@@ -87,4 +91,28 @@ TEST_F(StageTest, NearThingsCoverFarOnes) {
         });
         ExpectColor(At(picture, kMiddleX, kMiddleY), 255, 0, 0);
     }
+}
+
+TEST_F(StageTest, ASceneThatIsWarmedUpNeedsNoNewShader) {
+    auto* scene = Add<RndDir>("scene");
+    auto* env = Add<RndEnviron>("env");
+    for (const char* name : {"a", "b", "c", "d", "e"}) env->AddLight(Add<RndLight>(name));
+    scene->SetProperty("environ", env);
+    auto* mat = Yrn::Object::New<RndMat>();
+    mat->SetName("mat", scene);
+    mat->mIntensify = mat->mAlphaCut = true;
+    RndMesh* const square = AddSquare("square", 2, {}, mat);
+    RndCam* const cam = AddCam();
+    Draw([] {});
+
+    const int cold = gx::ProgramCount();
+    ExpectColor(At(Draw([&] { WarmUp(*scene); }), 304, 228), 0, 0, 0);
+    const int warm = gx::ProgramCount();
+    EXPECT_GT(warm, cold);
+    Draw([&] {
+        cam->Select();
+        env->Select(nullptr);
+        square->Draw();
+    });
+    EXPECT_EQ(gx::ProgramCount(), warm);
 }

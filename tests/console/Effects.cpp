@@ -172,9 +172,10 @@ TEST_F(EffectsTest, DepthOfFieldKeepsTheFocusSharp) {
     auto* mat = Add<RndMat>("mat");
     mat->mUseEnviron = false;
     RndMesh* const square = AddSquare("square", 4, {-4, 0, 0}, mat);
-    for (const float focus : {10.f, 4.f}) {
-        SCOPED_TRACE(focus);
-        TheDOFProc->Set(cam, focus, 0.3f, 1, 0);
+    // The last blur begins behind the camera.
+    for (const auto& [focus, depth] : {std::pair(10.f, 0.3f), {4.f, 0.3f}, {10.f, 1.5f}}) {
+        SCOPED_TRACE(testing::Message() << focus << " " << depth);
+        TheDOFProc->Set(cam, focus, depth, 1, 0);
         const RndBitmap picture = Draw([&] {
             cam->Select();
             square->Draw();

@@ -72,6 +72,22 @@ TEST_F(LightTest, TheFirstThatFitShine) {
     }
 }
 
+// The second light moves into the slot that the first had, and the other way round.
+TEST_F(LightTest, AHiddenOneLeavesNoHighlight) {
+    env->AmbientColor() = {0, 0, 0};
+    mat->SetColor({0, 0, 0});
+    mat->mSpecularRGB = {1, 1, 1, 2};
+    RndLight *const red = AddLight(RndLight::kDirectional), *const green = AddLight(RndLight::kDirectional);
+    red->SetColor({1, 0, 0});
+    green->SetColor({0, 1, 0});
+    Middle(); // asks for pairs
+    red->SetShowing(false);
+    ExpectColor(Middle(), 0, 64, 0);
+    red->SetShowing(true);
+    green->SetShowing(false);
+    ExpectColor(Middle(), 64, 0, 0);
+}
+
 // The same material in two environments: the second must not keep the first one's light.
 TEST_F(LightTest, ItFallsAnewInAnotherEnvironment) {
     auto* other = Add<RndEnviron>("other");

@@ -1,0 +1,55 @@
+#include "render/console/WarmUp.h"
+
+#include "render/Dir.h"
+#include "render/Env.h"
+#include "render/Flare.h"
+#include "render/Rnd.h"
+#include "render/console/Mat.h"
+#include "render/console/Mesh.h"
+#include "render/console/Part.h"
+
+#include <list>
+#include <set>
+
+namespace {
+
+class Warmer {
+public:
+    Warmer() {
+        mPoint.SetMutable(RndMesh::kSyncAll);
+        mPoint.SetNumVerts(3);
+        mPoint.SetNumFaces(1);
+        mPoint.Faces(0).Set(0, 1, 2);
+        mPoint.Sync(RndMesh::kSyncAll);
+    }
+
+    // A material's shader depends on the environment, and on what kind of thing is drawn with it.
+    void Warm(ObjectDir& scene) {
+        if (!mScenes.insert(&scene).second) return;
+        const auto* const drawn = dynamic_cast<RndDir*>(&scene);
+        const RndEnvironTracker lit(drawn ? drawn->Environ() : nullptr, nullptr);
+        for (ObjDirItr<RndMat> mat(&scene, true); mat; ++mat) {
+            mPoint.SetMat(mat);
+            mPoint.DrawShowing();
+        }
+        for (ObjDirItr<WiiParticleSys> particles(&scene, true); particles; ++particles)
+            particles->DrawNothing();
+        for (ObjDirItr<RndFlare> flare(&scene, true); flare; ++flare) WarmRect(*flare);
+        for (ObjDirItr<ObjectDir> inner(&scene, true); inner; ++inner)
+            if (!inner->ProxyFile().empty()) Warm(*inner);
+    }
+
+private:
+    static void WarmRect(RndDrawable& drawable) {
+        std::list<RndMat*> mats;
+        drawable.Mats(mats, true);
+        for (RndMat* mat : mats) TheRnd->DrawRect({0, 0, 0, 0}, {1, 1, 1}, mat, nullptr, nullptr);
+    }
+
+    WiiMesh mPoint; // a triangle without area
+    std::set<const ObjectDir*> mScenes;
+};
+
+} // namespace
+
+void WarmUp(ObjectDir& scene) { Warmer().Warm(scene); }
