@@ -203,7 +203,7 @@ void Frame(benchmark::State& state) {
     state.counters["triangles"] = gNgStats[0].mFaces;
     state.counters["particles"] = gNgStats[0].mParts;
 }
-BENCHMARK(Frame)->Unit(benchmark::kMillisecond);
+BENCHMARK(Frame)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 void FrameWithoutOpenGL(benchmark::State& state) {
     StageScene& scene = StageScene::Get();

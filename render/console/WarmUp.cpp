@@ -1,5 +1,7 @@
 #include "render/console/WarmUp.h"
 
+#include "platform/GX.h"
+#include "render/Cam.h"
 #include "render/Dir.h"
 #include "render/Env.h"
 #include "render/Flare.h"
@@ -32,6 +34,7 @@ public:
             mPoint.SetMat(mat);
             mPoint.DrawShowing();
         }
+        for (ObjDirItr<RndMesh> mesh(&scene, true); mesh; ++mesh) WarmBent(*mesh);
         for (ObjDirItr<WiiParticleSys> particles(&scene, true); particles; ++particles)
             particles->DrawNothing();
         for (ObjDirItr<RndFlare> flare(&scene, true); flare; ++flare) WarmRect(*flare);
@@ -40,6 +43,13 @@ public:
     }
 
 private:
+    // Bent vertices lie elsewhere at every draw. After a few a driver notices, and makes a shader for that.
+    static void WarmBent(RndMesh& mesh) {
+        constexpr int kDraws = 8;
+        if (mesh.NumBones() < 2 || !mesh.Mat()) return;
+        for (int i = 0; i < kDraws; ++i) mesh.DrawShowing();
+    }
+
     static void WarmRect(RndDrawable& drawable) {
         std::list<RndMat*> mats;
         drawable.Mats(mats, true);
@@ -52,4 +62,8 @@ private:
 
 } // namespace
 
-void WarmUp(ObjectDir& scene) { Warmer().Warm(scene); }
+void WarmUp(ObjectDir& scene) {
+    GXSetScissor(0, 0, 0, 0);
+    Warmer().Warm(scene);
+    if (RndCam::sCurrent) RndCam::sCurrent->Select();
+}
