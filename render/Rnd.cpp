@@ -4,10 +4,11 @@
 #include "core/DataArray.h"
 #include "core/Debug.h"
 #include "core/Dir.h"
-#include "core/File.h"
 #include "core/MakeString.h"
 #include "platform/Clock.h"
 #include "platform/Events.h"
+#include "platform/HostFile.h"
+#include "platform/NAND.h"
 #include "platform/Pads.h"
 #include "platform/VI.h"
 #include "render/AnimFilter.h"
@@ -48,6 +49,7 @@
 #include "render/Wind.h"
 
 #include <algorithm>
+#include <filesystem>
 
 Rnd* TheRnd = nullptr;
 
@@ -319,12 +321,14 @@ Vector2& Rnd::DrawString(const char*, const Vector2& position, const Yrn::Color&
     return sEnd = position;
 }
 
+// Empty when the name leads out of the folder.
+static std::filesystem::path DumpPath(const char* file) { return HostPath(NANDFolder() + "/pictures", file); }
+
 bool Rnd::ScreenDump(const char* file) {
-    VIPicture picture = VIReadPicture();
-    RndBitmap view;
-    view.Create(picture.mWidth, picture.mHeight, 0, 24, RndBitmap::kOrderRows, nullptr,
-                picture.mPixels.data());
-    const bool written = view.SaveBmp(file);
+    const std::filesystem::path path = DumpPath(file);
+    std::error_code error;
+    std::filesystem::create_directories(path.parent_path(), error);
+    const bool written = !error && VIWritePicture(path.c_str());
     if (!written) TheDebug.Notify(MakeString("%s cannot be written", file));
     return written;
 }
@@ -332,7 +336,8 @@ bool Rnd::ScreenDump(const char* file) {
 bool Rnd::ScreenDumpUnique(const char* name) {
     for (int number = 1;; ++number) {
         const String file = MakeString("%s_%d.bmp", name, number);
-        if (FileGetStat(file.c_str(), nullptr) < 0) return ScreenDump(file.c_str());
+        std::error_code error;
+        if (!std::filesystem::exists(DumpPath(file.c_str()), error)) return ScreenDump(file.c_str());
     }
 }
 

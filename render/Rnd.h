@@ -117,8 +117,8 @@ public:
     void RemovePointTest(RndFlare* flare);
     void SetShadowMap(RndTex* tex, RndCam* cam, const Yrn::Color* color);
 
-    // Writes the picture on show as a Windows bitmap: into that file, or into the first "name_1.bmp" and so
-    // on that is not there yet. False, with a notice, when it cannot be written.
+    // Writes the picture on show as a bitmap into the storage's folder "pictures": under that name, or as the
+    // first "name_1.bmp" and so on that is not there yet. False, with a notice, when it cannot be written.
     bool ScreenDump(const char* file);
     bool ScreenDumpUnique(const char* name);
 

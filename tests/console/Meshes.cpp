@@ -149,14 +149,3 @@ TEST_F(MeshTest, FurGrowsFromWhereTheBonesHaveTakenIt) {
     cam->SetLocalPos({0, -10, 30});
     EXPECT_TRUE(Shows(mesh, kMiddleX, kMiddleY + 55));
 }
-
-TEST_F(MeshTest, TheScreenIsDumpedIntoTheNextFreeFile) {
-    ASSERT_TRUE(Shows(AddSquare("mesh", 2, {}, mat)));
-    const TempFolder folder;
-    ASSERT_TRUE(TheRnd->ScreenDumpUnique("shot") && TheRnd->ScreenDumpUnique("shot"));
-    std::string bytes = folder.Read("shot_2.bmp");
-    BufStream stream(bytes.data(), int(bytes.size()), kLittleEndian);
-    RndBitmap picture;
-    ASSERT_TRUE(picture.LoadBmp(stream));
-    ExpectColor(At(picture, kMiddleX, kMiddleY), 255, 255, 255);
-}

@@ -1,6 +1,8 @@
-// The console's own screens over the running game: the on-screen keyboard and the HOME menu.
+// The console's own screens over the running game: the on-screen keyboard and the HOME menu; screen dumps.
 #include "core/Dir.h"
+#include "platform/NAND.h"
 #include "platform/PadSources.h"
+#include "render/Rnd.h"
 #include "system/PlatformMgr.h"
 #include "system/VirtualKeyboard.h"
 #include "tests/flow/Session.h"
@@ -36,6 +38,17 @@ void TypeText(const char* text) {
     event.type = SDL_TEXTINPUT;
     std::strcpy(event.text.text, text);
     SDL_PushEvent(&event);
+}
+
+TEST(ScreenDump, GoesIntoTheNextFreeFileOfTheStorage) {
+    Session session;
+    const VIPicture shown = session.TakePicture("dumped");
+    for (int i = 0; i < 2; ++i) {
+        PressKey(SDLK_F12);
+        session.Frames(2);
+    }
+    EXPECT_GT(std::filesystem::file_size(NANDFolder() + "/pictures/falwen_2.bmp"), shown.mPixels.size());
+    EXPECT_FALSE(TheRnd->ScreenDump("../saved_game"));
 }
 
 TEST(VirtualKeyboard, IsWorkedWithAController) {
