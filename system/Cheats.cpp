@@ -30,8 +30,10 @@ class KeyCheats : public Yrn::Object {
     void OnKey(Args args) {
         const std::string name = KeyName(KeyboardKeyMsg(args.Message()));
         DataArray* cheats = sEnabled && !name.empty() ? SystemConfig("cheats") : nullptr;
-        DataArray* cheat = cheats ? cheats->FindArray(Symbol(name.c_str()), false) : nullptr;
-        if (cheat) cheat->ExecuteScript(1, this, nullptr, 0);
+        for (int i = 1; cheats && i < cheats->Size(); ++i) {
+            DataArray* const cheat = cheats->Array(i);
+            if (cheat && name == cheat->Str(0)) cheat->ExecuteScript(1, this, nullptr, 0);
+        }
     }
 };
 
