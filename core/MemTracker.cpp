@@ -100,7 +100,7 @@ template <class F> void MemTracker::ForEachRecord(F&& visit) const {
 
 int MemTracker::RequestedBytes() const {
     int bytes = 0;
-    for (const HeapStats& heap : mHeaps) bytes += heap.requestedBytes;
+    ForEachRecord([&](const AllocInfo* info) { bytes += info->type == kPoolHunkType ? 0 : info->requested; });
     return bytes;
 }
 

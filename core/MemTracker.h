@@ -15,6 +15,8 @@ namespace Yrn {
 class Object;
 }
 
+inline constexpr char kPoolHunkType[] = "pool hunk";
+
 class AllocInfo {
 public:
     int GetReportedSize() const { return actual; }
@@ -82,7 +84,7 @@ public:
     void Free(const void* block);
     void Realloc(const void* old, int requested, int actual, const void* block);
     AllocInfo* GetInfo(const void* block) const;
-    int RequestedBytes() const; // of all blocks that are in use
+    int RequestedBytes() const; // of all blocks in use; of a pool's hunk, what is taken of it
 
     // The log is one script array with an entry for each block of the first heap that comes or goes.
     void StartLog(TextStream& log);

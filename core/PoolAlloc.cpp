@@ -4,6 +4,7 @@
 #include "core/Heap.h"
 #include "core/MemMgr.h"
 #include "core/MemTrack.h"
+#include "core/MemTracker.h"
 #include "core/TextStream.h"
 
 #include <algorithm>
@@ -82,6 +83,8 @@ static bool TakeHunk() {
     }
     sHunkCursor = sHeapStart + (offset + kGranule - 1) / kGranule * kGranule;
     sHunkEnd = hunk + size;
+    MemLock lock;
+    if (AllocInfo* const info = MemTracking() ? gMemTracker->GetInfo(hunk) : nullptr) info->type = kPoolHunkType;
     return true;
 }
 

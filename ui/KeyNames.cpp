@@ -1,6 +1,7 @@
 #include "ui/KeyNames.h"
 
 #include "core/Locale.h"
+#include "core/MakeString.h"
 #include "game/RovuUserMgr.h"
 #include "platform/Pads.h"
 
@@ -21,7 +22,12 @@ static const char* KeyboardKey(int pad, Symbol purpose, JoypadButton button) {
     const bool guitar =
         purpose == "frets" || purpose == "strum" || purpose == "energy" || purpose == "effect";
     const PadKind kind = drums ? PadKind::Drums : guitar ? PadKind::Guitar : PadsKind(pad);
-    return PadsKeyName(PadsKeyboardPlayer(pad), kind, button, !drums && !guitar);
+    const int corner = PadsKeyboardPlayer(pad);
+    const char* const name = PadsKeyName(corner, kind, button, !drums && !guitar);
+    // The number pad's keys have twins elsewhere.
+    constexpr int kNumberPad = 3;
+    const bool hasTwin = corner == kNumberPad && !drums && !guitar && purpose != "move";
+    return hasTwin ? MakeString(Localize("key_number_pad"), name) : name;
 }
 
 DataArrayPtr KeyNames::Keys(LocalUser* user, Symbol purpose) const {

@@ -143,6 +143,7 @@ TEST(WayIn, KeysAloneLeadThroughASongAndBackAndKeepNoMemory) {
         visit.Frames(180); // for sounds to die away
         used[round] = gMemTracker->RequestedBytes();
     }
+    EXPECT_EQ(used[0], used[1]);
     EXPECT_EQ(used[1], used[2]);
 }
 
@@ -310,6 +311,7 @@ TEST(WayIn, TwoOnOnePartPlayADuelAndAreABandAgainAfterwards) {
     visit.UntilScreen("results_screen");
     visit.Frames(100);
     EXPECT_EQ(Shown("results_panel", {"result.lbl"}), std::string(UserAt(1).UserName()) + " wins!");
+    EXPECT_EQ(Shown("results_panel", {"player0.pxy", "hits.lbl"}), "0%");
     visit.Look("results_duel");
 
     visit.GoToTheBand();
@@ -358,6 +360,10 @@ TEST(WayIn, APauseHoldsTheSongAtAnyMoment) {
     visit.Tap(0, kCancel);
     visit.UntilSongMs(1000);
     ThePlatformMgr.Export(FocusLostMsg(), false);
+    visit.Frames(2);
+    visit.Taps(0, {kPadDown, kConfirm}); // still playing
+    visit.Frames(20);
+    EXPECT_EQ(visit.Screen(), "pause_screen");
     expectHeld("behind another window");
 
     visit.Taps(0, {kPadDown, kConfirm}); // start over
@@ -375,7 +381,8 @@ TEST(WayIn, ALostControllerPausesUntilItIsBack) {
     PadsDisconnect(1);
     visit.UntilScreen("pause_screen");
     EXPECT_EQ(Shown("pause_panel", {"note.lbl"}), "Drums: plug it in again to play on");
-    visit.Tap(0, kPadStart);
+    visit.Frames(90);
+    visit.Taps(0, {kPadStart, kConfirm});
     visit.Look("controller_lost");
     EXPECT_EQ(visit.Screen(), "pause_screen");
 
