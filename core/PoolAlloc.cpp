@@ -84,7 +84,8 @@ static bool TakeHunk() {
     sHunkCursor = sHeapStart + (offset + kGranule - 1) / kGranule * kGranule;
     sHunkEnd = hunk + size;
     MemLock lock;
-    if (AllocInfo* const info = MemTracking() ? gMemTracker->GetInfo(hunk) : nullptr) info->type = kPoolHunkType;
+    if (AllocInfo* const info = MemTracking() ? gMemTracker->GetInfo(hunk) : nullptr)
+        info->type = kPoolHunkType;
     return true;
 }
 

@@ -47,6 +47,8 @@ void TaskTimeline::Poll() {
         ++info;
     }
     mCurrent = nullptr;
+    // Those that died waiting, for a time that may never come.
+    mTasks.remove_if([](const TaskInfo& info) { return !info.mTask; });
     std::list<TaskInfo> pending;
     pending.swap(mPending);
     for (const TaskInfo& info : pending) AddTask(info);

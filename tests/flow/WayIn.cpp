@@ -125,6 +125,8 @@ TEST(WayIn, KeysAloneLeadThroughASongAndBackAndKeepNoMemory) {
         visit.DrawnFrames();
     };
     MemTrackInit();
+    // The queue of presses moves on from its first block, which is older than the tracker.
+    for (int i = 0; i < 40; ++i) visit.Keys({SDL_SCANCODE_LEFT});
     int used[3];
     for (int round = 0; round < 3; ++round) {
         press({kEnter}, "song_screen");
