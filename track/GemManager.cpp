@@ -23,12 +23,7 @@ namespace {
 void GetPlayedRange(float& startMs, float& endMs) {
     startMs = -std::numeric_limits<float>::max();
     endMs = std::numeric_limits<float>::max();
-    if (!TheGameMode->Has("has_song_sections")) return;
-    int first, last;
-    float unused;
-    TheGameConfig->GetPracticeSections(first, last);
-    TheGameConfig->GetSectionBounds(first, startMs, unused);
-    TheGameConfig->GetSectionBounds(last, unused, endMs);
+    if (TheGameMode->Has("has_song_sections")) TheGameConfig->GetPracticeBounds(startMs, endMs);
 }
 
 } // namespace

@@ -140,10 +140,8 @@ void GemTrack::PlaceFinishLines(int tick) {
     };
     if (TheSongDB->GetCodaStartTick() != -1) place(TheSongDB->GetCodaStartTick());
     if (!TheGameMode->Has("is_practice")) return;
-    int first, last, start, end, unused;
-    TheGameConfig->GetPracticeSections(first, last);
-    TheGameConfig->GetSectionBoundsTick(first, start, unused);
-    TheGameConfig->GetSectionBoundsTick(last, unused, end);
+    int start, end;
+    TheGameConfig->GetPracticeBoundsTick(start, end);
     place(start);
     place(end);
 }
@@ -296,7 +294,7 @@ void GemTrack::SetGemsEnabledByPlayer() {
 
 // Gems that are in view already stay as they are.
 void GemTrack::SetEnableSlot(int slot, bool enable) {
-    constexpr uint8_t kEverybody = 0, kNobody = 0x80;
+    constexpr uint8_t kEverybody = 0;
     if (!mGemManager || slot < 0 || slot >= kNumTrackLanes) return;
     if (enable)
         mGemManager->EnableSlot(slot);
@@ -306,7 +304,7 @@ void GemTrack::SetEnableSlot(int slot, bool enable) {
     GameGemList& gems = TheSongDB->GetGems(mConfig.TrackNum());
     for (int i = 0; i < gems.NumGems(); ++i) {
         GameGem& gem = gems.GetGem(i);
-        if (gem.GetSlot() == slot && gem.mMs > seen) gem.mPlayers = enable ? kEverybody : kNobody;
+        if (gem.GetSlot() == slot && gem.mMs > seen) gem.mPlayers = enable ? kEverybody : GameGem::kOff;
     }
 }
 

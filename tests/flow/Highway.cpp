@@ -1,0 +1,349 @@
+// The highways of guitar, bass and drums, judged by their pictures.
+#include "tests/flow/Session.h"
+
+#include "beatmatch/TimeConversion.h"
+#include "game/Game.h"
+#include "game/Player.h"
+#include "game/SongDB.h"
+#include "hud/GemTrackDir.h"
+#include "platform/PadSources.h"
+#include "track/Track.h"
+#include "ui/UILabel.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+namespace {
+
+constexpr float kFrameMs = 1000 / 60.0f;
+
+struct Rgb {
+    float r = 0, g = 0, b = 0; // 0 to 1
+
+    float Brightness() const { return std::max({r, g, b}); }
+    // Whether it is a bright enough shade of the other colour.
+    bool Resembles(const Rgb& other) const {
+        const float dot = r * other.r + g * other.g + b * other.b;
+        const float lengths = std::hypot(r, g, b) * std::hypot(other.r, other.g, other.b);
+        return Brightness() > 0.4f && dot > 0.975f * lengths;
+    }
+};
+std::ostream& operator<<(std::ostream& out, const Rgb& c) { return out << c.r << ' ' << c.g << ' ' << c.b; }
+
+constexpr Rgb kGreen{0.24f, 0.86f, 0.42f}, kRed{1, 0.3f, 0.37f}, kYellow{1, 0.85f, 0.24f};
+constexpr Rgb kBlue{0.3f, 0.64f, 1}, kOrange{1, 0.57f, 0.25f};
+constexpr Rgb kRail{0.42f, 0.52f, 1}, kLamp{1, 0.7f, 0.28f}, kMint{0.36f, 0.9f, 0.72f},
+    kSolo{0.82f, 0.76f, 1};
+
+#define EXPECT_RESEMBLES(seen, color) EXPECT_TRUE((seen).Resembles(color)) << (seen)
+
+// One player's highway. Places on it are in lanes, from the middle of the now line.
+class Highway {
+public:
+    explicit Highway(int slot) : mPlayer(*TheGame->GetActivePlayers()[slot]) {}
+
+    Player& GetPlayer() const { return mPlayer; }
+    GemTrackDir& Scene() const {
+        return dynamic_cast<GemTrackDir&>(*dynamic_cast<Track&>(mPlayer.GetTrackDisplay()).GetDir());
+    }
+
+    Rgb At(const VIPicture& picture, float x, float y) const {
+        const float nowY = Scene().Find<RndTransformable>("travel.trans")->WorldXfm().v.y;
+        Vector2 place;
+        Scene().GetGameCam()->WorldToScreen({x, nowY + y, 0}, place);
+        const uint8_t* const pixel =
+            picture.At(std::clamp(int(place.x * picture.mWidth), 0, picture.mWidth - 1),
+                       std::clamp(int(place.y * picture.mHeight), 0, picture.mHeight - 1));
+        return {pixel[0] / 255.0f, pixel[1] / 255.0f, pixel[2] / 255.0f};
+    }
+    // How much of a stretch across the road has the colour, 0 to 1.
+    float Share(const VIPicture& picture, float left, float right, float y, const Rgb& color) const {
+        constexpr int kSamples = 20;
+        int found = 0;
+        for (int i = 0; i < kSamples; ++i)
+            found += At(picture, Interp(left, right, (i + 0.5f) / kSamples), y).Resembles(color);
+        return float(found) / kSamples;
+    }
+    // The left rail, in front of the now bar's lights; the darker of two places, since studs pass by.
+    Rgb Rail(const VIPicture& picture) const {
+        const Rgb near = At(picture, -2.75f, 2.5f), far = At(picture, -2.75f, 4);
+        return near.r + near.g + near.b < far.r + far.g + far.b ? near : far;
+    }
+
+    // The next gem that is still out of reach and fulfils the condition.
+    template <class F> const GameGem& NextGem(F wanted) const {
+        const int track = mPlayer.GetTrackNum();
+        for (int i = 1; i < TheSongDB->GetTotalGems(track); ++i) {
+            const GameGem &gem = TheSongDB->GetGem(track, i), &before = TheSongDB->GetGem(track, i - 1);
+            const bool apart = before.mIgnoreDuration && gem.mMs > before.mMs + 170;
+            const bool plain = !gem.mNoStrum && TheSongDB->GetPhraseIDs(track)[i] == -1;
+            if (gem.mMs > TheGame->GetSongMs() + 500 && apart && plain && wanted(gem)) return gem;
+        }
+        throw std::runtime_error("the song has no such gem");
+    }
+
+    bool Shows(const char* scene, const char* part) const {
+        return dynamic_cast<ObjectDir&>(*Scene().Property(scene, true)->GetObj())
+            .Find<RndDrawable>(part)
+            ->Showing();
+    }
+
+private:
+    Player& mPlayer;
+};
+
+void PlayLeftHanded(RovuUser& user) { user.GetGameplayOptions()->SetLefty(true); }
+
+// Sparks only move while they are drawn.
+VIPicture TakeLivePicture(Session& session, const std::string& name) {
+    session.DrawnFrames(3);
+    return session.TakePicture(name);
+}
+
+// ---- Where and when gems are
+
+struct LaneCase {
+    const char* mName;
+    const char* mPart;
+    bool mLefty, mWidescreen;
+    int mLane;
+    float mX;
+    Rgb mColor;
+};
+
+class GemsOnScreen : public testing::TestWithParam<LaneCase> {};
+
+// An unplayed gem covers the dark middle of its socket for a few frames. Halfway through them it is on the
+// bar.
+TEST_P(GemsOnScreen, CrossTheirSocketWhenTheyAreJudged) {
+    const LaneCase& lane = GetParam();
+    Session session({.mWidescreen = lane.mWidescreen});
+    session.Play("gaslight", {{.mPart = lane.mPart, .mChoose = lane.mLefty ? PlayLeftHanded : nullptr}});
+    session.UntilSongMs(20000); // late enough for a wrong speed to tell
+    const Highway highway(0);
+    const GameGem& gem = highway.NextGem([&](const GameGem& gem) { return gem.mSlots == 1 << lane.mLane; });
+    session.UntilSongMs(gem.mMs - 450);
+    highway.GetPlayer().SetAutoplay(false);
+    session.UntilSongMs(gem.mMs - 6 * kFrameMs);
+
+    std::vector<float> coveredMs;
+    float mostOfItsColor = 0;
+    for (int frame = 0; frame < 9; ++frame) {
+        const VIPicture picture = session.TakePicture(std::string("highway_") + lane.mName);
+        if (highway.At(picture, lane.mX, 0).Brightness() < 0.3f) continue;
+        ASSERT_GT(frame, 0) << "the socket is not empty before";
+        ASSERT_LT(frame, 8) << "the socket is not empty after";
+        coveredMs.push_back(TheGame->GetSongMs());
+        mostOfItsColor = std::max(mostOfItsColor,
+                                  highway.Share(picture, lane.mX - 0.25f, lane.mX + 0.25f, 0, lane.mColor));
+    }
+    ASSERT_FALSE(coveredMs.empty());
+    const float lateMs = (coveredMs.front() + coveredMs.back()) / 2 - gem.mMs;
+    RecordProperty("late_ms", std::to_string(lateMs));
+    EXPECT_LT(std::abs(lateMs), kFrameMs);
+    EXPECT_GT(mostOfItsColor, 0.5f);
+}
+
+INSTANTIATE_TEST_SUITE_P(Highway, GemsOnScreen,
+                         testing::Values(LaneCase{"guitar", "guitar", false, true, 0, -2, kGreen},
+                                         LaneCase{"guitar_lefty", "guitar", true, false, 1, 1, kRed},
+                                         LaneCase{"bass", "bass", false, false, 3, 1, kBlue},
+                                         LaneCase{"drums", "drum", false, true, 2, -0.625f, kYellow},
+                                         LaneCase{"drums_lefty", "drum", true, true, 2, 0.625f, kBlue}),
+                         [](const auto& info) { return info.param.mName; });
+
+// ---- From the hand to the eye
+
+// Runs as the main loop does, and counts until the picture on show has it.
+template <class F> int FramesUntilSeen(Session& session, F seen) {
+    int frames = 0;
+    for (; frames < 10 && !seen(VIReadPicture()); ++frames) session.DrawnFrames();
+    return frames;
+}
+
+TEST(Highway, AnswersFretsAndStrumsWithinThreeFrames) {
+    Session session;
+    session.Play("gaslight", {{.mPart = "guitar", .mDifficulty = kDifficultyEasy, .mAutoplay = false}});
+    const Highway highway(0);
+    const GameGem& gem =
+        highway.NextGem([](const GameGem& gem) { return gem.mSlots == 1 && gem.mMs > 2000; });
+
+    session.UntilSongMs(gem.mMs - 250);
+    session.DrawnFrames(2);
+    PadsSetButton(0, kPadSouth, true);
+    const int toLight = FramesUntilSeen(
+        session, [&](const VIPicture& seen) { return highway.At(seen, -2, 0).Resembles(kGreen); });
+    EXPECT_GE(toLight, 1);
+    EXPECT_LE(toLight, 3);
+    session.TakePicture("highway_fret");
+
+    session.UntilSongMs(gem.mMs - 3 * kFrameMs);
+    session.DrawnFrames(2);
+    PadsSetButton(0, kPadDown, true);
+    const int toBurst = FramesUntilSeen(session, [&](const VIPicture& seen) {
+        return highway.Share(seen, -2.1f, -1.9f, 0, {1, 1, 1}) == 1;
+    });
+    EXPECT_GE(toBurst, 1);
+    EXPECT_LE(toBurst, 3);
+    EXPECT_EQ(highway.GetPlayer().GetCurrentStreak(), 1);
+    RecordProperty("frames", std::to_string(toLight) + " " + std::to_string(toBurst));
+    session.TakePicture("highway_hit");
+
+    // A strum into nothing: the string of the held fret flashes.
+    PadsSetButton(0, kPadDown, false);
+    session.Frames(20);
+    session.DrawnFrames(2);
+    PadsSetButton(0, kPadDown, true);
+    const int toFlash = FramesUntilSeen(
+        session, [&](const VIPicture& seen) { return highway.Share(seen, -2.1f, -1.9f, 9, kRed) > 0; });
+    EXPECT_GE(toFlash, 1);
+    EXPECT_LE(toFlash, 3);
+    session.TakePicture("highway_miss");
+}
+
+TEST(Highway, AHeldNoteGlowsAndWavesWithTheWhammyBar) {
+    Session session;
+    session.Play("lanterns", {{.mPart = "guitar", .mDifficulty = kDifficultyEasy, .mAutoplay = false}});
+    const Highway highway(0);
+    const int track = highway.GetPlayer().GetTrackNum();
+    int index = 0;
+    while (TheSongDB->GetGem(track, index).mDurationMs < 1500 ||
+           TheSongDB->GetGem(track, index).NumSlots() > 1)
+        ++index;
+    const GameGem& gem = TheSongDB->GetGem(track, index);
+    constexpr JoypadButton kFrets[] = {kPadSouth, kPadEast, kPadNorth};
+    PadsSetButton(0, kFrets[gem.GetSlot()], true);
+    session.UntilSongMs(gem.mMs - kFrameMs);
+    session.Tap(0, kPadDown);
+
+    // How much of the road is lit a little to the side of the ribbon
+    const auto litBeside = [&](const VIPicture& picture) {
+        int lit = 0;
+        for (float y = 2; y < 4; y += 0.1f)
+            lit += highway.At(picture, gem.GetSlot() - 2.3f, y).Brightness() > 0.75f;
+        return lit;
+    };
+    session.Frames(20);
+    EXPECT_EQ(litBeside(TakeLivePicture(session, "highway_held")), 0);
+    PadsSetAxis(0, kAxisRX, 1);
+    session.Frames(36);
+    EXPECT_GT(litBeside(TakeLivePicture(session, "highway_whammy")), 4);
+}
+
+// ---- What becomes of the road
+
+TEST(Highway, ArrivesShowsEnergySoloAndEndingAndLeaves) {
+    Session session;
+    session.Play("gaslight", {{"guitar"}});
+    const Highway highway(0);
+    Player& player = highway.GetPlayer();
+    const RndGroup& track = *highway.Scene().Find<RndGroup>("track.grp");
+    session.Until("the track", [&] { return track.Showing(); });
+    session.Frames(6);
+    EXPECT_GT(highway.Scene().GetGameCam()->ScreenRect().y, 0.05f);
+    session.TakePicture("highway_arriving");
+    session.Frames(45);
+    EXPECT_RESEMBLES(highway.Rail(session.TakePicture("highway_arrived")), kRail);
+
+    session.Until("enough energy", [&] { return player.CanDeployStarPower(); });
+    session.Frames(4);
+    TakeLivePicture(session, "highway_energy_won");
+    ASSERT_TRUE(player.DeployRovuEnergyIfPossible());
+    session.Frames(40);
+    EXPECT_RESEMBLES(highway.Rail(TakeLivePicture(session, "highway_deployed")), kLamp);
+    session.Until("its end", [&] { return !player.IsDeployingRovuEnergy(); });
+    session.Frames(20);
+    EXPECT_RESEMBLES(highway.Rail(session.TakePicture("highway_spent")), kRail);
+
+    session.Until("the solo", [&] { return highway.Shows("player_feedback", "solo.grp"); });
+    const UILabel& percent = *highway.Scene().PlayerFeedback()->Find<UILabel>("solo_percent.lbl");
+    session.Until("half of it", [&] { return std::atoi(percent.DisplayText()) >= 50; });
+    EXPECT_RESEMBLES(highway.Rail(TakeLivePicture(session, "highway_solo")), kSolo);
+    session.Until("its result", [&] { return highway.Shows("player_feedback", "card.grp"); });
+    EXPECT_FALSE(highway.Shows("player_feedback", "solo.grp"));
+    session.Frames(8);
+    TakeLivePicture(session, "highway_solo_result");
+
+    session.UntilSongMs(TickToMs(TheSongDB->GetCodaStartTick()) + 700);
+    const VIPicture ending = TakeLivePicture(session, "highway_ending");
+    float x = -2;
+    for (const Rgb& color : {kGreen, kRed, kYellow, kBlue, kOrange}) {
+        EXPECT_GT(highway.Share(ending, x - 0.45f, x + 0.45f, 5, color), 0.2f) << x;
+        x += 1;
+    }
+    session.Until("the track to leave", [&] { return !track.Showing(); });
+}
+
+TEST(Highway, ABassFindsItsGroove) {
+    Session session({.mWidescreen = false});
+    session.Play("gaslight", {{"bass"}});
+    const Highway highway(0);
+    session.Until("the groove", [&] { return highway.GetPlayer().GetIndividualMultiplier() >= 5; });
+    session.Frames(20);
+    EXPECT_RESEMBLES(highway.Rail(TakeLivePicture(session, "highway_groove")), kMint);
+    EXPECT_TRUE(highway.Shows("player_feedback", "card.grp"));
+    highway.GetPlayer().SetAutoplay(false);
+    session.Until("a miss", [&] { return highway.GetPlayer().GetCurrentStreak() == 0; });
+    session.TakePicture("highway_passed");
+    session.Frames(20);
+    EXPECT_RESEMBLES(highway.Rail(session.TakePicture("highway_groove_lost")), kRail);
+}
+
+TEST(Highway, ADrummerPlaysAFillToItsCymbal) {
+    Session session;
+    session.Play("gaslight", {{.mPart = "drum", .mDifficulty = kDifficultyMedium}});
+    const Highway highway(0);
+    Player& player = highway.GetPlayer();
+    const TrackWidget& crash = *highway.Scene().Find<TrackWidget>("drum_crash.wid");
+    session.Until("enough energy", [&] { return player.CanDeployStarPower(); });
+    session.Frames(20);
+    EXPECT_TRUE(highway.Shows("popup_object", "card.grp"));
+    session.TakePicture("highway_hint");
+    session.Until("the end of a fill", [&] { return !crash.Instances().empty(); });
+    const float crashMs = 1000 * highway.Scene().YToSeconds(crash.Instances().front().xfm.v.y);
+    session.UntilSongMs(crashMs - 750);
+    player.SetAutoplay(false);
+    for (const JoypadButton pad : {kPadEast, kPadNorth, kPadWest, kPadEast, kPadNorth}) {
+        session.Frames(3);
+        session.Tap(0, pad);
+    }
+    EXPECT_GT(highway.Share(session.TakePicture("highway_fill"), 1.4f, 2.3f, 1.2f, kGreen), 0.2f);
+    session.UntilSongMs(crashMs - kFrameMs);
+    session.Tap(0, kPadSouth);
+    session.Frames(6);
+    EXPECT_TRUE(player.IsDeployingRovuEnergy());
+    EXPECT_RESEMBLES(highway.Rail(TakeLivePicture(session, "highway_crash")), kLamp);
+    EXPECT_TRUE(crash.Instances().empty());
+}
+
+TEST(Highway, AFailingPlayerIsWarnedGoesDarkAndIsSaved) {
+    Session session;
+    session.Play("gaslight", {{"guitar"}, {.mPart = "bass", .mDifficulty = kDifficultyMedium}});
+    const Highway failing(0), helping(1);
+    Player& player = failing.GetPlayer();
+    session.UntilSongMs(15000);
+    player.SetAutoplay(false);
+    session.Until("danger", [&] { return player.GetCrowd().GetExcitement() <= kExcitementBad; });
+    session.Frames(10);
+    EXPECT_RESEMBLES(failing.Rail(session.TakePicture("highway_danger")), kRed);
+
+    session.Until("the failure", [&] { return player.GetEnabledState() == kPlayerFailed; });
+    helping.GetPlayer().SetEnergy(0.6f);
+    session.Frames(80);
+    EXPECT_LT(failing.Rail(session.TakePicture("highway_failed")).Brightness(), 0.4f);
+    EXPECT_TRUE(failing.Shows("failed_feedback", "card.grp"));
+    EXPECT_TRUE(helping.Shows("popup_object", "card.grp"));
+
+    ASSERT_TRUE(helping.GetPlayer().DeployRovuEnergyIfPossible());
+    player.SetAutoplay(true);
+    session.Frames(10);
+    TakeLivePicture(session, "highway_saved");
+    session.Until("the return", [&] { return player.GetEnabledState() == kPlayerEnabled; });
+    session.Frames(5);
+    EXPECT_RESEMBLES(failing.Rail(session.TakePicture("highway_back")), kRail);
+    EXPECT_FALSE(failing.Shows("failed_feedback", "card.grp"));
+    EXPECT_FALSE(helping.Shows("popup_object", "card.grp"));
+}
+
+} // namespace
