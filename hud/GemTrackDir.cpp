@@ -228,11 +228,11 @@ void GemTrackDir::PlayIntro() {
 
 void GemTrackDir::Extend(bool immediately) {
     Reset();
-    auto* const intro = Find<RndGroup>("intro_anim.grp", false);
-    if (intro && immediately)
-        intro->SetFrame(intro->EndFrame(), 1);
-    else if (intro)
-        Play(intro, intro->StartFrame(), intro->EndFrame());
+    if (auto* const intro = Find<RndGroup>("intro_anim.grp", false)) {
+        const float from = immediately ? intro->EndFrame() : intro->StartFrame();
+        intro->SetFrame(from, 1);
+        Play(intro, from, intro->EndFrame()); // also in place of whatever the reset has started
+    }
     if (auto* mask = Find<TrackWidget>("guitar_solo_mask.wid", false)) mask->Clear();
 }
 

@@ -22,21 +22,22 @@ struct Rgb {
     float r = 0, g = 0, b = 0; // 0 to 1
 
     float Brightness() const { return std::max({r, g, b}); }
-    // Whether it is a bright enough shade of the other colour.
-    bool Resembles(const Rgb& other) const {
+    // Of their hues: 1 for shades of one colour.
+    float Likeness(const Rgb& other) const {
         const float dot = r * other.r + g * other.g + b * other.b;
-        const float lengths = std::hypot(r, g, b) * std::hypot(other.r, other.g, other.b);
-        return Brightness() > 0.4f && dot > 0.975f * lengths;
+        return dot / (std::hypot(r, g, b) * std::hypot(other.r, other.g, other.b));
     }
+    bool Resembles(const Rgb& other) const { return Brightness() > 0.4f && Likeness(other) > 0.975f; }
 };
-std::ostream& operator<<(std::ostream& out, const Rgb& c) { return out << c.r << ' ' << c.g << ' ' << c.b; }
 
 constexpr Rgb kGreen{0.24f, 0.86f, 0.42f}, kRed{1, 0.3f, 0.37f}, kYellow{1, 0.85f, 0.24f};
-constexpr Rgb kBlue{0.3f, 0.64f, 1}, kOrange{1, 0.57f, 0.25f};
-constexpr Rgb kRail{0.42f, 0.52f, 1}, kLamp{1, 0.7f, 0.28f}, kMint{0.36f, 0.9f, 0.72f},
-    kSolo{0.82f, 0.76f, 1};
+constexpr Rgb kBlue{0.3f, 0.64f, 1}, kOrange{1, 0.57f, 0.25f}, kWhite{1, 1, 1};
 
-#define EXPECT_RESEMBLES(seen, color) EXPECT_TRUE((seen).Resembles(color)) << (seen)
+// The rails' colours
+constexpr std::pair<const char*, Rgb> kMoods[] = {
+    {"plain", {0.4f, 0.55f, 1}},      {"solo", {0.9f, 0.68f, 1}}, {"energy", {1, 0.7f, 0.28f}},
+    {"groove", {0.36f, 0.9f, 0.72f}}, {"danger", kRed},
+};
 
 // One player's highway. Places on it are in lanes, from the middle of the now line.
 class Highway {
@@ -65,10 +66,17 @@ public:
             found += At(picture, Interp(left, right, (i + 0.5f) / kSamples), y).Resembles(color);
         return float(found) / kSamples;
     }
-    // The left rail, in front of the now bar's lights; the darker of two places, since studs pass by.
-    Rgb Rail(const VIPicture& picture) const {
-        const Rgb near = At(picture, -2.75f, 2.5f), far = At(picture, -2.75f, 4);
-        return near.r + near.g + near.b < far.r + far.g + far.b ? near : far;
+    // What the left rail tells.
+    std::string Mood(const VIPicture& picture) const {
+        constexpr int kSamples = 60;
+        Rgb mean;
+        for (int i = 0; i < kSamples; ++i) {
+            const Rgb seen = At(picture, -2.82f + 0.035f * (i % 5), 2 + 0.08f * i);
+            mean = {mean.r + seen.r / kSamples, mean.g + seen.g / kSamples, mean.b + seen.b / kSamples};
+        }
+        if (mean.Brightness() < 0.4f) return "dark";
+        return std::ranges::max(kMoods, {}, [&](const auto& mood) { return mean.Likeness(mood.second); })
+            .first;
     }
 
     // The next gem that is still out of reach and fulfils the condition.
@@ -181,9 +189,8 @@ TEST(Highway, AnswersFretsAndStrumsWithinThreeFrames) {
     session.UntilSongMs(gem.mMs - 3 * kFrameMs);
     session.DrawnFrames(2);
     PadsSetButton(0, kPadDown, true);
-    const int toBurst = FramesUntilSeen(session, [&](const VIPicture& seen) {
-        return highway.Share(seen, -2.1f, -1.9f, 0, {1, 1, 1}) == 1;
-    });
+    const int toBurst = FramesUntilSeen(
+        session, [&](const VIPicture& seen) { return highway.Share(seen, -2.1f, -1.9f, 0, kWhite) == 1; });
     EXPECT_GE(toBurst, 1);
     EXPECT_LE(toBurst, 3);
     EXPECT_EQ(highway.GetPlayer().GetCurrentStreak(), 1);
@@ -244,22 +251,22 @@ TEST(Highway, ArrivesShowsEnergySoloAndEndingAndLeaves) {
     EXPECT_GT(highway.Scene().GetGameCam()->ScreenRect().y, 0.05f);
     session.TakePicture("highway_arriving");
     session.Frames(45);
-    EXPECT_RESEMBLES(highway.Rail(session.TakePicture("highway_arrived")), kRail);
+    EXPECT_EQ(highway.Mood(session.TakePicture("highway_arrived")), "plain");
 
     session.Until("enough energy", [&] { return player.CanDeployStarPower(); });
     session.Frames(4);
     TakeLivePicture(session, "highway_energy_won");
     ASSERT_TRUE(player.DeployRovuEnergyIfPossible());
     session.Frames(40);
-    EXPECT_RESEMBLES(highway.Rail(TakeLivePicture(session, "highway_deployed")), kLamp);
+    EXPECT_EQ(highway.Mood(TakeLivePicture(session, "highway_deployed")), "energy");
     session.Until("its end", [&] { return !player.IsDeployingRovuEnergy(); });
     session.Frames(20);
-    EXPECT_RESEMBLES(highway.Rail(session.TakePicture("highway_spent")), kRail);
+    EXPECT_EQ(highway.Mood(session.TakePicture("highway_spent")), "plain");
 
     session.Until("the solo", [&] { return highway.Shows("player_feedback", "solo.grp"); });
     const UILabel& percent = *highway.Scene().PlayerFeedback()->Find<UILabel>("solo_percent.lbl");
     session.Until("half of it", [&] { return std::atoi(percent.DisplayText()) >= 50; });
-    EXPECT_RESEMBLES(highway.Rail(TakeLivePicture(session, "highway_solo")), kSolo);
+    EXPECT_EQ(highway.Mood(TakeLivePicture(session, "highway_solo")), "solo");
     session.Until("its result", [&] { return highway.Shows("player_feedback", "card.grp"); });
     EXPECT_FALSE(highway.Shows("player_feedback", "solo.grp"));
     session.Frames(8);
@@ -275,19 +282,39 @@ TEST(Highway, ArrivesShowsEnergySoloAndEndingAndLeaves) {
     session.Until("the track to leave", [&] { return !track.Showing(); });
 }
 
+TEST(Highway, ComesAndGoesAsScriptsSayAndForgetsItsMoodWhenItComesBack) {
+    Session session;
+    session.Play("gaslight", {{"guitar"}});
+    const Highway highway(0);
+    const RndGroup& track = *highway.Scene().Find<RndGroup>("track.grp");
+    session.UntilSongMs(1000);
+    for (const auto& [message, shown] : {std::pair{"track_out", false},
+                                         {"track_in", true},
+                                         {"track_out_now", false},
+                                         {"track_in_now", true}}) {
+        if (!shown) highway.Scene().Handle(Message("deploy"), true);
+        highway.Scene().Handle(Message(message), true);
+        session.Frames(45);
+        ASSERT_EQ(track.Showing(), shown) << message;
+        if (shown) {
+            EXPECT_EQ(highway.Mood(session.TakePicture("highway_in_again")), "plain") << message;
+        }
+    }
+}
+
 TEST(Highway, ABassFindsItsGroove) {
     Session session({.mWidescreen = false});
     session.Play("gaslight", {{"bass"}});
     const Highway highway(0);
     session.Until("the groove", [&] { return highway.GetPlayer().GetIndividualMultiplier() >= 5; });
     session.Frames(20);
-    EXPECT_RESEMBLES(highway.Rail(TakeLivePicture(session, "highway_groove")), kMint);
+    EXPECT_EQ(highway.Mood(TakeLivePicture(session, "highway_groove")), "groove");
     EXPECT_TRUE(highway.Shows("player_feedback", "card.grp"));
     highway.GetPlayer().SetAutoplay(false);
     session.Until("a miss", [&] { return highway.GetPlayer().GetCurrentStreak() == 0; });
     session.TakePicture("highway_passed");
     session.Frames(20);
-    EXPECT_RESEMBLES(highway.Rail(session.TakePicture("highway_groove_lost")), kRail);
+    EXPECT_EQ(highway.Mood(session.TakePicture("highway_groove_lost")), "plain");
 }
 
 TEST(Highway, ADrummerPlaysAFillToItsCymbal) {
@@ -313,7 +340,7 @@ TEST(Highway, ADrummerPlaysAFillToItsCymbal) {
     session.Tap(0, kPadSouth);
     session.Frames(6);
     EXPECT_TRUE(player.IsDeployingRovuEnergy());
-    EXPECT_RESEMBLES(highway.Rail(TakeLivePicture(session, "highway_crash")), kLamp);
+    EXPECT_EQ(highway.Mood(TakeLivePicture(session, "highway_crash")), "energy");
     EXPECT_TRUE(crash.Instances().empty());
 }
 
@@ -326,12 +353,12 @@ TEST(Highway, AFailingPlayerIsWarnedGoesDarkAndIsSaved) {
     player.SetAutoplay(false);
     session.Until("danger", [&] { return player.GetCrowd().GetExcitement() <= kExcitementBad; });
     session.Frames(10);
-    EXPECT_RESEMBLES(failing.Rail(session.TakePicture("highway_danger")), kRed);
+    EXPECT_EQ(failing.Mood(session.TakePicture("highway_danger")), "danger");
 
     session.Until("the failure", [&] { return player.GetEnabledState() == kPlayerFailed; });
     helping.GetPlayer().SetEnergy(0.6f);
     session.Frames(80);
-    EXPECT_LT(failing.Rail(session.TakePicture("highway_failed")).Brightness(), 0.4f);
+    EXPECT_EQ(failing.Mood(session.TakePicture("highway_failed")), "dark");
     EXPECT_TRUE(failing.Shows("failed_feedback", "card.grp"));
     EXPECT_TRUE(helping.Shows("popup_object", "card.grp"));
 
@@ -341,7 +368,7 @@ TEST(Highway, AFailingPlayerIsWarnedGoesDarkAndIsSaved) {
     TakeLivePicture(session, "highway_saved");
     session.Until("the return", [&] { return player.GetEnabledState() == kPlayerEnabled; });
     session.Frames(5);
-    EXPECT_RESEMBLES(failing.Rail(session.TakePicture("highway_back")), kRail);
+    EXPECT_EQ(failing.Mood(session.TakePicture("highway_back")), "plain");
     EXPECT_FALSE(failing.Shows("failed_feedback", "card.grp"));
     EXPECT_FALSE(helping.Shows("popup_object", "card.grp"));
 }

@@ -30,7 +30,7 @@ TEST(GemTrack, AGemLeavesWhenItIsHitAndStaysAsAnotherWhenItIsMissed) {
     band.Track().Pass(1);
     EXPECT_EQ(band.Scene().Beats("gem_green.wid"), Beats({1.5f}));
     EXPECT_EQ(band.Scene().Beats("gem_green_miss.wid"), Beats({1}));
-    EXPECT_EQ(band.Scene().Heard(), "hit");
+    EXPECT_EQ(band.Scene().Heard(), "hit pass");
 }
 
 TEST(GemTrack, AfterAJumpBackEverythingIsThereAgain) {
@@ -97,6 +97,22 @@ TEST(GemTrack, OneSustainIsHeldAtATime) {
     EXPECT_EQ(tails.Objects().size(), 0);
 }
 
+TEST(GemTrack, ASavedPlayerGetsTheGemsInViewBackWithTheirTails) {
+    BandOnHighway band("guitar");
+    band.Chart().Track("PART GUITAR");
+    band.Gem(0.5f, 0, 2).Gem(3, 1, 2);
+    band.Begin();
+    band.Track().Hit(250, 0, 0);
+    EXPECT_EQ(band.Scene().TailPartsShown(), 3); // the ribbon, its mirror image and the glow
+    band.Track().SetGemsEnabled(-1);
+    band.Show(1.5f);
+    EXPECT_EQ(band.Scene().TailPartsShown(), 0);
+    EXPECT_EQ(band.Scene().Beats("gem_red.wid"), Beats());
+    band.Track().SetGemsEnabled(1000);
+    EXPECT_EQ(band.Scene().TailPartsShown(), 1);
+    EXPECT_EQ(band.Scene().Beats("gem_red.wid"), Beats({3}));
+}
+
 TEST(GemTrack, LinesMarkMeasuresBeatsAndHalves) {
     BandOnHighway band("guitar");
     band.Chart().Track("PART GUITAR");
@@ -121,6 +137,34 @@ TEST(GemTrack, DrumFillsLieInTheirLanesAndEndWithACrash) {
     EXPECT_EQ(band.Scene().Beats("drum_mash_1.wid"), Beats({3}));
     EXPECT_EQ(band.Scene().Beats("drum_mash_4.wid"), Beats({3}));
     EXPECT_EQ(band.Scene().Beats("drum_crash.wid"), Beats({4.5f}));
+
+    // Another speed, or the other hand, in the middle of it: it is all there once more, and only once.
+    band.Scene().SetScrollSpeed(1.5f);
+    band.Show(4);
+    band.GetPlayer(0).GetUser()->GetGameplayOptions()->SetLefty(true);
+    EXPECT_EQ(band.Scene().Beats("drum_mash_1.wid"), Beats({3}));
+    band.Track().UpdateLeftyFlip();
+    EXPECT_EQ(band.Scene().Beats("drum_mash_1.wid"), Beats({3}));
+    EXPECT_EQ(band.Scene().Widget("drum_mash_1.wid").Instances().front().xfm.v.x, 2);
+    EXPECT_EQ(band.Scene().Beats("drum_crash.wid"), Beats({4.5f}));
+}
+
+TEST(GemTrack, DeployingTakesTheFillsAwayButNotTheBigEnding) {
+    BandOnHighway band("drum");
+    band.Chart().Track("PART DRUMS");
+    band.Gem(1, 1).Gem(12, 1);
+    for (int note = 120; note <= 124; ++note) band.Phrase(3, 1, note).Phrase(6, 4, note);
+    band.Marker(6, "coda");
+    band.Begin();
+    band.Scene().SetScrollSpeed(4);
+    band.GetPlayer(0).SetEnergy(1);
+    band.Gems().EnableFills(0);
+    band.Show(0);
+    EXPECT_EQ(band.Scene().Beats("drum_mash_1.wid"), Beats({3, 6}));
+    ASSERT_TRUE(band.GetPlayer(0).DeployRovuEnergyIfPossible());
+    band.Track().UpdateGems();
+    EXPECT_EQ(band.Scene().Beats("drum_mash_1.wid"), Beats({6}));
+    EXPECT_EQ(band.Scene().Beats("drum_crash.wid"), Beats());
 }
 
 // ---- Scene and widgets

@@ -51,6 +51,7 @@ public:
                                  "guitar_solo_mask.wid"})
             Make<TrackWidget>(name, *this);
         MakeWidgets(*SystemConfig("track_graphics", "gem", "gems", instrument));
+        MakeWidgets(*SystemConfig("track_graphics", "gem", "gems", "drum_lefty"));
         auto* const plate = Make<RndDir>(
             std::strcmp(instrument, "drum") ? "smasher_plate_guitar" : "smasher_plate_drum", *this);
         const DataArrayPtr type(DataReadString(kSmasher, ScriptTrust::kDisc));
@@ -77,6 +78,13 @@ public:
             beats.push_back(std::round(1000 * YToSeconds(instance.xfm.v.y) / kBeatMs * 100) / 100);
         return beats;
     }
+    int TailPartsShown() {
+        int shown = 0;
+        for (Yrn::Object* tail : Find<RndGroup>("tails.grp")->Objects())
+            for (Yrn::Object* part : dynamic_cast<RndGroup&>(*tail).Objects())
+                shown += dynamic_cast<RndDrawable&>(*part).Showing();
+        return shown;
+    }
     // What the lanes were told since the last question: "hit burn stop_burn".
     static std::string Heard() {
         std::string text;
@@ -91,7 +99,7 @@ private:
         (hit {push_back $heard hit}) (hit_bonus {push_back $heard hit_bonus}) (combo {push_back $heard combo})
         (hit_drum {push_back $heard hit_drum}) (hit_cymbal {push_back $heard hit_cymbal})
         (burn {push_back $heard burn}) (burn_bonus {push_back $heard burn_bonus})
-        (stop_burn {push_back $heard stop}) (miss {push_back $heard miss})))";
+        (stop_burn {push_back $heard stop}) (miss {push_back $heard miss}) (pass {push_back $heard pass})))";
 
     void MakeWidgets(const DataArray& lanes) {
         for (int lane = 1; lane < lanes.Size(); ++lane)
