@@ -91,11 +91,11 @@ public:
         throw std::runtime_error("the song has no such gem");
     }
 
-    bool Shows(const char* scene, const char* part) const {
-        return dynamic_cast<ObjectDir&>(*Scene().Property(scene, true)->GetObj())
-            .Find<RndDrawable>(part)
-            ->Showing();
+    // Of one of the small scenes that belong to it.
+    template <class T> T& Part(const char* scene, const char* name) const {
+        return *dynamic_cast<ObjectDir&>(*Scene().Property(scene, true)->GetObj()).Find<T>(name);
     }
+    bool Shows(const char* scene, const char* name) const { return Part<RndDrawable>(scene, name).Showing(); }
 
 private:
     Player& mPlayer;
@@ -264,7 +264,7 @@ TEST(Highway, ArrivesShowsEnergySoloAndEndingAndLeaves) {
     EXPECT_EQ(highway.Mood(session.TakePicture("highway_spent")), "plain");
 
     session.Until("the solo", [&] { return highway.Shows("player_feedback", "solo.grp"); });
-    const UILabel& percent = *highway.Scene().PlayerFeedback()->Find<UILabel>("solo_percent.lbl");
+    const UILabel& percent = highway.Part<UILabel>("player_feedback", "solo_percent.lbl");
     session.Until("half of it", [&] { return std::atoi(percent.DisplayText()) >= 50; });
     EXPECT_EQ(highway.Mood(TakeLivePicture(session, "highway_solo")), "solo");
     session.Until("its result", [&] { return highway.Shows("player_feedback", "card.grp"); });
@@ -279,6 +279,11 @@ TEST(Highway, ArrivesShowsEnergySoloAndEndingAndLeaves) {
         EXPECT_GT(highway.Share(ending, x - 0.45f, x + 0.45f, 5, color), 0.2f) << x;
         x += 1;
     }
+    session.Until("the last note", [&] {
+        return player.IsCodaFinished() && highway.Scene().Find<RndDrawable>("flash.mesh")->Showing();
+    });
+    session.DrawnFrames(12);
+    session.TakePicture("highway_ending_won");
     session.Until("the track to leave", [&] { return !track.Showing(); });
 }
 
@@ -361,6 +366,8 @@ TEST(Highway, AFailingPlayerIsWarnedGoesDarkAndIsSaved) {
     EXPECT_EQ(failing.Mood(session.TakePicture("highway_failed")), "dark");
     EXPECT_TRUE(failing.Shows("failed_feedback", "card.grp"));
     EXPECT_TRUE(helping.Shows("popup_object", "card.grp"));
+    EXPECT_STREQ(helping.Part<UILabel>("popup_object", "help.lbl").DisplayText(),
+                 "Bring them back!\nEnergy: Back");
 
     ASSERT_TRUE(helping.GetPlayer().DeployRovuEnergyIfPossible());
     player.SetAutoplay(true);
