@@ -1,6 +1,6 @@
 // A frame of a stage: 300 meshes with 50,000 triangles, 20 of them figures that bones bend, 8 lights, 2,000
-// particles and the usual effects. The same frame with an OpenGL that does nothing tells the program's own
-// share, which may take 4 milliseconds.
+// particles and the usual effects. Things are round and fill the picture, before a wall. The same frame with
+// an OpenGL that does nothing tells the program's own share, which may take 4 milliseconds.
 #include "tests/console/Stage.h"
 
 #include "core/MakeString.h"
@@ -61,9 +61,11 @@ private:
             light->SetRange(20);
             mEnv->AddLight(light);
         }
-        for (int i = 0; i < kMats; ++i) AddMat(i);
-        for (int i = 0; i < kMeshes; ++i) AddSheet(i, 9, 9, false);
-        for (int i = 0; i < kFigures; ++i) AddSheet(kMeshes + i, 10, 12, true);
+        for (int i = 0; i < kMats; ++i) mMats.push_back(AddMat(i));
+        for (int i = 0; i < kFigures; ++i) AddColumn({1.2f * (float(i) - 9.5f), -3, -4}, 10, 12, true);
+        for (int i = 1; i < kMeshes; ++i)
+            AddColumn({1.5f * (float(i % 20) - 9.5f), float(i / 20 % 5), float(i / 20) - 6}, 9, 9, false);
+        mDrawables.push_back(AddSquare("wall", 50, {0, 10, 0}, mMats[1]));
         AddSparks();
         auto* effects = Add<RndPostProc>("effects");
         effects->mBloomIntensity = 0.5f;
@@ -72,7 +74,7 @@ private:
         effects->Select();
     }
 
-    void AddMat(int i) {
+    RndMat* AddMat(int i) {
         auto* tex = Add<RndTex>(MakeString("tex%d", i));
         tex->SetBitmap(64, 64, 32, RndTex::kRegular, false, nullptr);
         RndBitmap view;
@@ -85,15 +87,15 @@ private:
         mat->SetDiffuseTex(tex);
         if (i % 4 == 0) mat->mSpecularRGB = {1, 1, 1, 30};
         if (i % 5 == 0) mat->SetBlend(RndMat::kBlendSrcAlpha);
-        mMats.push_back(mat);
+        return mat;
     }
 
-    // A waving sheet; a figure's hangs on four bones, one above the other.
-    void AddSheet(int number, int columns, int rows, bool figure) {
+    // A figure is one that hangs on four bones, one above the other.
+    void AddColumn(const Vector3& place, int columns, int rows, bool figure) {
+        const int number = int(mDrawables.size());
         auto* mesh = Add<RndMesh>(MakeString("mesh%d", number));
         mesh->SetMutable(RndMesh::kSyncAll);
-        mesh->SetLocalPos({1.2f * float(number % 20 - 10), float(number / 20 % 8), 0.1f * float(number % 7)});
-        if (figure) mesh->SetLocalPos({1.2f * float(number % 20 - 10), -3, 0});
+        mesh->SetLocalPos(place);
         if (figure) AddBones(*mesh);
         mesh->SetNumVerts((columns + 1) * (rows + 1));
         mesh->SetNumFaces(2 * columns * rows);
@@ -101,8 +103,9 @@ private:
             const float u = float(i % (columns + 1)) / float(columns),
                         v = float(i / (columns + 1)) / float(rows);
             RndMesh::Vert& vert = mesh->Verts(i);
-            vert.pos = Vector3(u - 0.5f, 0.2f * std::sin(6 * u), 2 * v);
-            vert.norm = Vector3(0, -1, 0);
+            const Vector3 out(std::cos(2 * kPi * u), std::sin(2 * kPi * u), 0);
+            vert.pos = Vector3(0.5f * out.x, 0.5f * out.y, 2 * v);
+            vert.norm = out;
             vert.uv = {u, v};
             const float along = 3 * v, part = along - std::floor(along);
             float weights[5] = {};
@@ -143,7 +146,12 @@ private:
         mSparks->mSpeed = {0.01f, 0.02f};
         mSparks->mYaw = {-3, 3};
         mSparks->mStartSize = {0.1f, 0.2f};
-        mSparks->mMat = mMats[0];
+        mSparks->mBoxExtent1 = {-10, -6, -3};
+        mSparks->mBoxExtent2 = {10, -4, 7};
+        mSparks->mMat = AddMat(kMats);
+        mSparks->mMat->SetBlend(RndMat::kBlendSrcAlphaAdd);
+        mSparks->mMat->SetZMode(RndMat::kZModeTransparent);
+        mSparks->mMat->mUseEnviron = false;
         mSparks->ExplicitParticles(kParticles, true);
     }
 

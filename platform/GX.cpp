@@ -158,9 +158,21 @@ Program& ProgramForShape() {
     return FindProgram(key);
 }
 
+// The software renderer's threads fill pixels only once they are given what has been drawn. Given it in
+// portions, they work while the main thread prepares the next triangles; smaller ones cost more than that
+// saves.
+void HandOverInPortions() {
+    constexpr int kPortion = 120; // draws
+    static const bool sSoftware = WindowDrawsInSoftware();
+    static int sDraws = 0;
+    sDraws = sSendAll ? 0 : sDraws + 1;
+    if (sSoftware && sDraws > 0 && sDraws % kPortion == 0) glFlush();
+}
+
 } // namespace
 
 void SendState() {
+    HandOverInPortions();
     if (sSendAll) BindFrameBuffer();
     if (gState.mShapeChanged || !sProgram) {
         gState.mShapeChanged = false;

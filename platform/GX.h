@@ -201,7 +201,8 @@ void GXSetTexCopySrc(int left, int top, int width, int height);
 void GXSetTexCopyDst(int width, int height, GXTexFmt format, bool halve);
 void GXCopyTex(void* pixels, bool clear);
 
-// To an external frame buffer, known by its address. The video interface scales it to the screen.
+// To an external frame buffer, known by its address. The video interface scales it to the screen. This clears
+// all of the frame buffer.
 void GXSetDispCopySrc(int left, int top, int width, int height);
 void GXSetDispCopyGamma(float gamma);
 void GXCopyDisp(const void* frameBuffer, bool clear);

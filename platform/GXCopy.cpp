@@ -240,7 +240,7 @@ void GXCopyDisp(const void* frameBuffer, bool clear) {
     Copy(source, picture.mTexture, picture.mWidth, picture.mHeight, Content::kColor);
     if (!clear) return;
     if (sNextResolution == sResolution)
-        Clear(source);
+        Clear(ToPixels(kWhole)); // which is quicker than a part
     else
         MakeSurfaces();
 }
