@@ -1,14 +1,20 @@
 // What a message to an object and a property set by path cost, beside a virtual call and a hash lookup; and
-// loading a directory of 2,000 objects beside reading the same bytes.
+// loading the disc's whole configuration and a directory of 2,000 objects, each beside reading the same
+// bytes.
 #include "core/BinStream.h"
+#include "core/DataFile.h"
+#include "core/DataUtl.h"
 #include "core/Dir.h"
 #include "core/DirLoader.h"
+#include "core/FileStream.h"
+#include "core/HostFolder.h"
 #include "core/MemStream.h"
 #include "core/Msg.h"
 #include "core/Record.h"
 
 #include <benchmark/benchmark.h>
 
+#include <string>
 #include <unordered_map>
 
 namespace {
@@ -52,12 +58,68 @@ void SendMessage(benchmark::State& state) {
 }
 BENCHMARK(SendMessage);
 
+// As scripts send one: to a name, which is looked up each time.
+void SendMessageFromScript(benchmark::State& state) {
+    ObjectDir dir;
+    Ball* const ball = new Ball;
+    ball->SetName("ball", &dir);
+    const DataThisScope scope(&dir);
+    const DataArrayPtr command(DataReadString("ball kick 2.0", ScriptTrust::kDisc));
+    for (auto _ : state) command->Execute();
+    if (ball->mSpeed != 2) state.SkipWithError("the message did not arrive");
+}
+BENCHMARK(SendMessageFromScript);
+
 void SetPropertyByPath(benchmark::State& state) {
     Ball ball;
     const DataArrayPtr path{DataNode(Symbol("speed"))};
     for (auto _ : state) ball.SetProperty(path, DataNode(2.0f));
 }
 BENCHMARK(SetPropertyByPath);
+
+// The compiled scripts, as they lie ready for the disc. Notes down which are opened.
+class CompiledScripts : public HostFolder {
+public:
+    CompiledScripts() : HostFolder(FALWEN_BINARY_DIR "/workshop/products", false) {}
+    File* Open(const char* path, int flags) override {
+        mOpened.push_back(path);
+        return HostFolder::Open(path, flags);
+    }
+    // Both halves of the configuration, merged; false when the disc has not been built.
+    bool ReadConfiguration() {
+        mOpened.clear();
+        const DataArrayPtr first(DataReadFile("config/falwen_preinit.dta", true));
+        const DataArrayPtr main(DataReadFile("config/falwen.dta", true));
+        const bool found = first->Size() > 0 && main->Size() > 0;
+        DataMergeTags(main, first);
+        return found;
+    }
+    std::vector<std::string> mOpened;
+};
+
+void LoadConfiguration(benchmark::State& state) {
+    CompiledScripts scripts;
+    if (!scripts.ReadConfiguration()) state.SkipWithError("build the disc first");
+    for (auto _ : state) scripts.ReadConfiguration();
+}
+BENCHMARK(LoadConfiguration)->Unit(benchmark::kMicrosecond);
+
+void ReadConfigurationBytes(benchmark::State& state) {
+    CompiledScripts scripts;
+    if (!scripts.ReadConfiguration()) state.SkipWithError("build the disc first");
+    const std::vector<std::string> files = scripts.mOpened;
+    for (auto _ : state) {
+        int bytes = 0;
+        scripts.mOpened.clear();
+        for (const std::string& file : files) {
+            FileStream stream(file.c_str(), FileStream::kRead, kLittleEndian);
+            bytes += stream.Size();
+            stream.Skip(stream.Size());
+        }
+        state.counters["bytes"] = bytes;
+    }
+}
+BENCHMARK(ReadConfigurationBytes)->Unit(benchmark::kMicrosecond);
 
 // 2,000 objects, each pointing at the one before.
 void SaveBalls(MemStream& stream) {
@@ -85,7 +147,7 @@ void LoadDirectory(benchmark::State& state) {
 }
 BENCHMARK(LoadDirectory)->Unit(benchmark::kMicrosecond);
 
-void ReadItsBytes(benchmark::State& state) {
+void ReadDirectoryBytes(benchmark::State& state) {
     MemStream stream;
     SaveBalls(stream);
     for (auto _ : state) {
@@ -93,6 +155,6 @@ void ReadItsBytes(benchmark::State& state) {
         for (int left = stream.Size() / 4, number; left > 0; --left) stream >> number;
     }
 }
-BENCHMARK(ReadItsBytes)->Unit(benchmark::kMicrosecond);
+BENCHMARK(ReadDirectoryBytes)->Unit(benchmark::kMicrosecond);
 
 } // namespace

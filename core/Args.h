@@ -4,6 +4,8 @@
 
 #include "core/DataArray.h"
 
+#include <vector>
+
 class Args {
 public:
     explicit Args(DataArray* message) : mMessage(message) {}
@@ -24,11 +26,14 @@ public:
 
     // The argument's value, and the argument as it was written.
     DataNode Value(int i) const { return Has(i) ? *Literal(i).Evaluate() : DataNode(0); }
-    const DataNode& Literal(int i) const { return mMessage->Node(i + kFirst); }
+    const DataNode& Literal(int i) const { return std::as_const(*mMessage).Node(i + kFirst); }
     // Where the sender passed a variable, it receives the value.
     void Store(int i, const DataNode& value) const {
         if (DataNode* variable = Has(i) ? mMessage->Var(i + kFirst) : nullptr) *variable = value;
     }
+    // For messages that iterate: runs the commands behind the variable of argument i once for each object,
+    // which the variable holds meanwhile. Objects that die before their turn are passed over.
+    void ExecuteForEach(int i, const std::vector<ObjectId>& objects) const;
 
 private:
     static constexpr int kFirst = 2; // after the target and the message's name

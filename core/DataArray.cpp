@@ -50,7 +50,9 @@ bool SortsBefore(const DataNode& a, const DataNode& b) {
         return strcasecmp(DataObjectName(a.LiteralObj()), DataObjectName(b.LiteralObj())) < 0;
     case kDataArray: {
         const DataArray* other = b.LiteralArray();
-        return other && SortsBefore(std::as_const(*a.LiteralArray()).Node(0), other->Node(0));
+        const DataNesting nesting;
+        return other && !nesting.TooDeep() &&
+               SortsBefore(std::as_const(*a.LiteralArray()).Node(0), other->Node(0));
     }
     default:
         return false;
@@ -58,6 +60,8 @@ bool SortsBefore(const DataNode& a, const DataNode& b) {
 }
 
 } // namespace
+
+constinit const DataNode DataArray::kNoNode;
 
 DataArray::DataArray(int size) : mNodes(AllocNodes(size)), mSize(std::max(size, 0)) {
     std::uninitialized_value_construct_n(mNodes, mSize);
@@ -78,10 +82,18 @@ DataArray::~DataArray() {
     }
 }
 
+// A command may redefine or delete its own holder. Holding each one while it runs would cost more than most
+// commands do, so one that may be running is kept until the outermost script has ended.
+void DataArray::Destroy() {
+    if (!std::exchange(mHasRun, false) || !DataNesting::Running()) return delete this;
+    AddRef();
+    DataNesting::ReleaseLater(this);
+}
+
 void* DataArray::operator new(size_t size) { return PoolAlloc(int(size), int(size)); }
 void DataArray::operator delete(void* memory) { PoolFree(int(sizeof(DataArray)), memory); }
 
-DataNode& DataArray::NoNode() {
+DataNode& DataArray::LostNode() {
     static DataNode& none = *new DataNode;
     none = DataNode();
     return none;
@@ -111,7 +123,7 @@ DataArray* DataArray::FindArray(Symbol a, Symbol b, Symbol c) const {
 
 const DataNode& DataArray::Tagged(Symbol tag) const {
     const DataArray* found = FindArray(tag);
-    return found ? found->Node(1) : NoNode();
+    return found ? found->Node(1) : kNoNode;
 }
 
 bool DataArray::FindData(Symbol tag, const char*& out, bool) const {
@@ -182,6 +194,7 @@ void DataArray::OpenGap(int i, int count) {
     }
     mSize = size;
     mSpare = 0;
+    mFunction = nullptr;
 }
 
 void DataArray::Resize(int size) {
@@ -203,6 +216,7 @@ void DataArray::Resize(int size) {
     }
     mSize = size;
     mSpare = 0;
+    mFunction = nullptr;
     std::destroy(old + size, old + oldSize);
     if (mNodes != old) FreeNodes(old, oldSize);
 }
@@ -249,7 +263,8 @@ void DataArray::Remove(const DataNode& node) {
 void DataArray::SortNodes() { std::stable_sort(begin(), end(), SortsBefore); }
 
 DataArray* DataArray::Clone(bool deep, bool eval) const {
-    auto* clone = new DataArray(Size());
+    const DataNesting nesting;
+    auto* clone = new DataArray(nesting.TooDeep() ? 0 : Size());
     for (int i = 0; i < clone->mSize; ++i) {
         DataNode& node = clone->mNodes[i];
         node = eval ? *Evaluate(i) : Node(i);
@@ -259,6 +274,8 @@ DataArray* DataArray::Clone(bool deep, bool eval) const {
 }
 
 void DataArray::Print(TextStream& stream, DataType type, bool compact) const {
+    const DataNesting nesting;
+    if (nesting.TooDeep()) return;
     const char* brackets = type == kDataArray      ? "()"
                            : type == kDataCommand  ? "{}"
                            : type == kDataProperty ? "[]"

@@ -3,6 +3,7 @@
 // from. Script files, the configuration, messages and handlers are all DataArrays; a string or a glob keeps
 // its bytes in one. DataArrayPtr holds one array and is never empty-handed.
 
+#include "core/DataNesting.h"
 #include "core/DataNode.h"
 
 #include <cstring>
@@ -26,7 +27,7 @@ public:
 
     void AddRef() { ++mRefs; }
     void Release() {
-        if (--mRefs == 0) delete this;
+        if (--mRefs == 0) Destroy();
     }
     int Refs() const { return mRefs; }
 
@@ -44,10 +45,10 @@ public:
     int ByteCount() const { return mSize < 0 ? -mSize : 0; }
 
     // Nodes. An index outside the array reads the integer 0, and what is written there is lost.
-    const DataNode& Node(int i) const { return HasNode(i) ? mNodes[i] : NoNode(); }
-    DataNode& Node(int i) { return HasNode(i) ? mNodes[i] : NoNode(); }
-    DataNode* begin() { return mNodes; }
-    DataNode* end() { return mNodes + Size(); }
+    const DataNode& Node(int i) const { return HasNode(i) ? mNodes[i] : kNoNode; }
+    DataNode& Node(int i) { return HasNode(i) ? Editable()[i] : LostNode(); }
+    DataNode* begin() { return Editable(); }
+    DataNode* end() { return Editable() + Size(); }
     const DataNode* begin() const { return mNodes; }
     const DataNode* end() const { return mNodes + Size(); }
 
@@ -100,41 +101,55 @@ public:
     void Insert(int i, const DataNode& node);
     void InsertNodes(int i, const DataArray* other);
     void Remove(int i);
-    void
-    Remove(const DataNode& node); // the last equal integer or string; other kinds are never removed by value
-    void SortNodes();             // numbers by size; texts and objects by name, ignoring case
+    // The last equal integer or string; other kinds are never removed by value.
+    void Remove(const DataNode& node);
+    void SortNodes(); // numbers by size; texts and objects by name, ignoring case
     DataArray* Clone(bool deep, bool eval) const;
 
     // Running: as a command, and as the body of a handler (see DataUtl.h).
     DataNode Execute();
     DataNode ExecuteScript(int first, Yrn::Object* object, const DataArray* args, int argOffset);
-    void ExecuteNodes(int first,
-                      int last = 0x7FFFFFFF); // each node up to last as a command, dropping the results
+    // Each node from first on as a command, dropping the results; so many at the end may be left out.
+    void ExecuteNodes(int first, int leftOut = 0);
 
     // Text, in the brackets of the given kind.
     void Print(TextStream& stream, DataType type, bool compact) const;
 
-    // The binary record. Reading is DataReadRecord's (DataFile.h).
+    // The binary record (DataFile.h). Loading replaces the nodes; a record that is broken, or that holds what
+    // its source is not trusted with, fails the stream and leaves none.
     void Save(BinStream& stream) const;
+    void Load(BinStream& stream, ScriptTrust trust = ScriptTrust::kOutside, Symbol file = Symbol());
+    // The bytes of a string or a glob; they load into an empty array, and only a sound length does.
+    void SaveGlob(BinStream& stream, bool isString) const;
+    bool LoadGlob(BinStream& stream, bool isString);
 
 private:
     ~DataArray();
+    void Destroy();
 
     bool HasNode(int i) const { return i >= 0 && i < mSize; }
-    static DataNode& NoNode();
+    static DataNode& LostNode();
+    DataNode* Editable() {
+        mFunction = nullptr;
+        return mNodes;
+    }
     const DataNode& Tagged(Symbol tag) const;
     void OpenGap(int i, int count);
     DataNode Resolve();
+
+    static const DataNode kNoNode;
 
     union {
         DataNode* mNodes;
         char* mBytes;
     };
+    DataFunc* mFunction = nullptr; // node 0 as of the last run, unless the nodes may have changed since
     Symbol mFile;
     int mSize; // nodes, or minus the number of bytes
     int mRefs = 1;
     int mLine = 0;
-    int16_t mSpare = 0; // carried unchanged through the binary record
+    int16_t mSpare = 0;   // carried unchanged through the binary record
+    bool mHasRun = false; // so it may be running now, and must outlast the script even if nobody holds it
 
     friend class ScriptRecordReader;
 };
@@ -165,39 +180,25 @@ private:
 
 TextStream& operator<<(TextStream& stream, const DataArray* array);
 
-// Keeps an array while it runs, since it may redefine or delete its own holder.
-class DataRunning {
-public:
-    explicit DataRunning(DataArray* array) : mArray(array) { mArray->AddRef(); }
-    ~DataRunning() { mArray->Release(); }
-    DataRunning(const DataRunning&) = delete;
-    DataRunning& operator=(const DataRunning&) = delete;
-
-private:
-    DataArray* mArray;
-};
-
 // A command calls its function directly once its name has been looked up.
 inline DataNode DataArray::Execute() {
-    DataRunning running(this);
-    DataFunc* function = mSize > 0 ? mNodes->Func() : nullptr;
-    return function ? function(this) : Resolve();
+    return mFunction && DataNesting::HasRoom() ? mFunction(this) : Resolve();
 }
 
 inline DataNode DataNode::Value() const {
     return mType == kDataCommand ? Pointer<DataArray>()->Execute() : DataNode(*Evaluate());
 }
-inline int DataNode::Int() const {
-    return mType == kDataCommand ? Pointer<DataArray>()->Execute().LiteralInt() : Evaluate()->LiteralInt();
-}
-inline float DataNode::Float() const {
-    return mType == kDataCommand ? Pointer<DataArray>()->Execute().LiteralFloat()
-                                 : Evaluate()->LiteralFloat();
-}
 
 inline bool DataNode::NotNull() const {
-    return mType == kDataCommand ? Pointer<DataArray>()->Execute().LiteralNotNull()
-                                 : Evaluate()->LiteralNotNull();
+    if (mType == kDataCommand) return Pointer<DataArray>()->Execute().LiteralNotNull();
+    return Evaluate()->LiteralNotNull();
+}
+
+// The commands may change this very array.
+inline void DataArray::ExecuteNodes(int first, int leftOut) {
+    for (std::ptrdiff_t i = first; i < mSize - leftOut; ++i) {
+        if (DataIsCounted(mNodes[i].Type())) mNodes[i].Command()->Execute();
+    }
 }
 
 inline const char* DataNode::LiteralStr() const {

@@ -11,9 +11,9 @@ namespace {
 constexpr int kMaxSize = 1 << 20;
 
 DataNode DataNewArray(DataArray* command) {
-    const DataNode* x = command->Evaluate(1);
-    if (x->Type() == kDataInt) return DataNode::Adopt(new DataArray(std::min(x->LiteralInt(), kMaxSize)));
-    if (x->Type() == kDataArray) return DataNode::Adopt(x->LiteralArray()->Clone(true, true));
+    const DataNode x = command->Value(1);
+    if (x.Type() == kDataInt) return DataNode::Adopt(new DataArray(std::min(x.LiteralInt(), kMaxSize)));
+    if (x.Type() == kDataArray) return DataNode::Adopt(x.LiteralArray()->Clone(true, true));
     return DataNode::Adopt(new DataArray(0));
 }
 
@@ -37,15 +37,8 @@ DataNode DataGetElem(DataArray* command) {
     return array ? array->Node(i) : DataNode();
 }
 
-// The array of an argument, kept while the arguments after it are evaluated.
-DataArrayPtr HeldArray(const DataArray* command, int i) {
-    DataArray* array = command->Array(i);
-    if (array) array->AddRef();
-    return DataArrayPtr(array);
-}
-
 DataNode DataSetElem(DataArray* command) {
-    DataArrayPtr array = HeldArray(command, 1);
+    DataArrayPtr array = DataHeldArray(command, 1);
     int i = command->Int(2);
     const DataNode value = command->Value(3);
     array->Node(i) = value;
@@ -53,27 +46,27 @@ DataNode DataSetElem(DataArray* command) {
 }
 
 DataNode DataInsertElem(DataArray* command) {
-    DataArrayPtr array = HeldArray(command, 1);
+    DataArrayPtr array = DataHeldArray(command, 1);
     int i = command->Int(2);
     array->Insert(i, command->Value(3));
     return 0;
 }
 
 DataNode DataInsertElems(DataArray* command) {
-    DataArrayPtr other = HeldArray(command, 3);
+    DataArrayPtr other = DataHeldArray(command, 3);
     int i = command->Int(2);
     if (DataArray* array = command->Array(1)) array->InsertNodes(i, other);
     return 0;
 }
 
 DataNode DataRemoveElem(DataArray* command) {
-    DataArrayPtr array = HeldArray(command, 1);
-    array->Remove(DataNode(command->Value(2)));
+    DataArrayPtr array = DataHeldArray(command, 1);
+    array->Remove(command->Value(2));
     return 0;
 }
 
 DataNode DataPushBack(DataArray* command) {
-    DataArrayPtr array = HeldArray(command, 1);
+    DataArrayPtr array = DataHeldArray(command, 1);
     int last = array->Size();
     array->Resize(last + 1);
     const DataNode value = command->Value(2); // may look at the longer array
@@ -90,7 +83,7 @@ DataNode DataSort(DataArray* command) {
 
 // {find_elem array value $index}
 DataNode DataFindElem(DataArray* command) {
-    DataArrayPtr array = HeldArray(command, 1);
+    DataArrayPtr array = DataHeldArray(command, 1);
     const DataNode value = command->Value(2);
     for (int i = 0; i < array->Size(); ++i) {
         if (!(array->Node(i) == value)) continue;
@@ -101,23 +94,24 @@ DataNode DataFindElem(DataArray* command) {
 }
 
 DataNode DataContains(DataArray* command) {
-    DataArrayPtr array = HeldArray(command, 1);
+    DataArrayPtr array = DataHeldArray(command, 1);
     return array->Contains(command->Value(2)) ? DataNode(1) : DataNode::Unhandled();
 }
 
 // {find array tag tag...}: the array found at the end of the way, or unhandled.
-DataNode DataFind(DataArray* command) {
-    DataArrayPtr array = HeldArray(command, 1);
+DataNode DataFindExists(DataArray* command) {
+    DataArrayPtr array = DataHeldArray(command, 1);
     for (int i = 2; i < command->Size(); ++i) {
         const DataNode* tag = command->Evaluate(i);
         if (tag->Type() != kDataInt && tag->Type() != kDataSymbol) continue;
-        DataArray* found = tag->Type() == kDataInt ? array->FindArray(tag->LiteralInt(), false)
-                                                   : array->FindArray(tag->LiteralSym(), false);
+        DataArray* found = array->FindTagged(*tag);
         if (!found) return DataNode::Unhandled();
         array = found;
     }
     return array;
 }
+
+DataNode DataFind(DataArray* command) { return DataFindExists(command); }
 
 // {macro_elem NAME i}
 DataNode DataMacroElem(DataArray* command) {
@@ -141,7 +135,7 @@ void DataInitArrayFuncs() {
         {"push_back", DataPushBack},
         {"sort", DataSort},
         {"find", DataFind},
-        {"find_exists", DataFind},
+        {"find_exists", DataFindExists},
         {"find_elem", DataFindElem},
         {"contains", DataContains},
         {"macro_elem", DataMacroElem},

@@ -13,13 +13,13 @@
 namespace {
 
 // The files of the open batch by their path: the array, or 0 for one that is being read or could not be.
-auto& sReadFiles = *new std::map<std::string, DataNode>;
-bool sReadingFile = false;
+auto& gReadFiles = *new std::map<std::string, DataNode>;
+bool gReadingFile = false;
 
 // A read outside a batch is one of its own, so that files which include one another are found out.
 class ReadBatch {
 public:
-    ReadBatch() : mOwn(!sReadingFile) {
+    ReadBatch() : mOwn(!gReadingFile) {
         if (mOwn) BeginDataRead();
     }
     ~ReadBatch() {
@@ -43,11 +43,11 @@ DataArray* ReadCompiledFile(const char* file, const char* source) {
 
 } // namespace
 
-void BeginDataRead() { sReadingFile = true; }
+void BeginDataRead() { gReadingFile = true; }
 
 void FinishDataRead() {
-    sReadingFile = false;
-    sReadFiles.clear();
+    gReadingFile = false;
+    gReadFiles.clear();
 }
 
 const char* CachedDataFile(const char* path, bool& binary) {
@@ -57,8 +57,9 @@ const char* CachedDataFile(const char* path, bool& binary) {
 }
 
 ScriptTrust DataTrustOf(const char* path) {
-    return std::strstr(path, "dlc/") || std::strstr(path, "nand/") ? ScriptTrust::kOutside
-                                                                   : ScriptTrust::kDisc;
+    const std::string_view whole = FileMakePath("", path);
+    const bool outside = whole.find("dlc/") != whole.npos || whole.find("nand/") != whole.npos;
+    return outside ? ScriptTrust::kOutside : ScriptTrust::kDisc;
 }
 
 DataArray* DataReadFile(const char* path, bool) {
@@ -67,20 +68,15 @@ DataArray* DataReadFile(const char* path, bool) {
     const std::string file = CachedDataFile(source.c_str(), binary);
 
     ReadBatch batch;
-    auto [known, isNew] = sReadFiles.try_emplace(file);
+    auto [known, isNew] = gReadFiles.try_emplace(file);
     if (!isNew) {
         DataArray* array = known->second.LiteralArray();
         if (array) array->AddRef();
         return array;
     }
     DataArray* array = ReadCompiledFile(file.c_str(), source.c_str());
-    if (array) sReadFiles[file] = DataNode(array, kDataArray); // what it ran may have closed the batch
+    if (array) gReadFiles[file] = DataNode(array, kDataArray); // what it ran may have closed the batch
     return array;
-}
-
-DataArray* DataReadEmbedded(Symbol includer, Symbol name) {
-    const std::string folder = FileGetPath(includer.Str());
-    return DataReadFile(FileMakePath(folder.c_str(), name.Str()), true);
 }
 
 void DataReportFault(Symbol file, int line, const char* fault) {

@@ -40,7 +40,5 @@ DataArray* DataReadCompiled(BinStream& stream, ScriptTrust trust, Symbol file);
 void DataMergeTags(DataArray* dest, DataArray* src);
 void DataReplaceTags(DataArray* dest, DataArray* src);
 
-// For the readers: an included or merged file, named relative to the one that includes it, and the notice
-// about what ended a read.
-DataArray* DataReadEmbedded(Symbol includer, Symbol name);
+// For the readers: the notice about what ended a read.
 void DataReportFault(Symbol file, int line, const char* fault);

@@ -12,14 +12,21 @@ constexpr std::string_view kSeparators("\0\t\n\r ()[]{}", 11);
 
 constexpr struct {
     std::string_view name;
-    ScriptToken token;
+    DataType type;
 } kDirectives[] = {
-    {"#include_opt", ScriptToken::kInclude}, {"#include", ScriptToken::kInclude},
-    {"#merge", ScriptToken::kMerge},         {"#ifdef", ScriptToken::kIfdef},
-    {"#undef", ScriptToken::kUndef},         {"#ifndef", ScriptToken::kIfndef},
-    {"#else", ScriptToken::kElse},           {"#endif", ScriptToken::kEndif},
-    {"#define", ScriptToken::kDefine},       {"#autorun", ScriptToken::kAutorun},
+    {"#include_opt", kDataInclude}, {"#include", kDataInclude}, {"#merge", kDataMerge},
+    {"#ifdef", kDataIfdef},         {"#undef", kDataUndef},     {"#ifndef", kDataIfndef},
+    {"#else", kDataElse},           {"#endif", kDataEndif},     {"#define", kDataDefine},
+    {"#autorun", kDataAutorun},
 };
+
+// kDataUnhandled for a word that is none.
+DataType DirectiveOf(std::string_view word) {
+    for (const auto& directive : kDirectives) {
+        if (directive.name == word) return directive.type;
+    }
+    return kDataUnhandled;
+}
 
 bool IsDigit(char c) { return c >= '0' && c <= '9'; }
 bool IsHexDigit(char c) { return IsDigit(c) || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F'); }
@@ -58,7 +65,7 @@ ScriptToken NumberKind(std::string_view word) {
 ScriptToken ScriptLexer::Take(ScriptToken token, size_t length) {
     mToken = Rest().substr(0, length);
     mAt += length;
-    return token;
+    return mKind = token;
 }
 
 ScriptToken ScriptLexer::TakeQuoted(size_t length) {
@@ -110,12 +117,9 @@ ScriptToken ScriptLexer::Next() {
 // kEnd for an unknown directive, which is dropped.
 ScriptToken ScriptLexer::TakeWord(size_t length) {
     const std::string_view word = Rest().substr(0, length);
-    if (word[0] == '#' && length > 1) {
-        for (const auto& directive : kDirectives) {
-            if (directive.name == word) return Take(directive.token, length);
-        }
-        return Take(ScriptToken::kEnd, length);
-    }
+    if (word[0] == '#' && length > 1)
+        return Take(DirectiveOf(word) != kDataUnhandled ? ScriptToken::kDirective : ScriptToken::kEnd,
+                    length);
     if (word[0] == '$' && length > 1) return Take(ScriptToken::kVar, length);
     if (word == "kDataUnhandled") return Take(ScriptToken::kUnhandled, length);
     if (IsHex(word)) return Take(ScriptToken::kInt, length);
@@ -123,11 +127,11 @@ ScriptToken ScriptLexer::TakeWord(size_t length) {
 }
 
 std::string_view ScriptLexer::Name() const {
-    if (mToken.size() < 2) return mToken;
-    if (mToken[0] == '$') return mToken.substr(1);
-    bool quoted = mToken[0] == '\'' && mToken.back() == '\'';
-    return quoted ? mToken.substr(1, mToken.size() - 2) : mToken;
+    if (mKind == ScriptToken::kVar) return mToken.substr(1);
+    return mKind == ScriptToken::kQuotedSymbol ? mToken.substr(1, mToken.size() - 2) : mToken;
 }
+
+DataType ScriptLexer::Directive() const { return DirectiveOf(mToken); }
 
 // Between the quotes, "\n" is a line feed and "\q" a double quote; every other backslash is itself.
 std::string ScriptLexer::StringValue() const {

@@ -3,6 +3,8 @@
 // signs inside a run of symbol characters are part of that symbol: a;b is one name, a ;b a name and a
 // comment.
 
+#include "core/DataNode.h"
+
 #include <string>
 #include <string_view>
 
@@ -17,16 +19,7 @@ enum class ScriptToken {
     kUnhandled,
     kOpen,  // ( [ or {
     kClose, // any closing bracket: they all close whatever is open
-    // Directives
-    kDefine,
-    kUndef,
-    kIfdef,
-    kIfndef,
-    kElse,
-    kEndif,
-    kInclude, // also #include_opt
-    kMerge,
-    kAutorun,
+    kDirective,
 };
 
 class ScriptLexer {
@@ -39,6 +32,7 @@ public:
     // The token last read: as written, and its value.
     std::string_view Text() const { return mToken; }
     std::string_view Name() const; // a quoted symbol without its quotes, a variable without its "$"
+    DataType Directive() const;
     std::string StringValue() const;
     int IntValue() const;
     float FloatValue() const;
@@ -53,6 +47,7 @@ private:
     const std::string mText;
     size_t mAt = 0;
     int mLine = 1;
+    ScriptToken mKind = ScriptToken::kEnd;
     std::string_view mToken;
 };
 

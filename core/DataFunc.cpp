@@ -1,15 +1,15 @@
 #include "core/DataFunc.h"
 
+#include "core/DataOperand.h"
 #include "core/DataUtl.h"
 
+#include <algorithm>
 #include <map>
 
 namespace {
 
-std::map<Symbol, DataFunc*>& Funcs() {
-    static auto& functions = *new std::map<Symbol, DataFunc*>;
-    return functions;
-}
+// Never destroyed: other globals may still run scripts while the program ends.
+auto& gDataFuncs = *new std::map<Symbol, DataFunc*>;
 
 // The script result of a clause or a default branch.
 DataNode RunFrom(DataArray* array, int first) { return array->ExecuteScript(first, gDataThis, nullptr, 1); }
@@ -26,10 +26,13 @@ DataNode DataUnless(DataArray* command) {
     return 0;
 }
 
-DataNode DataIfElse(DataArray* command) { return command->Value(command->NotNull(1) ? 2 : 3); }
+[[gnu::flatten]] DataNode DataIfElse(DataArray* command) {
+    return command->Value(command->NotNull(1) ? 2 : 3);
+}
 
 DataNode DataWhile(DataArray* command) {
-    while (command->NotNull(1)) command->ExecuteNodes(2);
+    const DataNesting nesting; // commands that no longer run would never end the loop
+    while (!nesting.TooDeep() && command->NotNull(1)) command->ExecuteNodes(2);
     return 0;
 }
 
@@ -47,7 +50,7 @@ DataNode DataDo(DataArray* command) {
     }
     DataNode result;
     if (i < command->Size()) {
-        command->ExecuteNodes(i, command->Size() - 1);
+        command->ExecuteNodes(i, 1);
         result = command->Value(command->Size() - 1);
     }
     for (; saved > 0; --saved) DataPopVar();
@@ -56,10 +59,9 @@ DataNode DataDo(DataArray* command) {
 
 // {foreach $var array commands...}
 DataNode DataForEach(DataArray* command) {
-    DataArray* array = command->Array(2);
+    const DataArrayPtr array = DataHeldArray(command, 2);
     DataNode* variable = command->Var(1);
-    if (!array || !variable) return 0;
-    DataNode hold(array, kDataArray);
+    if (!variable) return 0;
     DataNode before = *variable;
     for (int i = 0; i < array->Size(); ++i) { // the commands may change the array
         *variable = array->Value(i);
@@ -79,8 +81,8 @@ DataNode DataForEachInt(DataArray* command) {
     while (i < end) {
         *variable = i;
         command->ExecuteNodes(4);
-        i = variable->LiteralInt() +
-            1; // below end before the commands, so this steps past it only by their will
+        if (variable->LiteralInt() >= end) break; // the commands may steer the loop
+        i = variable->LiteralInt() + 1;
     }
     *variable = std::move(before);
     return 0;
@@ -129,11 +131,13 @@ DataNode DataGetType(DataArray* command) { return int(command->Evaluate(1)->Type
 
 // Quoting
 
-DataNode DataQuote(DataArray* command) { return command->Node(1); }
+DataNode DataQuote(DataArray* command) { return std::as_const(*command).Node(1); }
 DataNode DataUnquote(DataArray* command) { return command->Value(1); }
 
 DataNode Quasiquote(const DataNode& node) {
     if (node.Type() != kDataArray && node.Type() != kDataCommand) return node;
+    const DataNesting nesting;
+    if (nesting.TooDeep()) return 0;
     const DataArray* array = node.LiteralArray();
     if (node.Type() == kDataCommand) {
         const DataNode& name = array->Node(0);
@@ -145,34 +149,27 @@ DataNode Quasiquote(const DataNode& node) {
     return DataNode::Adopt(copy, node.Type());
 }
 
-DataNode DataQuasiquote(DataArray* command) { return Quasiquote(command->Node(1)); }
+DataNode DataQuasiquote(DataArray* command) { return Quasiquote(std::as_const(*command).Node(1)); }
 
 // Comparison and logic
 
-bool Equal(DataArray* command) {
+bool Equal(const DataArray* command) {
     const DataNode a = command->Value(1);
-    return a == command->Value(2);
+    return a == *command->Evaluate(2);
 }
 
-DataNode DataEq(DataArray* command) { return Equal(command); }
-DataNode DataNe(DataArray* command) { return !Equal(command); }
+[[gnu::flatten]] DataNode DataEq(DataArray* command) { return Equal(command); }
+[[gnu::flatten]] DataNode DataNe(DataArray* command) { return !Equal(command); }
 
-DataNode DataLt(DataArray* command) {
-    float b = command->Float(2);
-    return command->Float(1) < b;
-}
-DataNode DataLe(DataArray* command) {
-    float b = command->Float(2);
-    return command->Float(1) <= b;
-}
-DataNode DataGt(DataArray* command) {
-    float b = command->Float(2);
-    return command->Float(1) > b;
-}
-DataNode DataGe(DataArray* command) {
-    float b = command->Float(2);
-    return command->Float(1) >= b;
-}
+DataNode Less(Operand a, Operand b) { return a.Float() < b.Float(); }
+DataNode LessOrEqual(Operand a, Operand b) { return a.Float() <= b.Float(); }
+DataNode Greater(Operand a, Operand b) { return a.Float() > b.Float(); }
+DataNode GreaterOrEqual(Operand a, Operand b) { return a.Float() >= b.Float(); }
+
+constexpr DataFunc* DataLt = Operate<Less, kSecondThenFirst>;
+constexpr DataFunc* DataLe = Operate<LessOrEqual, kSecondThenFirst>;
+constexpr DataFunc* DataGt = Operate<Greater, kSecondThenFirst>;
+constexpr DataFunc* DataGe = Operate<GreaterOrEqual, kSecondThenFirst>;
 
 DataNode DataNot(DataArray* command) { return !command->NotNull(1); }
 
@@ -197,37 +194,28 @@ DataNode DataXor(DataArray* command) {
 
 } // namespace
 
-void DataRegisterFunc(Symbol name, DataFunc* function) { Funcs()[name] = function; }
+void DataRegisterFunc(Symbol name, DataFunc* function) { gDataFuncs[name] = function; }
 
 void DataRegisterFuncs(std::initializer_list<DataNamedFunc> functions) {
     for (const DataNamedFunc& f : functions) DataRegisterFunc(f.name, f.function);
 }
 
 DataFunc* DataFindFunc(Symbol name) {
-    auto found = Funcs().find(name);
-    return found == Funcs().end() ? nullptr : found->second;
+    auto found = gDataFuncs.find(name);
+    return found == gDataFuncs.end() ? nullptr : found->second;
 }
 
 Symbol DataFuncName(DataFunc* function) {
-    for (const auto& [name, registered] : Funcs()) {
+    for (const auto& [name, registered] : gDataFuncs) {
         if (registered == function) return name;
     }
     return Symbol();
 }
 
-const DataNode* DataTarget(const DataArray* command) {
-    const DataNode& target = command->Node(1);
-    return target.Type() == kDataVar || target.Type() == kDataProperty ? target.Evaluate() : nullptr;
-}
-
-DataNode DataStore(const DataArray* command, DataNode value) {
-    const DataNode& target = command->Node(1);
-    if (DataNode* variable = target.Var()) {
-        *variable = value;
-    } else if (target.Type() == kDataProperty) {
-        DataSetProperty(target.LiteralArray(), value);
-    }
-    return value;
+DataArrayPtr DataHeldArray(const DataArray* command, int i) {
+    DataArray* array = command->Array(i);
+    if (array) array->AddRef();
+    return DataArrayPtr(array);
 }
 
 void DataStoreVar(const DataArray* command, int i, const DataNode& value) {
@@ -283,4 +271,4 @@ void DataInitFuncs() {
     for (const auto& alias : kAliases) DataRegisterFunc(alias.shortName, DataFindFunc(alias.name));
 }
 
-void DataTermFuncs() { Funcs().clear(); }
+void DataTermFuncs() { gDataFuncs.clear(); }

@@ -25,12 +25,10 @@ void DataInitTextFuncs();
 void DataInitArrayFuncs();
 void DataInitObjectFuncs();
 
-// For functions that write to an argument, such as {set $x 1} and {+= [score] 10}: the target, a variable or
-// a property of the current object, is argument 1 as written. Storing answers the value.
-const DataNode* DataTarget(const DataArray* command);
-DataNode DataStore(const DataArray* command, DataNode value);
-// The same for an argument that can only be a variable, such as the $index of find_elem.
+// The array of an argument, kept while more is evaluated; an empty one for any other value.
+DataArrayPtr DataHeldArray(const DataArray* command, int i);
+// Gives a value to an argument that is a variable, such as the $index of find_elem.
 void DataStoreVar(const DataArray* command, int i, const DataNode& value);
 
-// The text of {sprintf format arguments...}, whose format is argument `first`.
+// The text of {sprintf format arguments...}, whose format is node `first`.
 DataNode DataFormat(const DataArray* command, int first);

@@ -13,7 +13,9 @@ DataLoader::~DataLoader() {
 }
 
 void DataLoader::PollLoading() {
-    while (!IsLoaded() && TheLoadMgr.CurrentLoader() == this && !TheLoadMgr.PeriodOver()) (this->*mStep)();
+    do {
+        (this->*mStep)();
+    } while (TheLoadMgr.MayGoOn());
 }
 
 void DataLoader::OpenFile() {

@@ -1,106 +1,83 @@
 // The script functions that calculate: arithmetic, bits, colours, interpolation and random numbers. An
 // operation on two integers gives an integer, any float makes it a float, and integers wrap around at 32
 // bits.
+#include "core/DataFlex.h"
 #include "core/DataFunc.h"
+#include "core/DataOperand.h"
 #include "core/Interp.h"
 #include "core/Rand.h"
 
-#include <charconv>
+#include <algorithm>
 #include <cmath>
 
 namespace {
 
-// The value of an argument, taken at once: evaluating the next argument may overwrite where it stood.
-class Operand {
-public:
-    Operand(const DataArray* command, int i) {
-        const DataNode& argument = command->Node(i);
-        if (argument.Type() == kDataCommand)
-            Take(argument.LiteralArray()->Execute());
-        else
-            Take(*argument.Evaluate());
-    }
+// Arithmetic
 
-    bool IsInt() const { return mType == kDataInt; }
-    bool IsFloat() const { return mType == kDataFloat; }
-    int Int() const { return mInt; }
-    float Float() const { return IsInt() ? float(mInt) : std::bit_cast<float>(mInt); }
+bool AnyFloat(Operand a, Operand b) { return a.IsFloat() || b.IsFloat(); }
 
-private:
-    void Take(const DataNode& value) {
-        mInt = value.LiteralInt();
-        mType = value.Type();
-    }
+DataNode Difference(Operand a, Operand b) {
+    return AnyFloat(a, b) ? DataNode(a.Float() - b.Float()) : DataNode(a.Unsigned() - b.Unsigned());
+}
 
-    int mInt;
-    DataType mType;
-};
+DataNode Product(Operand a, Operand b) {
+    return AnyFloat(a, b) ? DataNode(a.Float() * b.Float()) : DataNode(a.Unsigned() * b.Unsigned());
+}
 
-// Arithmetic. Sums and products of integers are formed unsigned, where wrapping around is defined.
+DataNode Quotient(Operand a, Operand b) { return a.Float() / b.Float(); }
 
-DataNode DataAdd(DataArray* command) {
+DataNode Remainder(Operand a, Operand b) {
+    if (AnyFloat(a, b)) return Mod(a.Float(), b.Float());
+    if (b.Int() == 0 || b.Int() == -1) return 0; // -1 divides everything, and the processor traps at INT_MIN
+    const int rest = a.Int() % b.Int();
+    return rest < 0 ? unsigned(rest) + b.Unsigned() : unsigned(rest);
+}
+
+DataNode Smaller(Operand a, Operand b) {
+    return AnyFloat(a, b) ? DataNode(std::min(a.Float(), b.Float())) : DataNode(std::min(a.Int(), b.Int()));
+}
+
+DataNode Larger(Operand a, Operand b) {
+    return AnyFloat(a, b) ? DataNode(std::max(a.Float(), b.Float())) : DataNode(std::max(a.Int(), b.Int()));
+}
+
+constexpr DataFunc* DataMultiply = Operate<Product>;
+constexpr DataFunc* DataDivide = Operate<Quotient, kSecondThenFirst>;
+constexpr DataFunc* DataMod = Operate<Remainder>;
+constexpr DataFunc* DataMin = Operate<Smaller>;
+constexpr DataFunc* DataMax = Operate<Larger>;
+
+// Integers are added as such up to the first argument that is none.
+[[gnu::noinline]] DataNode SumOfAny(const DataArray* command) {
     unsigned sum = 0;
     for (int i = 1; i < command->Size(); ++i) {
-        Operand x(command, i);
+        const Operand x(command, i);
         if (x.IsInt()) {
-            sum += unsigned(x.Int());
+            sum += x.Unsigned();
             continue;
         }
         float total = float(int(sum)) + x.Float();
         for (++i; i < command->Size(); ++i) total += command->Float(i);
         return total;
     }
-    return int(sum);
+    return sum;
+}
+
+inline DataNode DataAdd(DataArray* command) {
+    if (int a, b; TwoIntegers(command, a, b)) return unsigned(a) + unsigned(b);
+    return SumOfAny(command);
 }
 
 DataNode DataSub(DataArray* command) {
-    Operand a(command, 1);
-    if (command->Size() == 2)
-        return a.IsFloat() ? DataNode(-a.Float()) : DataNode(int(0u - unsigned(a.Int())));
-    Operand b(command, 2);
-    if (a.IsFloat() || b.IsFloat()) return a.Float() - b.Float();
-    return int(unsigned(a.Int()) - unsigned(b.Int()));
-}
-
-DataNode DataMultiply(DataArray* command) {
-    Operand a(command, 1), b(command, 2);
-    if (a.IsFloat() || b.IsFloat()) return a.Float() * b.Float();
-    return int(unsigned(a.Int()) * unsigned(b.Int()));
-}
-
-DataNode DataDivide(DataArray* command) {
-    float b = command->Float(2);
-    return command->Float(1) / b;
-}
-
-DataNode DataMod(DataArray* command) {
-    Operand a(command, 1), b(command, 2);
-    if (a.IsFloat() || b.IsFloat()) {
-        if (b.Float() == 0) return 0.0f;
-        float rest = std::fmod(a.Float(), b.Float());
-        return rest < 0 ? rest + b.Float() : rest;
-    }
-    if (b.Int() == 0 || b.Int() == -1) return 0; // -1 divides everything, and the processor traps at INT_MIN
-    int rest = a.Int() % b.Int();
-    return rest < 0 ? int(unsigned(rest) + unsigned(b.Int())) : rest;
+    if (command->Size() != 2) return Operate<Difference>(command);
+    const Operand x(command, 1);
+    return x.IsFloat() ? DataNode(-x.Float()) : DataNode(0u - x.Unsigned());
 }
 
 DataNode DataAbs(DataArray* command) {
     Operand x(command, 1);
     float value = std::fabs(x.Float());
     return x.IsFloat() ? DataNode(value) : DataNode(Truncate(value));
-}
-
-DataNode DataMin(DataArray* command) {
-    Operand a(command, 1), b(command, 2);
-    if (a.IsFloat() || b.IsFloat()) return b.Float() < a.Float() ? b.Float() : a.Float();
-    return b.Int() < a.Int() ? b.Int() : a.Int();
-}
-
-DataNode DataMax(DataArray* command) {
-    Operand a(command, 1), b(command, 2);
-    if (a.IsFloat() || b.IsFloat()) return b.Float() > a.Float() ? b.Float() : a.Float();
-    return b.Int() > a.Int() ? b.Int() : a.Int();
 }
 
 DataNode DataClamp(DataArray* command) {
@@ -138,13 +115,10 @@ DataNode DataInt(DataArray* command) {
 
 DataNode DataFloat(DataArray* command) {
     const DataNode* x = command->Evaluate(1);
+    if (x->Type() == kDataObject) return x->LiteralInt();
     if (x->Type() != kDataSymbol && x->Type() != kDataString) return *x;
     const char* text = x->LiteralStr();
-    while (*text == ' ' || (*text >= '\t' && *text <= '\r')) ++text;
-    if (*text == '+' && text[1] != '-') ++text;
-    float value = 0; // not strtod, which reads 2,5 in half of the world
-    std::from_chars(text, text + std::strlen(text), value);
-    return value;
+    return ScriptFloat(text + std::strspn(text, " \t\n\v\f\r"));
 }
 
 // Operations that store their result in argument 1.
@@ -155,25 +129,33 @@ DataNode DataMultiplyEq(DataArray* command) { return DataStore(command, DataMult
 DataNode DataDivideEq(DataArray* command) { return DataStore(command, DataDivide(command)); }
 DataNode DataClampEq(DataArray* command) { return DataStore(command, DataClamp(command)); }
 
-unsigned TargetInt(const DataArray* command) {
-    const DataNode* target = DataTarget(command);
-    return target ? unsigned(target->LiteralInt()) : 0;
+[[gnu::noinline]] DataNode StoreInt(const DataArray* command, unsigned value) {
+    return DataStore(command, value);
 }
 
-DataNode DataInc(DataArray* command) { return DataStore(command, int(TargetInt(command) + 1)); }
-DataNode DataDec(DataArray* command) { return DataStore(command, int(TargetInt(command) - 1)); }
+// Changes the integer in argument 1; most often that is a counter in a variable.
+template <class Change> DataNode ChangeInt(const DataArray* command, Change change) {
+    DataNode* const variable = command->Var(1);
+    if (!variable || variable->Type() != kDataInt)
+        return StoreInt(command, change(unsigned(command->Int(1))));
+    const DataNode changed = change(unsigned(variable->LiteralInt()));
+    return *variable = changed;
+}
 
+DataNode DataInc(DataArray* command) {
+    return ChangeInt(command, [](unsigned x) { return x + 1; });
+}
+DataNode DataDec(DataArray* command) {
+    return ChangeInt(command, [](unsigned x) { return x - 1; });
+}
 DataNode DataAndEqual(DataArray* command) {
-    unsigned mask = unsigned(command->Int(2));
-    return DataStore(command, int(TargetInt(command) & mask));
+    return ChangeInt(command, [mask = command->Int(2)](unsigned x) { return x & mask; });
 }
 DataNode DataOrEqual(DataArray* command) {
-    unsigned mask = unsigned(command->Int(2));
-    return DataStore(command, int(TargetInt(command) | mask));
+    return ChangeInt(command, [mask = command->Int(2)](unsigned x) { return x | mask; });
 }
 DataNode DataMaskEqual(DataArray* command) {
-    unsigned mask = unsigned(command->Int(2));
-    return DataStore(command, int(TargetInt(command) & ~mask));
+    return ChangeInt(command, [mask = command->Int(2)](unsigned x) { return x & ~mask; });
 }
 
 // Bits
@@ -202,7 +184,7 @@ DataNode DataLowestBit(DataArray* command) {
 
 DataNode DataPackColor(DataArray* command) {
     int packed = 0;
-    for (int i = 3; i >= 1; --i) packed = packed << 8 | (Truncate(command->Float(i) * 255) & 255);
+    for (int i : {2, 3, 1}) packed |= (Truncate(command->Float(i) * 255) & 255) << 8 * (i - 1);
     return packed;
 }
 

@@ -32,7 +32,7 @@ void PrintDirective(TextStream& stream, const DataNode& node) {
     for (const auto& directive : kDirectives) {
         if (directive.type != node.Type()) continue;
         stream << "\n" << directive.text;
-        if (node.Payload()) stream << " " << std::bit_cast<Symbol>(node.Payload());
+        if (!node.DirectiveName().Null()) stream << " " << node.DirectiveName();
         stream << "\n";
     }
 }
@@ -54,6 +54,12 @@ DataNode DataNode::Directive(DataType type, Symbol name) {
     return node;
 }
 
+Symbol DataNode::DirectiveName() const { return mValue ? std::bit_cast<Symbol>(mValue) : Symbol(); }
+
+Yrn::Object* DataNode::LiteralObj() const {
+    return mType == kDataObject ? std::bit_cast<ObjectId>(mValue).Get() : nullptr;
+}
+
 Symbol DataNode::ForceSym() const {
     const DataNode* value = Evaluate();
     return value->mType == kDataSymbol ? value->LiteralSym() : Symbol(value->LiteralStr());
@@ -71,13 +77,13 @@ Yrn::Object* DataNode::GetObj() const {
 bool DataNode::IsTrue() const {
     if (mType == kDataSymbol || mType == kDataString) return *LiteralStr() != 0;
     if (mType == kDataGlob) return LiteralArray()->ByteCount() > 0;
-    return mValue != 0;
+    return mType == kDataObject ? LiteralObj() != nullptr : mValue != 0;
 }
 
 bool DataNode::IsEqual(const DataNode& other) const {
     if (mType == other.mType) {
         if (mType == kDataString) return !std::strcmp(LiteralStr(), other.LiteralStr());
-        return mValue == other.mValue;
+        return mType == kDataObject ? LiteralObj() == other.LiteralObj() : mValue == other.mValue;
     }
     if (mType == kDataObject || other.mType == kDataObject) {
         const DataNode& object = mType == kDataObject ? *this : other;

@@ -1,8 +1,11 @@
 #pragma once
 // One value of the script language: a 64-bit payload beside its type tag. Everything a script reads, passes
 // or returns is a DataNode. Numbers, symbols, objects, variables and functions are plain values; strings,
-// arrays, commands and property paths are counted references to a DataArray.
+// arrays, commands and property paths are counted references to a DataArray. A node never points at a dead
+// object: it holds the object's id, and reads as no object from then on.
 
+#include "core/ObjectId.h"
+#include "core/ScriptTrust.h"
 #include "core/Symbol.h"
 
 #include <bit>
@@ -16,10 +19,6 @@ class DataArrayPtr;
 class DataNode;
 class String;
 class TextStream;
-
-namespace Yrn {
-class Object;
-}
 
 // The numbers are stored in script files and answered by the script function "type".
 enum DataType : int32_t {
@@ -59,7 +58,7 @@ using DataFunc = DataNode(DataArray* command);
 class DataNode {
 public:
     // Building. The default value is the integer 0.
-    DataNode() = default;
+    constexpr DataNode() = default;
     template <typename T>
     requires(std::is_integral_v<T> || std::is_enum_v<T>) DataNode(T value)
         : mValue(uint32_t(value)), mType(kDataInt) {}
@@ -68,7 +67,8 @@ public:
     DataNode(float value) : mValue(std::bit_cast<uint32_t>(value)), mType(kDataFloat) {}
     DataNode(double value) : DataNode(float(value)) {}
     DataNode(Symbol value) : mValue(std::bit_cast<uint64_t>(value)), mType(kDataSymbol) {}
-    DataNode(Yrn::Object* value) : DataNode(kDataObject, value) {}
+    DataNode(Yrn::Object* value) : DataNode(ObjectId(value)) {}
+    explicit DataNode(ObjectId value) : mValue(std::bit_cast<uint64_t>(value)), mType(kDataObject) {}
     DataNode(DataNode* variable) : DataNode(kDataVar, variable) {}
     DataNode(DataFunc* value) : mValue(reinterpret_cast<uint64_t>(value)), mType(kDataFunc) {}
     DataNode(const char* text);
@@ -98,11 +98,14 @@ public:
         return *this = DataNode(other);
     }
     DataNode& operator=(DataNode&& other) noexcept {
-        std::swap(mValue, other.mValue);
-        std::swap(mType, other.mType);
+        Swap(other);
         return *this;
     }
-    ~DataNode() {
+    void Swap(DataNode& other) noexcept {
+        std::swap(mValue, other.mValue);
+        std::swap(mType, other.mType);
+    }
+    constexpr ~DataNode() {
         if (DataIsCounted(mType)) Release();
     }
 
@@ -122,8 +125,8 @@ public:
 
     // Reading the value a node stands for. Numbers read whatever payload there is; a value of another kind
     // than asked for reads as an empty text, the empty symbol or null.
-    int Int() const;
-    float Float() const;
+    int Int() const { return Evaluate()->LiteralInt(); }
+    float Float() const { return Evaluate()->LiteralFloat(); }
     Symbol Sym() const { return Evaluate()->LiteralSym(); }
     const char* Str() const { return Evaluate()->LiteralStr(); }
     Symbol ForceSym() const; // a string is turned into a symbol
@@ -140,21 +143,25 @@ public:
     Symbol LiteralSym() const { return mType == kDataSymbol ? std::bit_cast<Symbol>(mValue) : Symbol(); }
     const char* LiteralStr() const;
     DataArray* LiteralArray() const { return DataIsCounted(mType) ? Pointer<DataArray>() : nullptr; }
-    Yrn::Object* LiteralObj() const { return mType == kDataObject ? Pointer<Yrn::Object>() : nullptr; }
+    Yrn::Object* LiteralObj() const;
+    Symbol DirectiveName() const; // the empty symbol for the directives that have none
     DataArray* Command() const { return LiteralArray(); }
     DataNode* Var() const { return mType == kDataVar ? Pointer<DataNode>() : nullptr; }
     DataFunc* Func() const { return mType == kDataFunc ? reinterpret_cast<DataFunc*>(mValue) : nullptr; }
 
     // Equal values: 2 equals 2.0, and a string or an object's name equals the symbol of the same text.
     bool operator==(const DataNode& other) const {
-        return mType == kDataInt && other.mType == kDataInt ? mValue == other.mValue : IsEqual(other);
+        if (mType == kDataInt && other.mType == kDataInt) return mValue == other.mValue;
+        return IsEqual(other);
     }
 
     // Compact text leaves out the quotes of strings and symbols.
     void Print(TextStream& stream, bool compact) const;
 
-    // The binary record (DataFile.h).
+    // The binary record (DataFile.h). One that is broken, or that holds what its source is not trusted with,
+    // fails the stream and leaves the integer 0.
     void Save(BinStream& stream) const;
+    void Load(BinStream& stream, ScriptTrust trust = ScriptTrust::kOutside);
 
 private:
     DataNode(DataType type, void* pointer) : mValue(reinterpret_cast<uint64_t>(pointer)), mType(type) {}

@@ -134,40 +134,34 @@ DataNode OnSetThis(DataArray* command) {
 
 // Messages: arrays of a target, a name and arguments. A target that does not exist is skipped.
 
-template <class Deliver> void ForEachMessage(DataArray* command, Deliver deliver) {
-    for (int i = 1; i < command->Size(); ++i) {
-        DataArray* message = command->Array(i);
-        if (Yrn::Object* target = message ? message->GetObj(0) : nullptr) deliver(target, message);
-    }
+// Hands the message of argument i over to its target.
+template <class Deliver> DataNode Send(const DataArray* command, int i, Deliver deliver) {
+    const DataArrayPtr message = DataHeldArray(command, i);
+    Yrn::Object* target = message->GetObj(0);
+    return target ? deliver(target, message) : DataNode::Unhandled();
 }
 
+DataNode ToHandle(Yrn::Object* target, DataArray* message) { return target->Handle(message, false); }
+DataNode ToType(Yrn::Object* target, DataArray* message) { return target->HandleType(message); }
+
 DataNode DataHandle(DataArray* command) {
-    ForEachMessage(command, [](Yrn::Object* target, DataArray* message) { target->Handle(message, false); });
+    for (int i = 1; i < command->Size(); ++i) Send(command, i, ToHandle);
     return 0;
 }
 
 DataNode DataHandleType(DataArray* command) {
-    ForEachMessage(command, [](Yrn::Object* target, DataArray* message) { target->HandleType(message); });
+    for (int i = 1; i < command->Size(); ++i) Send(command, i, ToType);
     return 0;
 }
 
-DataNode DataHandleRet(DataArray* command) {
-    DataArray* message = command->Array(1);
-    Yrn::Object* target = message ? message->GetObj(0) : nullptr;
-    return target ? target->Handle(message, false) : DataNode::Unhandled();
-}
-
-DataNode DataHandleTypeRet(DataArray* command) {
-    DataArray* message = command->Array(1);
-    Yrn::Object* target = message ? message->GetObj(0) : nullptr;
-    return target ? target->HandleType(message) : DataNode::Unhandled();
-}
+DataNode DataHandleRet(DataArray* command) { return Send(command, 1, ToHandle); }
+DataNode DataHandleTypeRet(DataArray* command) { return Send(command, 1, ToType); }
 
 // {export message type_first}
 DataNode DataExport(DataArray* command) {
-    DataArray* message = command->Array(1);
+    const DataArrayPtr message = DataHeldArray(command, 1);
     const bool typeFirst = command->Int(2) != 0;
-    if (Yrn::Object* target = message ? message->GetObj(0) : nullptr) target->Export(message, typeFirst);
+    if (Yrn::Object* target = message->GetObj(0)) target->Export(message, typeFirst);
     return 0;
 }
 
@@ -186,9 +180,9 @@ DataNode OnReadFile(DataArray* command) {
 }
 
 DataNode OnWriteFile(DataArray* command) {
-    DataArray* array = command->Array(2);
+    const DataArrayPtr array = DataHeldArray(command, 2);
     const String name = command->Str(1);
-    if (array && !name.empty()) DataWriteFile(name.c_str(), array, 0);
+    if (!name.empty()) DataWriteFile(name.c_str(), array, 0);
     return 0;
 }
 
@@ -203,7 +197,7 @@ DataNode OnFileReadOnly(DataArray*) { return 1; }
 // Debug output, time and the end
 
 DataNode DataPrint(DataArray* command) {
-    for (int i = 1; i < command->Size(); ++i) command->Evaluate(i)->Print(TheDebug, true);
+    for (int i = 1; i < command->Size(); ++i) command->Value(i).Print(TheDebug, true);
     return 0;
 }
 
@@ -221,7 +215,7 @@ DataNode DataPrintArray(DataArray* command) {
 DataNode DataTime(DataArray* command) {
     int i = 1;
     for (; i < command->Size() && command->Type(i) != kDataCommand; ++i)
-        command->Evaluate(i)->Print(TheDebug, true);
+        command->Value(i).Print(TheDebug, true);
     Timer timer;
     timer.Restart();
     command->ExecuteNodes(i);

@@ -1,14 +1,12 @@
 // Script text into arrays.
 #include "core/BinStream.h"
+#include "core/DataDirectives.h"
 #include "core/DataFile.h"
 #include "core/DataFlex.h"
 #include "core/DataUtl.h"
-#include "core/Debug.h"
-#include "core/Str.h"
 
 #include <algorithm>
 #include <climits>
-#include <vector>
 
 namespace {
 
@@ -19,8 +17,11 @@ DataType KindOf(std::string_view bracket) {
 // One read of one text. Reads nest: a directive may read further files, or run a command that does.
 class ScriptParser {
 public:
-    ScriptParser(std::string text, Symbol file, ScriptTrust trust, bool keepDirectives)
-        : mLexer(std::move(text)), mFile(file), mRules(RulesOf(trust)), mKeepDirectives(keepDirectives) {}
+    // While caching, directives and the names of macros stay in the array, for whoever loads the compiled
+    // file.
+    ScriptParser(std::string text, Symbol file, ScriptTrust trust, bool caching)
+        : mLexer(std::move(text)), mFile(file), mRules(RulesOf(trust)), mCachingFile(caching),
+          mDirectives(file) {}
 
     DataArray* Parse() {
         DataArray* array = ParseArray();
@@ -33,40 +34,39 @@ public:
 private:
     DataArray* ParseArray();
     ScriptToken NextActive();
-    void Append(DataArray* array, ScriptToken token);
-    void AppendSymbol(DataArray* array, Symbol symbol);
-    void AppendNested(DataArray* array);
-    void KeepDirective(DataArray* array, ScriptToken token);
-    void CarryOut(DataArray* array, ScriptToken token);
+    DataNode ParseValue(ScriptToken token);
+    void ParseDirective(DataArray* array);
+    Symbol ParseName(DataType directive);
 
-    bool Active() const { return std::find(mSections.begin(), mSections.end(), false) == mSections.end(); }
-    Symbol NextName(bool unquoted);
-    DataArray* NextBody();
-    DataNode CodeNode(DataNode node);
+    static Symbol Intern(std::string_view text) { return std::string(text).c_str(); }
+    DataNode Fault(const char* fault) {
+        mFault = fault;
+        return DataNode();
+    }
 
     ScriptLexer mLexer;
     const Symbol mFile;
     const ScriptRules& mRules;
-    const bool mKeepDirectives;
-    std::vector<bool> mSections; // the open conditional sections: whether each is active
+    const bool mCachingFile;
+    DataDirectives mDirectives;
     int mDepth = 0;
     const char* mFault = nullptr;
 };
-
-bool IsConditional(ScriptToken token) {
-    return token == ScriptToken::kIfdef || token == ScriptToken::kIfndef || token == ScriptToken::kElse ||
-           token == ScriptToken::kEndif;
-}
 
 // Called behind the opening bracket. Any closing bracket ends the array, and so does the end of the text.
 DataArray* ScriptParser::ParseArray() {
     auto* array = new DataArray(0);
     array->SetFileLine(mFile, mLexer.Line());
-    if (++mDepth > mRules.maxDepth) mFault = "arrays are nested too deeply";
+    if (++mDepth > mRules.maxDepth) Fault("arrays are nested too deeply");
     while (!mFault) {
-        ScriptToken token = NextActive();
+        const ScriptToken token = NextActive();
         if (token == ScriptToken::kEnd || token == ScriptToken::kClose) break;
-        Append(array, token);
+        if (token == ScriptToken::kDirective)
+            ParseDirective(array);
+        else if (mRules.directives && !mCachingFile)
+            mDirectives.Append(array, ParseValue(token));
+        else
+            array->Append(ParseValue(token));
     }
     --mDepth;
     return array;
@@ -74,144 +74,59 @@ DataArray* ScriptParser::ParseArray() {
 
 // In an inactive section only what may end it counts.
 ScriptToken ScriptParser::NextActive() {
-    ScriptToken token = mLexer.Next();
-    while (!Active() && !IsConditional(token) && token != ScriptToken::kEnd) token = mLexer.Next();
-    return token;
+    while (true) {
+        const ScriptToken token = mLexer.Next();
+        if (mDirectives.Active() || token == ScriptToken::kEnd) return token;
+        if (token == ScriptToken::kDirective && DataDirectives::IsConditional(mLexer.Directive()))
+            return token;
+    }
 }
 
-void ScriptParser::Append(DataArray* array, ScriptToken token) {
+DataNode ScriptParser::ParseValue(ScriptToken token) {
     switch (token) {
     case ScriptToken::kInt:
-        return array->Append(mLexer.IntValue());
+        return mLexer.IntValue();
     case ScriptToken::kFloat:
-        return array->Append(mLexer.FloatValue());
+        return mLexer.FloatValue();
     case ScriptToken::kString:
-        return array->Append(mLexer.StringValue().c_str());
-    case ScriptToken::kSymbol:
-    case ScriptToken::kQuotedSymbol:
-        return AppendSymbol(array, std::string(mLexer.Name()).c_str());
-    case ScriptToken::kVar:
-        if (!mRules.code)
-            mFault = "variables are not allowed here";
-        else
-            array->Append(&DataVariable(std::string(mLexer.Name()).c_str()));
-        return;
+        return mLexer.StringValue().c_str();
     case ScriptToken::kUnhandled:
-        return array->Append(DataNode::Unhandled());
-    case ScriptToken::kOpen:
-        return AppendNested(array);
+        return DataNode::Unhandled();
+    case ScriptToken::kVar:
+        return mRules.code ? &DataVariable(Intern(mLexer.Name())) : Fault("variables are not allowed here");
+    case ScriptToken::kOpen: {
+        const DataType kind = KindOf(mLexer.Text());
+        if (kind != kDataArray && !mRules.code) return Fault("commands and properties are not allowed here");
+        return DataNode::Adopt(ParseArray(), kind);
+    }
     default:
-        if (!mRules.directives)
-            mFault = "directives are not allowed here";
-        else if (mKeepDirectives)
-            KeepDirective(array, token);
-        else
-            CarryOut(array, token);
+        return Intern(mLexer.Name());
     }
 }
 
-void ScriptParser::AppendSymbol(DataArray* array, Symbol symbol) {
-    const DataArray* macro = mRules.directives && !mKeepDirectives ? DataGetMacro(symbol) : nullptr;
-    if (macro)
-        array->InsertNodes(array->Size(), macro);
-    else
-        array->Append(symbol);
-}
-
-void ScriptParser::AppendNested(DataArray* array) {
-    DataType kind = KindOf(mLexer.Text());
-    if (kind != kDataArray && !mRules.code) {
-        mFault = "commands and properties are not allowed here";
+void ScriptParser::ParseDirective(DataArray* array) {
+    if (!mRules.directives) {
+        Fault("directives are not allowed here");
         return;
     }
-    array->Append(DataNode::Adopt(ParseArray(), kind));
+    const DataType type = mLexer.Directive();
+    const DataNode directive = DataNode::Directive(type, ParseName(type));
+    DataNode body;
+    if (DataDirectives::TakesBody(type)) {
+        mLexer.Next(); // opens the body, whatever it is
+        body = DataNode::Adopt(ParseArray(), type == kDataAutorun ? kDataCommand : kDataArray);
+    }
+    if (mFault) return;
+    if (!mCachingFile) return mDirectives.CarryOut(array, directive, body.LiteralArray());
+    array->Append(directive);
+    if (body.LiteralArray()) array->Append(body);
 }
 
-// What a directive works on is the next token as written.
-Symbol ScriptParser::NextName(bool unquoted) {
-    mLexer.Next();
-    return std::string(unquoted ? mLexer.Name() : mLexer.Text()).c_str();
-}
-
-// The next token opens the body, whatever it is.
-DataArray* ScriptParser::NextBody() {
-    mLexer.Next();
-    return ParseArray();
-}
-
-// Leaves the directives to whoever loads the compiled file.
-void ScriptParser::KeepDirective(DataArray* array, ScriptToken token) {
-    switch (token) {
-    case ScriptToken::kDefine:
-        array->Append(DataNode::Directive(kDataDefine, NextName(false)));
-        array->Append(DataNode::Adopt(NextBody()));
-        break;
-    case ScriptToken::kAutorun:
-        array->Append(DataNode::Directive(kDataAutorun));
-        array->Append(DataNode::Adopt(NextBody(), kDataCommand));
-        break;
-    case ScriptToken::kUndef:
-        array->Append(DataNode::Directive(kDataUndef, NextName(false)));
-        break;
-    case ScriptToken::kIfdef:
-        array->Append(DataNode::Directive(kDataIfdef, NextName(true)));
-        break;
-    case ScriptToken::kIfndef:
-        array->Append(DataNode::Directive(kDataIfndef, NextName(true)));
-        break;
-    case ScriptToken::kInclude:
-        array->Append(DataNode::Directive(kDataInclude, NextName(false)));
-        break;
-    case ScriptToken::kMerge:
-        array->Append(DataNode::Directive(kDataMerge, NextName(false)));
-        break;
-    case ScriptToken::kElse:
-        array->Append(DataNode::Directive(kDataElse));
-        break;
-    default:
-        array->Append(DataNode::Directive(kDataEndif));
-        break;
-    }
-}
-
-void ScriptParser::CarryOut(DataArray* array, ScriptToken token) {
-    switch (token) {
-    case ScriptToken::kDefine: {
-        Symbol name = NextName(false);
-        DataSetMacro(name, DataArrayPtr(NextBody()));
-        break;
-    }
-    case ScriptToken::kUndef:
-        DataSetMacro(NextName(false), nullptr);
-        break;
-    case ScriptToken::kIfdef:
-        mSections.push_back(DataGetMacro(NextName(true)) != nullptr);
-        break;
-    case ScriptToken::kIfndef:
-        mSections.push_back(DataGetMacro(NextName(true)) == nullptr);
-        break;
-    case ScriptToken::kElse:
-        if (!mSections.empty()) mSections.back() = !mSections.back();
-        break;
-    case ScriptToken::kEndif:
-        if (!mSections.empty()) mSections.pop_back();
-        break;
-    case ScriptToken::kInclude: {
-        DataArrayPtr included(DataReadEmbedded(mFile, NextName(false)));
-        array->InsertNodes(array->Size(), included);
-        break;
-    }
-    case ScriptToken::kMerge: {
-        DataArrayPtr merged(DataReadEmbedded(mFile, NextName(false)));
-        DataMergeTags(array, merged);
-        break;
-    }
-    case ScriptToken::kAutorun:
-        DataArrayPtr(NextBody())->Execute();
-        break;
-    default:
-        break;
-    }
+// What a directive works on is the next token as written; only conditions may put it in quotes.
+Symbol ScriptParser::ParseName(DataType directive) {
+    if (directive == kDataElse || directive == kDataEndif || directive == kDataAutorun) return Symbol();
+    const bool quoted = mLexer.Next() == ScriptToken::kQuotedSymbol;
+    return Intern(quoted && DataDirectives::IsConditional(directive) ? mLexer.Name() : mLexer.Text());
 }
 
 std::string ReadAll(BinStream& stream) {
@@ -226,8 +141,8 @@ std::string ReadAll(BinStream& stream) {
     return text;
 }
 
-DataArray* ParseText(std::string text, Symbol file, ScriptTrust trust, bool keepDirectives) {
-    return ScriptParser(std::move(text), file, trust, keepDirectives).Parse();
+DataArray* ParseText(std::string text, Symbol file, ScriptTrust trust, bool caching) {
+    return ScriptParser(std::move(text), file, trust, caching).Parse();
 }
 
 } // namespace

@@ -2,61 +2,46 @@
 // node records; a node is its tag and what the tag asks for. Compiled scripts also hold directives and the
 // names of macros, which loading carries out.
 #include "core/BinStream.h"
+#include "core/DataDirectives.h"
 #include "core/DataFile.h"
 #include "core/DataFunc.h"
 #include "core/DataUtl.h"
-#include "core/Str.h"
+#include "core/PoolAlloc.h"
 
 #include <algorithm>
-#include <vector>
 
 namespace {
 
 constexpr int kMaxCount = 32767;  // of an array's nodes and a glob's bytes, as 16 bits hold it
 constexpr int kMaxText = 1 << 24; // where the stream does not know how much is left
 
-bool IsDirective(DataType type) {
-    return (type >= kDataIfdef && type <= kDataEndif) || (type >= kDataDefine && type <= kDataUndef);
-}
-
 bool IsPlain(DataType type) {
     return type == kDataInt || type == kDataFloat || type == kDataSymbol || type == kDataUnhandled ||
            type == kDataArray || type == kDataString || type == kDataGlob;
 }
 
-bool IsConditional(DataType type) {
-    return type == kDataIfdef || type == kDataIfndef || type == kDataElse || type == kDataEndif;
-}
-
 } // namespace
+
+// ---- Reading
 
 // One read of one record with all its nested arrays.
 class ScriptRecordReader {
 public:
     ScriptRecordReader(BinStream& stream, ScriptTrust trust, Symbol file)
-        : mStream(stream), mRules(RulesOf(trust)), mFile(file) {}
+        : mStream(stream), mRules(RulesOf(trust)), mFile(file.Null() ? Symbol(stream.Name()) : file),
+          mDirectives(mFile) {}
 
-    DataArray* Read() {
-        DataArray* array = ReadArray();
-        if (!mFault && mStream.Fail()) mFault = "the data ends too early";
-        if (!mFault) return array;
-        DataReportFault(mFile, array->Line(), mFault);
-        array->Release();
-        mStream.SetFail();
-        return nullptr;
-    }
+    void ReadArray(DataArray* array);
+    DataNode ReadNode();
+    // Whether all that was read is sound. If not, that is reported and the stream fails.
+    bool Finish(int line);
 
 private:
-    DataArray* ReadArray();
     bool Allowed(DataType type) const;
-    DataNode ReadNode();
-    DataNode ReadBytes(DataType type);
-    void Add(DataArray* array, DataNode node, int& left);
-    void CarryOut(DataArray* array, const DataNode& directive, int& left);
-    DataNode ReadOperand(int& left);
+    void ReadInto(DataArray* array, int& left);
+    DataNode ReadCounted(DataType type);
 
     bool Good() const { return !mFault && !mStream.Fail(); }
-    bool Active() const { return std::find(mSections.begin(), mSections.end(), false) == mSections.end(); }
     DataNode Fault(const char* fault) {
         if (!mFault) mFault = fault;
         return DataNode();
@@ -70,85 +55,49 @@ private:
     BinStream& mStream;
     const ScriptRules& mRules;
     const Symbol mFile;
-    std::vector<bool> mSections; // the open conditional sections: whether each is active
+    DataDirectives mDirectives;
     int mDepth = 0;
     const char* mFault = nullptr;
 };
 
-DataArray* ScriptRecordReader::ReadArray() {
-    auto* array = new DataArray(0);
+bool ScriptRecordReader::Finish(int line) {
+    if (Good()) return true;
+    DataReportFault(mFile, line, mFault ? mFault : "the data ends too early");
+    mStream.SetFail();
+    return false;
+}
+
+void ScriptRecordReader::ReadArray(DataArray* array) {
     int16_t count = 0, line = 0, spare = 0;
     mStream >> count >> line >> spare;
     array->SetFileLine(mFile, line);
     if (count < 0) Fault("an array has a negative size");
     if (++mDepth > mRules.maxDepth) Fault("arrays are nested too deeply");
-    for (int left = count; left > 0 && Good();) {
-        --left;
-        Add(array, ReadNode(), left);
-    }
+    for (int left = count; left > 0 && Good();) ReadInto(array, left);
     --mDepth;
     array->mSpare = spare;
-    return array;
 }
 
-void ScriptRecordReader::Add(DataArray* array, DataNode node, int& left) {
-    if (!Active() && !IsConditional(node.Type())) return;
-    if (IsDirective(node.Type())) return CarryOut(array, node, left);
-    const DataArray* macro = nullptr;
-    if (node.Type() == kDataSymbol && mRules.directives) macro = DataGetMacro(node.LiteralSym());
-    if (macro)
-        array->InsertNodes(array->Size(), macro);
-    else
-        array->Append(std::move(node));
-}
+// One of the records that are left of an array; two for a directive with a body.
+void ScriptRecordReader::ReadInto(DataArray* array, int& left) {
+    --left;
+    DataNode node = ReadNode();
+    const DataType type = node.Type();
+    if (!mRules.directives) return array->Append(std::move(node));
+    if (!mDirectives.Active() && !DataDirectives::IsConditional(type)) return;
+    if (!DataDirectives::IsDirective(type)) return mDirectives.Append(array, std::move(node));
 
-// The array behind a #define or #autorun.
-DataNode ScriptRecordReader::ReadOperand(int& left) {
-    if (left-- <= 0) return Fault("a directive lacks its array");
-    DataNode operand = ReadNode();
-    return operand.LiteralArray() ? operand : Fault("a directive lacks its array");
-}
-
-void ScriptRecordReader::CarryOut(DataArray* array, const DataNode& directive, int& left) {
-    const Symbol name = directive.Payload() ? std::bit_cast<Symbol>(directive.Payload()) : Symbol();
-    switch (directive.Type()) {
-    case kDataIfdef:
-        mSections.push_back(DataGetMacro(name) != nullptr);
-        break;
-    case kDataIfndef:
-        mSections.push_back(DataGetMacro(name) == nullptr);
-        break;
-    case kDataElse:
-        if (!mSections.empty()) mSections.back() = !mSections.back();
-        break;
-    case kDataEndif:
-        if (!mSections.empty()) mSections.pop_back();
-        break;
-    case kDataUndef:
-        DataSetMacro(name, nullptr);
-        break;
-    case kDataDefine: {
-        DataNode body = ReadOperand(left);
-        if (Good()) DataSetMacro(name, body.LiteralArray());
-        break;
+    DataNode body;
+    if (DataDirectives::TakesBody(type)) {
+        if (left-- > 0) body = ReadNode();
+        if (!body.LiteralArray()) Fault("a directive lacks its array");
     }
-    case kDataAutorun: {
-        DataNode body = ReadOperand(left);
-        if (Good()) body.LiteralArray()->Execute();
-        break;
-    }
-    case kDataInclude:
-        array->InsertNodes(array->Size(), DataArrayPtr(DataReadEmbedded(mFile, name)));
-        break;
-    default:
-        DataMergeTags(array, DataArrayPtr(DataReadEmbedded(mFile, name)));
-        break;
-    }
+    if (Good()) mDirectives.CarryOut(array, node, body.LiteralArray());
 }
 
 bool ScriptRecordReader::Allowed(DataType type) const {
     if (type == kDataObject) return mRules.objects;
-    return IsDirective(type) ? mRules.directives : IsPlain(type) || mRules.code;
+    return DataDirectives::IsDirective(type) ? mRules.directives : IsPlain(type) || mRules.code;
 }
 
 DataNode ScriptRecordReader::ReadNode() {
@@ -194,32 +143,78 @@ DataNode ScriptRecordReader::ReadNode() {
     case kDataArray:
     case kDataCommand:
     case kDataProperty:
-        return DataNode::Adopt(ReadArray(), type);
     case kDataString:
     case kDataGlob:
-        return ReadBytes(type);
+        return ReadCounted(type);
     default:
         return Fault("a value is of no known kind");
     }
 }
 
-// A string: its length without the closing zero. A glob: minus its length.
-DataNode ScriptRecordReader::ReadBytes(DataType type) {
-    int size = 0;
-    if (type == kDataString) {
-        mStream >> size;
+DataNode ScriptRecordReader::ReadCounted(DataType type) {
+    DataNode node = DataNode::Adopt(new DataArray(0), type);
+    if (type != kDataString && type != kDataGlob)
+        ReadArray(node.LiteralArray());
+    else if (!node.LiteralArray()->LoadGlob(mStream, type == kDataString))
+        return Fault("a text has an impossible length");
+    return node;
+}
+
+// A string's length comes without its closing zero; a glob's is negative.
+bool DataArray::LoadGlob(BinStream& stream, bool isString) {
+    int length = 0;
+    if (isString) {
+        stream >> length;
     } else {
         int16_t negative = 0;
-        mStream >> negative;
-        size = -negative;
+        stream >> negative;
+        length = -negative;
     }
-    if (size < 0 || size > std::min(mStream.Remaining(), kMaxText))
-        return Fault("a text has an impossible length");
-    std::vector<char> bytes(size + 1);
-    mStream.Read(bytes.data(), size);
-    int stored = type == kDataString ? size + 1 : size;
-    return DataNode::Adopt(new DataArray(bytes.data(), stored), type);
+    if (mSize != 0 || length < 0 || length > std::min(stream.Remaining(), kMaxText)) return false;
+    mSize = -(isString ? length + 1 : length);
+    mBytes = static_cast<char*>(MemOrPoolAlloc(-mSize));
+    stream.Read(mBytes, length);
+    if (isString) mBytes[length] = 0;
+    return true;
 }
+
+void DataNode::Load(BinStream& stream, ScriptTrust trust) {
+    ScriptRecordReader reader(stream, trust, Symbol());
+    *this = reader.ReadNode();
+    if (!reader.Finish(0)) *this = 0;
+}
+
+void DataArray::Load(BinStream& stream, ScriptTrust trust, Symbol file) {
+    ScriptRecordReader reader(stream, trust, file);
+    Resize(0);
+    reader.ReadArray(this);
+    if (!reader.Finish(mLine)) Resize(0);
+}
+
+DataArray* DataReadRecord(BinStream& stream, ScriptTrust trust, Symbol file) {
+    bool present = false;
+    stream >> present;
+    if (!present || stream.Fail()) return nullptr;
+    auto* array = new DataArray(0);
+    array->Load(stream, trust, file);
+    if (!stream.Fail()) return array;
+    array->Release();
+    return nullptr;
+}
+
+BinStream& operator>>(BinStream& stream, DataArray*& array) {
+    array = DataReadRecord(stream, ScriptTrust::kOutside);
+    return stream;
+}
+
+DataArray* DataReadCompiled(BinStream& stream, ScriptTrust trust, Symbol file) {
+    stream.EnableReadEncryption();
+    DataArray* array = DataReadRecord(stream, trust, file);
+    stream.DisableEncryption();
+    return array;
+}
+
+// ---- Writing. What the record cannot hold fails the stream.
 
 void DataNode::Save(BinStream& stream) const {
     stream << int32_t(mType);
@@ -248,31 +243,34 @@ void DataNode::Save(BinStream& stream) const {
     case kDataProperty:
         LiteralArray()->Save(stream);
         break;
-    case kDataString: {
-        int size = LiteralArray()->ByteCount() - 1;
-        stream << size;
-        stream.Write(LiteralStr(), size);
+    case kDataString:
+    case kDataGlob:
+        LiteralArray()->SaveGlob(stream, mType == kDataString);
         break;
-    }
-    case kDataGlob: {
-        int size = std::min(LiteralArray()->ByteCount(), kMaxCount);
-        if (size < LiteralArray()->ByteCount()) stream.SetFail();
-        stream << int16_t(-size);
-        stream.Write(LiteralArray()->Bytes(), size);
+    case kDataSymbol:
+        stream << LiteralSym();
         break;
-    }
     default:
-        stream << std::bit_cast<Symbol>(mValue);
-        break; // symbols and directives with a name
+        stream << DirectiveName();
+        break;
     }
 }
 
-// The record cannot count more nodes: writing that many fails the stream.
+void DataArray::SaveGlob(BinStream& stream, bool isString) const {
+    const int length = isString ? ByteCount() - 1 : ByteCount();
+    if (length > (isString ? kMaxText : kMaxCount)) return stream.SetFail();
+    if (isString)
+        stream << length;
+    else
+        stream << int16_t(-length);
+    stream.Write(Bytes(), length);
+}
+
 void DataArray::Save(BinStream& stream) const {
-    int count = std::min(Size(), kMaxCount);
-    if (count < Size()) stream.SetFail();
-    stream << int16_t(count) << int16_t(std::min(mLine, kMaxCount)) << mSpare;
-    for (int i = 0; i < count; ++i) mNodes[i].Save(stream);
+    const DataNesting nesting;
+    if (Size() > kMaxCount || nesting.TooDeep()) return stream.SetFail();
+    stream << int16_t(Size()) << int16_t(std::min(mLine, kMaxCount)) << mSpare;
+    for (const DataNode& node : *this) node.Save(stream);
 }
 
 BinStream& operator<<(BinStream& stream, const DataArray* array) {
@@ -281,27 +279,8 @@ BinStream& operator<<(BinStream& stream, const DataArray* array) {
     return stream;
 }
 
-DataArray* DataReadRecord(BinStream& stream, ScriptTrust trust, Symbol file) {
-    bool present = false;
-    stream >> present;
-    if (!present || stream.Fail()) return nullptr;
-    return ScriptRecordReader(stream, trust, file.Null() ? Symbol(stream.Name()) : file).Read();
-}
-
-BinStream& operator>>(BinStream& stream, DataArray*& array) {
-    array = DataReadRecord(stream, ScriptTrust::kOutside);
-    return stream;
-}
-
 void DataWriteCompiled(BinStream& stream, const DataArray* source) {
     stream.EnableWriteEncryption();
     stream << source;
     stream.DisableEncryption();
-}
-
-DataArray* DataReadCompiled(BinStream& stream, ScriptTrust trust, Symbol file) {
-    stream.EnableReadEncryption();
-    DataArray* array = DataReadRecord(stream, trust, file);
-    stream.DisableEncryption();
-    return array;
 }

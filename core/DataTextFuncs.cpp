@@ -61,9 +61,7 @@ DataNode DataHasSubStr(DataArray* command) {
 }
 
 DataNode DataHasAnySubStr(DataArray* command) {
-    DataArray* patterns = command->Array(2);
-    if (!patterns) return 0;
-    DataNode hold(patterns, kDataArray);
+    const DataArrayPtr patterns = DataHeldArray(command, 2);
     for (int i = 0; i < patterns->Size(); ++i) {
         const std::string pattern = patterns->Str(i);
         if (std::strstr(command->Str(1), pattern.c_str())) return 1;
@@ -129,9 +127,9 @@ DataNode DataStrToLower(DataArray* command) {
 // {string_flags mask (NAME NAME)}: the names of the macros whose bits the mask holds, as in A|B.
 DataNode DataStringFlags(DataArray* command) {
     int mask = command->Int(1);
-    const DataArray* names = command->Array(2);
+    const DataArrayPtr names = DataHeldArray(command, 2);
     String text;
-    for (int i = 0; names && i < names->Size(); ++i) {
+    for (int i = 0; i < names->Size(); ++i) {
         Symbol name = names->ForceSym(i);
         const DataArray* macro = DataGetMacro(name);
         if (!macro || !(macro->Int(0) & mask)) continue;

@@ -19,22 +19,26 @@ ObjectDir* gDataDir = nullptr;
 namespace {
 
 // None of this is ever destroyed: other globals may still run scripts while the program ends.
-auto& sVariables = *new std::unordered_map<Symbol, DataNode>; // its nodes never move
-auto& sMacros = *new std::map<Symbol, DataArray*>;            // in the order of their names' first use
-DataNode* sThisVariable = nullptr;                            // "this"
+auto& gDataVars = *new std::unordered_map<Symbol, DataNode>; // its nodes never move
+auto& gMacroTable = *new std::map<Symbol, DataArray*>;       // in the order of their names' first use
+DataNode* sThisVariable = nullptr;                           // "this"
+ObjectId sThisId;                                            // of gDataThis
 
 struct SavedVariable {
     DataNode* variable;
     DataNode value;
 };
-auto& sSaved = *new std::vector<SavedVariable>;
+auto& gVarStack = *new std::vector<SavedVariable>;
 
 // The results of the last commands evaluated.
 constexpr unsigned kResultSlots = 8;
-DataNode* const sResults = new DataNode[kResultSlots];
-unsigned sNextResult = 0;
+DataNode* const gEvalNode = new DataNode[kResultSlots];
+unsigned gEvalIndex = 0;
 
-DataThisScope* sInnermostScope = nullptr;
+// The object that a command's first value is, or names.
+Yrn::Object* Receiver(const DataNode& target) {
+    return target.Type() == kDataObject ? target.LiteralObj() : DataFindObject(target.LiteralStr());
+}
 
 // Gives the parameter variables of a handler their arguments, each evaluated after the parameters before it
 // are set. A parameter without an argument keeps its value. Answers how many variables were saved.
@@ -44,11 +48,18 @@ int BindParameters(const DataArray* parameters, const DataArray* args, int argOf
         DataNode* variable = parameters->Var(i);
         if (!variable) continue;
         const bool given = args && argOffset + i < args->Size();
-        DataNode value = given ? args->Value(argOffset + i) : *variable;
-        sSaved.push_back({variable, std::exchange(*variable, std::move(value))});
+        gVarStack.emplace_back(variable, given ? args->Value(argOffset + i) : *variable)
+            .value.Swap(*variable);
         ++saved;
     }
     return saved;
+}
+
+// Commands, then the node whose value is the result.
+DataNode RunBody(DataArray& body, int first, Yrn::Object* object) {
+    const DataThisScope scope(object);
+    body.ExecuteNodes(first, 1);
+    return body.Value(body.Size() - 1);
 }
 
 } // namespace
@@ -63,7 +74,8 @@ const char* DataObjectName(const Yrn::Object* object) { return object ? object->
 
 const DataNode* DataProperty(DataArray* path) {
     static const DataNode& missing = *new DataNode;
-    const DataNode* value = gDataThis ? gDataThis->Property(path, true) : nullptr;
+    const DataNesting nesting; // a property's default may read properties
+    const DataNode* value = gDataThis && !nesting.TooDeep() ? gDataThis->Property(path, true) : nullptr;
     return value ? value : &missing;
 }
 
@@ -77,24 +89,17 @@ Yrn::Object* DataSetThis(Yrn::Object* object) {
     if (object == gDataThis) return object;
     if (!sThisVariable) sThisVariable = &DataVariable("this");
     gDataDir = object ? object->DataDir() : ObjectDir::sMainDir;
-    *sThisVariable = DataNode(object);
+    sThisId = ObjectId(object);
+    *sThisVariable = DataNode(sThisId);
     return std::exchange(gDataThis, object);
 }
 
-DataThisScope::DataThisScope(Yrn::Object* object) : mOuter(std::exchange(sInnermostScope, this)) {
-    mPrevious = DataSetThis(object);
+DataThisScope::DataThisScope(Yrn::Object* object) : mPrevious(sThisId) {
+    if (object != gDataThis) DataSetThis(object);
 }
 
 DataThisScope::~DataThisScope() {
-    DataSetThis(mPrevious);
-    sInnermostScope = mOuter;
-}
-
-void DataForgetObject(Yrn::Object* object) {
-    for (DataThisScope* scope = sInnermostScope; scope; scope = scope->mOuter) {
-        if (scope->mPrevious == object) scope->mPrevious = nullptr;
-    }
-    if (object == gDataThis) DataSetThis(nullptr);
+    if (sThisId != mPrevious) DataSetThis(mPrevious.Get());
 }
 
 void DataForgetDir(ObjectDir* dir) {
@@ -103,39 +108,39 @@ void DataForgetDir(ObjectDir* dir) {
 
 // Variables
 
-DataNode& DataVariable(Symbol name) { return sVariables[name]; }
-bool DataVarExists(Symbol name) { return sVariables.contains(name); }
+DataNode& DataVariable(Symbol name) { return gDataVars[name]; }
+bool DataVarExists(Symbol name) { return gDataVars.contains(name); }
 
 const char* DataVarName(const DataNode* variable) {
-    for (const auto& [name, node] : sVariables) {
+    for (const auto& [name, node] : gDataVars) {
         if (&node == variable) return name.Str();
     }
     return "<null>";
 }
 
-void DataPushVar(DataNode* variable) { sSaved.push_back({variable, *variable}); }
+void DataPushVar(DataNode* variable) { gVarStack.push_back({variable, *variable}); }
 
 void DataPopVar() {
-    SavedVariable& last = sSaved.back();
-    std::swap(*last.variable, last.value);
-    sSaved.pop_back(); // with the value that the variable had meanwhile
+    SavedVariable& last = gVarStack.back();
+    last.variable->Swap(last.value);
+    gVarStack.pop_back(); // with the value that the variable had meanwhile
 }
 
 // Macros
 
 void DataSetMacro(Symbol name, DataArray* body) {
-    DataArray*& macro = sMacros[name];
+    DataArray*& macro = gMacroTable[name];
     if (body) body->AddRef();
     if (DataArray* old = std::exchange(macro, body)) old->Release();
 }
 
 DataArray* DataGetMacro(Symbol name) {
-    auto found = sMacros.find(name);
-    return found == sMacros.end() ? nullptr : found->second;
+    auto found = gMacroTable.find(name);
+    return found == gMacroTable.end() ? nullptr : found->second;
 }
 
 Symbol DataGetMacroByInt(int value, const char* prefix) {
-    for (const auto& [name, body] : sMacros) {
+    for (const auto& [name, body] : gMacroTable) {
         if (!body || body->Size() == 0 || body->Type(0) != kDataInt || body->LiteralInt(0) != value) continue;
         if (!std::strncmp(name.Str(), prefix, std::strlen(prefix))) return name;
     }
@@ -147,52 +152,44 @@ Symbol DataGetMacroByInt(int value, const char* prefix) {
 const DataNode* DataNode::EvaluateActive() const {
     if (mType == kDataProperty) return DataProperty(LiteralArray());
     DataNode result = LiteralArray()->Execute();
-    DataNode& slot = sResults[sNextResult];
-    sNextResult = (sNextResult + 1) % kResultSlots;
+    DataNode& slot = gEvalNode[gEvalIndex];
+    gEvalIndex = (gEvalIndex + 1) % kResultSlots;
     slot = std::move(result);
     return &slot;
 }
 
-// The command of an object, or one whose function is not known yet.
+// The outermost command, the command of an object, or one whose function is not known yet.
 DataNode DataArray::Resolve() {
-    if (mSize <= 0) return 0;
-    const DataNode* target = mNodes[0].Evaluate();
-    if (DataFunc* function = target->Func()) return function(this);
-    Yrn::Object* object = target->LiteralObj();
-    if (!object) object = DataFindObject(target->LiteralStr());
-    if (object) return object->Handle(this, true);
-    if (target->Type() != kDataSymbol) return 0;
-    DataFunc* function = DataFindFunc(target->LiteralSym());
+    const DataNesting nesting;
+    if (mSize <= 0 || nesting.TooDeep()) return 0;
+    mHasRun = true;
+    const DataNode* target = mNodes->Evaluate();
+    DataFunc* function = target->Func();
     if (!function) {
-        ReportSlip("there is no object or command %s", target->LiteralStr());
-        return 0;
+        if (Yrn::Object* object = Receiver(*target)) return object->Handle(this, true);
+        function = DataFindFunc(target->LiteralSym());
+        if (!function) {
+            if (target->Type() == kDataSymbol)
+                ReportSlip("there is no object or command %s", target->LiteralStr());
+            return 0;
+        }
+        // From now on the command, or the variable that holds its name, has the function itself.
+        *const_cast<DataNode*>(target) = DataNode(function);
     }
-    // From now on the command, or the variable that holds its name, calls the function directly.
-    *const_cast<DataNode*>(target) = DataNode(function);
+    if (target == mNodes) mFunction = function;
     return function(this);
 }
 
-void DataArray::ExecuteNodes(int first, int last) {
-    for (int i = first; i < last && i < Size(); ++i) {
-        DataType type = mNodes[i].Type();
-        if (type == kDataCommand || type == kDataArray || type == kDataProperty)
-            mNodes[i].LiteralArray()->Execute();
-    }
-}
-
-DataNode DataArray::ExecuteScript(int first, Yrn::Object* object, const DataArray* args, int argOffset) {
-    DataRunning running(this);
+// Every handler comes through here, so its helpers are all inlined.
+[[gnu::flatten]] DataNode DataArray::ExecuteScript(int first, Yrn::Object* object, const DataArray* args,
+                                                   int argOffset) {
+    const DataNesting nesting;
+    if (nesting.TooDeep()) return 0;
+    mHasRun = true;
     int saved = 0;
-    if (first < Size() - 1 && Type(first) == kDataArray) {
-        saved = BindParameters(LiteralArray(first), args, argOffset);
-        ++first;
-    }
-    DataNode result;
-    if (first < Size()) {
-        DataThisScope scope(object);
-        ExecuteNodes(first, Size() - 1);
-        result = Value(Size() - 1);
-    }
+    if (first < mSize - 1 && Type(first) == kDataArray)
+        saved = BindParameters(LiteralArray(first++), args, argOffset);
+    DataNode result = first < mSize ? RunBody(*this, first, object) : DataNode();
     for (; saved > 0; --saved) DataPopVar();
     return result;
 }
@@ -208,10 +205,10 @@ void DataInit() {
 }
 
 void DataTerminate() {
-    for (auto& [name, body] : std::exchange(sMacros, {})) {
+    for (auto& [name, body] : std::exchange(gMacroTable, {})) {
         if (body) body->Release();
     }
-    gDataThis = nullptr;
+    DataSetThis(nullptr);
     gDataDir = nullptr;
     DataTermFuncs();
 }

@@ -24,9 +24,7 @@ public:
     DataThisScope& operator=(const DataThisScope&) = delete;
 
 private:
-    friend void DataForgetObject(Yrn::Object* object);
-    Yrn::Object* mPrevious = nullptr;
-    DataThisScope* mOuter;
+    ObjectId mPrevious;
 };
 // The object of that name as scripts see it from here; null when there is none.
 Yrn::Object* DataFindObject(const char* name);
@@ -35,8 +33,7 @@ const char* DataObjectName(const Yrn::Object* object); // an empty text for none
 const DataNode* DataProperty(DataArray* path);
 void DataSetProperty(DataArray* path, const DataNode& value);
 int DataPropertySize(DataArray* path);
-// The destructors of objects and directories say goodbye here, so that no script goes on with them.
-void DataForgetObject(Yrn::Object* object);
+// A directory's destructor says goodbye here, so that no script looks names up in it any more.
 void DataForgetDir(ObjectDir* dir);
 
 // Global variables, named without the "$" of the script text. A variable is created, holding 0, when its name

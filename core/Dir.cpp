@@ -35,22 +35,6 @@ void SkipViewports(BinStream& stream, int revision) {
     SkipInt(stream); // the current one
 }
 
-void WriteFilePath(BinStream& stream, const FilePath& path) {
-    stream << FileRelativePath(FilePath::sRoot.c_str(), path.c_str());
-}
-
-void WriteFilePaths(BinStream& stream, const std::vector<FilePath>& paths) {
-    stream << static_cast<int>(paths.size());
-    for (const FilePath& path : paths) WriteFilePath(stream, path);
-}
-
-std::vector<FilePath> ReadFilePaths(BinStream& stream) {
-    std::vector<FilePath> paths;
-    for (int count = stream.ReadCount(4); count > 0 && !stream.Fail(); --count)
-        paths.push_back(ReadFilePath(stream));
-    return paths;
-}
-
 // Loads a file as it was made, not its built form.
 void LoadSource(ObjDirPtr<ObjectDir>& dir, const FilePath& file) {
     const bool cacheMode = DirLoader::SetCacheMode(false);
@@ -65,17 +49,6 @@ bool gLoadingProxyFromDisk = false;
 bool ObjectDir::OwnsRecord() const { return TopLevel() || gLoadingProxyFromDisk; }
 
 ObjectDir* ObjectDir::sMainDir = nullptr;
-
-FilePath ReadFilePath(BinStream& stream) {
-    String text;
-    stream >> text;
-    const FilePath path(FilePath::sRoot.c_str(), text.c_str());
-    if (!FileIsDownloaded(FilePath::sRoot.c_str()) || !FileIsDownloaded(path.c_str()) ||
-        FileIsInside(FilePath::sRoot.c_str(), path.c_str()))
-        return path;
-    TheDebug.Notify(MakeString("%s: a download may not use %s", FilePath::sRoot, path));
-    return FilePath();
-}
 
 // ---- Start ----
 
@@ -196,6 +169,12 @@ Yrn::Object* ObjectDir::FindObject(const char* name, bool parentDirs) {
     return this != sMainDir && sMainDir ? sMainDir->FindObject(name, false) : nullptr;
 }
 
+std::vector<ObjectId> ObjectDir::ObjectIds(bool subDirs) {
+    std::vector<ObjectId> ids;
+    for (ObjDirItr<Yrn::Object> object(this, subDirs); object; ++object) ids.emplace_back(object);
+    return ids;
+}
+
 void ObjectDir::NotFound(const char* name, Symbol className) {
     TheDebug.Notify(MakeString("%s: no %s called %s", ::PathName(this), className, name));
 }
@@ -216,7 +195,6 @@ ObjectDir* ObjectDir::NextSubDir(int& n) {
 }
 
 void ObjectDir::SetSubDir() {
-    mIsSubDir = true;
     SetName(nullptr, nullptr);
     SetTypeDef(nullptr);
 }
@@ -233,7 +211,7 @@ void ObjectDir::RemovingSubDir(ObjectDir* sub) {
 }
 
 // The directory that a subdirectory set by a script names. A proxy only shares what is loaded already.
-ObjectDir* ObjectDir::SubDirForFile(const char* file) {
+ObjectDir* ObjectDir::SyncSubDir(const char* file) {
     const FilePath path(file);
     Loader* loader = TheLoadMgr.GetLoader(path, false);
     if (TopLevel()) {
@@ -261,12 +239,12 @@ bool ObjectDir::SyncSubDirs(ObjectDir& dir, DataNode& value, DataArray* path, in
         return true;
     case kPropSet:
         dir.RemovingSubDir(dir.mSubDirs[i]);
-        dir.mSubDirs[i] = dir.SubDirForFile(value.Str());
+        dir.mSubDirs[i] = dir.SyncSubDir(value.Str());
         dir.AddedSubDir(dir.mSubDirs[i]);
         return true;
     case kPropInsert: {
-        const auto added = dir.mSubDirs.insert(dir.mSubDirs.begin() + i,
-                                               ObjDirPtr<ObjectDir>(dir.SubDirForFile(value.Str())));
+        const auto added =
+            dir.mSubDirs.insert(dir.mSubDirs.begin() + i, ObjDirPtr<ObjectDir>(dir.SyncSubDir(value.Str())));
         dir.AddedSubDir(*added);
         return true;
     }
@@ -339,17 +317,12 @@ void ObjectDir::Save(BinStream& stream) {
     stream << kDirRevision;
     SaveType(stream);
     stream << 0 << 0; // no viewports
-    stream << mInlineProxy;
-    WriteFilePath(stream, mProxyFile);
-    WriteFilePaths(stream, referenced);
-    stream << mInlineSubDir;
-    WriteFilePaths(stream, inlined);
+    stream << mInlineProxy << mProxyFile << referenced << mInlineSubDir << inlined;
 
     const bool proxyFile = std::exchange(gLoadingProxyFromDisk, false);
     SaveEmbedded(stream, inlined);
     gLoadingProxyFromDisk = proxyFile;
-    stream << ""
-           << "";
+    for (int i = 0; i < 2; ++i) stream << ""; // texts that nobody keeps
     SaveRest(stream);
     gLoadingProxyFromDisk = false;
 }
@@ -411,7 +384,6 @@ void ObjectDir::PreLoad(BinStream& stream) {
     if (revision >= 13) ReadProxyFile(stream, revision);
     if (revision >= 2 && revision <= 10) SkipTexts(stream, revision == 5 ? 3 : revision >= 4 ? 2 : 1);
     if (revision >= 3) ReadSubDirs(stream, revision);
-    mIsSubDir = false;
     PushRev(revision);
 }
 
@@ -431,13 +403,12 @@ void ObjectDir::ReadProxyFile(BinStream& stream, int revision) {
 
 void ObjectDir::ReadSubDirs(BinStream& stream, int revision) {
     for (const auto& sub : mSubDirs) RemovingSubDir(sub);
-    const std::vector<FilePath> referenced = ReadFilePaths(stream);
-    std::vector<FilePath> inlined;
+    std::vector<FilePath> referenced, inlined;
+    stream >> referenced;
     if (revision >= 21) {
-        bool unused;
-        stream >> unused;
+        stream.Skip(1); // whether it is written into another file, which is decided where files are made
         mInlineSubDir = false;
-        inlined = ReadFilePaths(stream);
+        stream >> inlined;
     }
     const bool sameCount = inlined.empty() && referenced.size() == mSubDirs.size();
     mSubDirs.resize(referenced.size() + inlined.size());
@@ -541,23 +512,18 @@ void ObjectDir::Iterate(Args args, bool subDirs) {
     const bool typed = filter.Type() == kDataArray;
     const Symbol className = typed ? filter.LiteralArray()->Sym(0) : filter.ForceSym();
     const Symbol type = typed ? filter.LiteralArray()->Sym(1) : Symbol();
-    DataNode* const variable = args.Literal(1).Var();
-    if (!variable) return;
+    std::vector<ObjectId> objects = ObjectIds(subDirs);
+    std::erase_if(objects, [=](ObjectId id) {
+        return !IsASubclass(id.Get()->ClassName(), className) || (typed && id.Get()->Type() != type);
+    });
+    args.ExecuteForEach(1, objects);
+}
 
-    std::vector<ObjPtr<Yrn::Object>> objects;
-    for (ObjDirItr<Yrn::Object> object(this, subDirs); object; ++object) {
-        if (IsASubclass(object->ClassName(), className) && (!typed || object->Type() == type))
-            objects.emplace_back(nullptr, object);
-    }
-    const DataNode saved = *variable;
-    for (const auto& object : objects) {
-        if (!object) continue;
-        *variable = DataNode(object.Ptr());
-        for (int i = 2; i < args.Size(); ++i) {
-            if (DataArray* const command = args.Literal(i).Command()) command->Execute();
-        }
-    }
-    *variable = saved;
+// Not while the loader is at work, nor before whoever asked for the directory has got it.
+void ObjectDir::OnDeleteLoader() {
+    if (!mLoader || !mLoader->IsLoaded() || mLoader == TheLoadMgr.Running()) return;
+    mLoader->GetDir();
+    DeleteLoader();
 }
 
 const Messages<ObjectDir> ObjectDir::kMessages = {
@@ -573,15 +539,11 @@ const Messages<ObjectDir> ObjectDir::kMessages = {
     {"proxy_name", [](ObjectDir& dir) { return dir.mLoader ? dir.mLoader->ProxyName() : ""; }},
     {"add_names",
      [](ObjectDir& dir, Args args) {
-         const int count = std::max(0, args.Int(0));
+         const int count = std::clamp(args.Int(0), 0, 1 << 20);
          dir.Reserve(dir.HashSize() + 2 * count, dir.StringSize() + 20 * count);
      }},
     {"override_proxy", [](ObjectDir& dir, Args args) { dir.SetProxyFile(FilePath(args.Str(0)), true); }},
-    // While it still loads, the directory needs its loader.
-    {"delete_loader",
-     [](ObjectDir& dir) {
-         if (dir.mLoader && dir.mLoader->IsLoaded()) dir.DeleteLoader();
-     }},
+    {"delete_loader", &ObjectDir::OnDeleteLoader},
     {"get_path_name", &ObjectDir::PathName},
 };
 

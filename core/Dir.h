@@ -49,6 +49,8 @@ public:
         return found;
     }
     Entry* FindEntry(const char* name, bool add);
+    // Who is here now, in the order of ObjDirItr: for walks during which objects may come and go.
+    std::vector<ObjectId> ObjectIds(bool subDirs);
 
     // Room for names before many are added.
     void Reserve(int hashSize, int stringSize);
@@ -124,8 +126,9 @@ private:
     void NotFound(const char* name, Symbol className);
 
     void Iterate(Args args, bool subDirs);
+    void OnDeleteLoader();
     static bool SyncSubDirs(ObjectDir& dir, DataNode& value, DataArray* path, int index, PropOp op);
-    ObjectDir* SubDirForFile(const char* file);
+    ObjectDir* SyncSubDir(const char* file);
 
     void SaveEmbedded(BinStream& stream, const std::vector<FilePath>& inlineSubDirs);
     void ReadProxyFile(BinStream& stream, int revision);
@@ -143,7 +146,6 @@ private:
     String mPathName;
     bool mProxyOverride = false; // the next load keeps the contents
     bool mInlineProxy = false;
-    bool mIsSubDir = false;
     bool mInlineSubDir = false;
     DirLoader* mLoader = nullptr; // the one that reads or read it; owned
     std::vector<ObjDirPtr<ObjectDir>> mSubDirs;
@@ -194,7 +196,3 @@ private:
     T* mObject = nullptr;
     int mSubDir = 0;
 };
-
-// A file path of a record: stored relative to the file root. A download may name the disc's files and its own
-// folder's, nothing else.
-FilePath ReadFilePath(BinStream& stream);

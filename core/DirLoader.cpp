@@ -17,8 +17,8 @@ namespace {
 constexpr int kFileRevision = 25;
 constexpr int kOldestRevision = 7;
 constexpr int kChunkSize = 0x20000;
-constexpr std::array<unsigned char, 4> kEndMarker = {0xAD, 0xDE, 0xAD,
-                                                     0xDE}; // these bytes in either byte order
+constexpr int kMaxNesting = 32; // of files that wait for one another
+constexpr std::array<unsigned char, 4> kEndMarker = {0xAD, 0xDE, 0xAD, 0xDE}; // in either byte order
 
 bool sCacheMode = false;
 
@@ -26,6 +26,10 @@ void WriteEndMarker(BinStream& stream) {
     stream.Write(kEndMarker.data(), kEndMarker.size());
     MarkChunk(stream);
 }
+
+// Whatever a step calls may delete its loader: a record, a script, a callback.
+bool Alive(const DirLoader* loader) { return TheLoadMgr.Running() == loader; }
+bool AtFront(const DirLoader* loader) { return Alive(loader) && TheLoadMgr.CurrentLoader() == loader; }
 
 // Names that classes had in files below a revision.
 struct ClassRename {
@@ -94,25 +98,30 @@ DirLoader::DirLoader(const FilePath& file, LoaderPos pos, Callback* callback, Bi
 }
 
 DirLoader::~DirLoader() {
-    mDying = true;
-    if (!IsLoaded()) Cleanup(nullptr);
+    if (mWaiter) mWaiter->mLoader = nullptr;
+    if (!IsLoaded()) EndLoad(false);
     if (mDir && mDir->GetLoader() == this) mDir->SetLoader(nullptr);
     if (!mTaken && !mGivenDir) delete mDir;
     if (mProxyDir) mProxyDir->Release(this);
-    if (mGone) *mGone = true;
 }
 
-// The place of the directory that this loads into is gone.
+// The place of the directory that this loads into is gone. While it loads, a proxy is named in itself: nobody
+// else would delete it.
 void DirLoader::Replace(Yrn::Object* from, Yrn::Object*) {
     from->Release(this);
     mProxyDir = nullptr;
     mProxyName.reset();
+    ObjectDir* const homeless = mDir && mDir->TopLevel() && mDir != from ? mDir : nullptr;
     delete this;
+    delete homeless;
 }
 
+// The reference that asked for this load takes its share first, or whoever asks now could let it die.
 ObjectDir* DirLoader::GetDir() {
     mTaken = true;
-    return mDir;
+    ObjectDir* const dir = mDir;
+    if (mWaiter && dir && IsLoaded() && mWaiter->Accept(dir)) mWaiter->PostLoad();
+    return dir;
 }
 
 DirLoader* DirLoader::Find(const FilePath& file) {
@@ -126,10 +135,7 @@ DirLoader* DirLoader::Find(const FilePath& file) {
 
 ObjectDir* DirLoader::LoadObjects(const FilePath& file, Callback* callback, BinStream* stream) {
     DirLoader* const loader = new DirLoader(file, kLoadFront, callback, stream, nullptr);
-    bool gone = false;
-    loader->mGone = &gone;
-    TheLoadMgr.PollUntilLoaded(loader);
-    if (gone) return nullptr;
+    if (!TheLoadMgr.PollUntilLoaded(loader)) return nullptr;
     ObjectDir* const dir = loader->GetDir();
     delete loader;
     return dir;
@@ -154,53 +160,42 @@ const char* DirLoader::CachedPath(const char* file, bool cached) {
 // ---- Reading, step by step ----
 
 void DirLoader::PollLoading() {
-    bool gone = false;
-    bool* const outer = std::exchange(mGone, &gone);
-    Timer timer;
-    timer.Restart();
     do { // a step at least, or a frame that is always late would never load anything
-        mWaiting = false;
-        switch (mStep) {
-        case kOpenFile:
-            OpenFile();
-            break;
-        case kLoadHeader:
-            LoadHeader();
-            break;
-        case kCreateObjects:
-            CreateObjects();
-            break;
-        case kLoadResources:
-            LoadResources();
-            break;
-        case kLoadDir:
-            LoadDir();
-            break;
-        case kLoadObjs:
-            LoadObjs();
-            break;
-        case kDoneLoading:
-            break;
-        }
-        if (gone) {
-            if (outer) *outer = true;
-            return;
-        }
-    } while (!mWaiting && !IsLoaded() && AtFront() && !TheLoadMgr.PeriodOver());
-    timer.Split();
-    mMs += timer.Ms();
-    mGone = outer;
+        mStarved = false;
+        (this->*mStep)();
+    } while (TheLoadMgr.MayGoOn() && !mStarved);
 }
 
 // Whether the next data has arrived. A stream that has ended before its time ends the load.
 bool DirLoader::DataReady() {
     if (!mStream->Fail() && !mStream->Eof()) return true;
-    mWaiting = !mStream->Fail() && mStream->Arriving();
-    if (!mWaiting) Cleanup(MakeString("%s is damaged", File()));
+    mStarved = !mStream->Fail() && mStream->Arriving();
+    if (!mStarved) Damaged();
+    return false;
+}
+
+// Why this file must not be read at all; null when it may.
+const char* DirLoader::Refusal() const {
+    int depth = 0;
+    for (const Loader* parent = Parent(); parent; parent = parent->Parent()) {
+        if (parent->File() == File() || ++depth > kMaxNesting)
+            return MakeString("%s contains itself", File());
+    }
+    // How far records are trusted goes by their folder, so a body inside a download must not claim another.
+    if (mStream && FileIsDownloaded(mStream->Name()) && !FileIsDownloaded(mRoot.c_str()))
+        return MakeString("%s: a download may not embed %s", mStream->Name(), File());
+    return nullptr;
+}
+
+// An object of a built-in command's name would take over that command in every script of its directory.
+bool DirLoader::NameAllowed(const char* name) const {
+    if (!FileIsDownloaded(mRoot.c_str()) || !DataFindFunc(name)) return true;
+    TheDebug.Notify(MakeString("%s: an object can't be called %s", File(), name));
     return false;
 }
 
 void DirLoader::OpenFile() {
+    mTimer.Restart();
     if (File().empty()) {
         mRoot = FilePath::sRoot;
     } else {
@@ -209,6 +204,7 @@ void DirLoader::OpenFile() {
         if (length > 4 && std::strcmp(folder.c_str() + length - 4, "/gen") == 0) folder.resize(length - 4);
         mRoot = FileMakePath(FileRoot(), folder.c_str());
     }
+    if (const char* const refusal = Refusal()) return Cleanup(refusal);
     if (!mStream) {
         const char* const path = CachedPath(File().c_str(), false);
         mStream = new ChunkStream(path, ChunkStream::kRead, kChunkSize, true, kPlatformNone, false);
@@ -218,7 +214,7 @@ void DirLoader::OpenFile() {
                                      : MakeString("Could not load: %s", path));
         }
     }
-    mStep = kLoadHeader;
+    mStep = &DirLoader::LoadHeader;
 }
 
 void DirLoader::LoadHeader() {
@@ -245,13 +241,18 @@ void DirLoader::LoadHeader() {
     } else if (!SetupDir(general)) {
         return;
     }
+    if (!NameAllowed(name.c_str())) return Damaged();
     mDir->SetName(name.c_str(), mDir);
-    if (mRev == 13) mDir->Load(*mStream);
     mDir->SetLoader(this);
+    if (mRev == 13) {
+        const FilePathTracker tracker(mRoot.c_str());
+        mDir->Load(*mStream);
+        if (!Alive(this)) return;
+    }
     mCounter = mStream->ReadCount();
-    if (mRev < 14) mDir->Reserve(2 * mCounter, 25 * mCounter);
-    if (mStream->Fail()) return Cleanup(MakeString("%s is damaged", File()));
-    mStep = kCreateObjects;
+    if (const int guess = std::min(mCounter, 10000); mRev < 14) mDir->Reserve(2 * guess, 25 * guess);
+    if (mStream->Fail()) return Damaged();
+    mStep = &DirLoader::CreateObjects;
 }
 
 // A given directory of another class than the file's gives its place, name and references to a new one.
@@ -287,26 +288,22 @@ void DirLoader::CreateObjects() {
         String name;
         *mStream >> className >> name;
         if (mRev == 7) mStream->Skip(1);
-        if (mStream->Fail()) return Cleanup(MakeString("%s is damaged", File()));
+        if (mStream->Fail()) return Damaged();
         --mCounter;
         mObjects.push_back(CreateObject(FixClassName(className), name.c_str()));
         if (TheLoadMgr.PeriodOver()) return;
     }
     if (mRev > 16) {
-        mStep = kLoadDir;
+        mStep = &DirLoader::LoadDir;
     } else {
         mCounter = mStream->ReadCount();
-        mStep = kLoadResources;
+        mStep = &DirLoader::LoadResources;
     }
 }
 
 // Null for an entry that nothing can be made of; its record is skipped then.
 Yrn::Object* DirLoader::CreateObject(Symbol className, const char* name) {
-    // An object of a built-in command's name would take over that command in every script of this directory.
-    if (FileIsDownloaded(File().c_str()) && DataFindFunc(name)) {
-        TheDebug.Notify(MakeString("%s: an object can't be called %s", File(), name));
-        return nullptr;
-    }
+    if (!NameAllowed(name)) return nullptr;
     // Without a name of its own in the file, an object would be lost to everybody and never die.
     const ObjectDir::Entry* const taken = mDir->FindEntry(name, false);
     if (!*name || (taken && taken->object && mObjects.find(taken->object) != mObjects.end())) {
@@ -332,17 +329,12 @@ void DirLoader::LoadResources() {
         TheLoadMgr.AddLoader(path, kLoadFront);
         return; // until it is loaded
     }
-    mStep = mRev > 13 ? kLoadDir : kLoadObjs;
+    mStep = mRev > 13 ? &DirLoader::LoadDir : &DirLoader::LoadObjs;
 }
 
 void DirLoader::LoadDir() {
-    if (mClassKnown) {
-        const bool outer = std::exchange(gLoadingProxyFromDisk, mProxyName.has_value());
-        const bool done = LoadRecord(mDir);
-        gLoadingProxyFromDisk = outer;
-        if (!done) return;
-    }
-    if (SkipRecord()) mStep = kLoadObjs;
+    if (mClassKnown && !LoadRecord(mDir)) return;
+    if (SkipRecord()) mStep = &DirLoader::LoadObjs;
 }
 
 void DirLoader::LoadObjs() {
@@ -356,21 +348,24 @@ void DirLoader::LoadObjs() {
         }
         if (!SkipRecord()) return;
         mObjects.erase(mObjects.begin());
-        if (TheLoadMgr.PeriodOver() || !AtFront()) return;
+        if (!TheLoadMgr.MayGoOn()) return;
     }
-    Finish();
+    Cleanup(nullptr);
 }
 
 // Reads an object's record, in two halves when the first one started other loads. False while it must wait.
 bool DirLoader::LoadRecord(Yrn::Object* object) {
     const FilePathTracker tracker(mRoot.c_str());
-    if (!mPreLoaded) {
+    const bool outer = std::exchange(gLoadingProxyFromDisk, mProxyName && object == mDir);
+    const ObjectId reader(object);
+    if (!std::exchange(mPreLoaded, true)) {
         mRevDepth = Yrn::Object::RevDepth();
         object->PreLoad(*mStream);
-        mPreLoaded = true;
     }
-    if (!AtFront()) return false;
-    object->PostLoad(*mStream);
+    const bool secondHalf = AtFront(this);
+    if (secondHalf && reader) object->PostLoad(*mStream);
+    gLoadingProxyFromDisk = outer;
+    if (!secondHalf || !Alive(this)) return false;
     mPreLoaded = false;
     Yrn::Object::CutRevs(mRevDepth);
     return true;
@@ -383,7 +378,7 @@ bool DirLoader::SkipRecord() {
         unsigned char byte = 0;
         mStream->Read(&byte, 1);
         if (mStream->Fail()) {
-            Cleanup(MakeString("%s is damaged", File()));
+            Damaged();
             return false;
         }
         if (byte != kEndMarker[matched]) matched = 0;
@@ -394,40 +389,31 @@ bool DirLoader::SkipRecord() {
 
 // ---- The end of a load ----
 
-void DirLoader::Finish() {
-    bool gone = false;
-    bool* const outer = std::exchange(mGone, &gone);
-    Cleanup(nullptr);
-    if (!gone) {
-        mGone = outer;
-        if (mCallback) mCallback->FinishLoading(this); // which may delete this loader
-    } else if (outer) {
-        *outer = true;
-    }
+void DirLoader::Damaged() { Cleanup(MakeString("%s is damaged", File())); }
+
+// The last step: a null error is success. Scripts and the callback may delete this loader.
+void DirLoader::Cleanup(const char* error) {
+    if (error) TheDebug.Notify(error);
+    EndLoad(!error);
+    if (!error) mDir->SyncObjects();
+    if (Alive(this) && mCallback) error ? mCallback->FailedLoading(this) : mCallback->FinishLoading(this);
+    if (Alive(this) && mGivenDir) delete this;
 }
 
-void DirLoader::Cleanup(const char* error) {
-    const bool finished = !error && mStep == kLoadObjs && mObjects.empty();
-    if (error) {
-        TheDebug.Notify(error);
-        if (mCallback) mCallback->FailedLoading(this);
-    }
+// A given directory goes back to its place with whatever it got; any other is of no use unless finished.
+void DirLoader::EndLoad(bool finished) {
+    mStep = &DirLoader::DoneLoading;
     mObjects.clear();
-    if (mPreLoaded) Yrn::Object::CutRevs(mRevDepth);
-    mPreLoaded = false;
-    if (mOwnStream) delete mStream;
-    mStream = nullptr;
-    mOwnStream = false;
-
+    if (std::exchange(mPreLoaded, false)) Yrn::Object::CutRevs(mRevDepth);
     if (mDir && !finished) {
         mDir->SetLoader(nullptr);
         if (!mGivenDir) delete std::exchange(mDir, nullptr);
     }
-    if (mDir && mProxyName && mDir->TopLevel() && mProxyDir) mDir->SetName(mProxyName->c_str(), mProxyDir);
-    if (mDir && finished) mDir->SyncObjects();
-    mStep = kDoneLoading;
-    if (sPrintTimes) TheDebug.Notify(MakeString("%s: %f ms\n", File(), mMs));
-    if (mGivenDir && !mDying) delete this;
+    if (mDir && mProxyName && mDir->TopLevel()) mDir->SetName(mProxyName->c_str(), mProxyDir);
+    if (std::exchange(mOwnStream, false)) delete mStream;
+    mStream = nullptr;
+    mTimer.Split();
+    if (sPrintTimes) TheDebug.Notify(MakeString("%s: %f ms\n", File(), mTimer.Ms()));
 }
 
 Symbol DirLoader::FixClassName(Symbol name) const {

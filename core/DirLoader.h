@@ -11,6 +11,7 @@
 
 #include <optional>
 
+class ObjDirPtrBase;
 class ObjectDir;
 
 class DirLoader : public Loader, public ObjRef {
@@ -30,7 +31,7 @@ public:
         return new DirLoader(file, pos, nullptr, nullptr, nullptr);
     }
 
-    bool IsLoaded() const override { return mStep == kDoneLoading; }
+    bool IsLoaded() const override { return mStep == &DirLoader::DoneLoading; }
     void PollLoading() override;
 
     // The directory; null when the load failed. Unless somebody takes it, it dies with its loader.
@@ -61,7 +62,7 @@ public:
 
 private:
     friend class ObjectDir;
-    enum Step { kOpenFile, kLoadHeader, kCreateObjects, kLoadResources, kLoadDir, kLoadObjs, kDoneLoading };
+    friend class ObjDirPtrBase;
 
     void OpenFile();
     void LoadHeader();
@@ -69,7 +70,10 @@ private:
     void LoadResources();
     void LoadDir();
     void LoadObjs();
+    void DoneLoading() {}
 
+    const char* Refusal() const;
+    bool NameAllowed(const char* name) const;
     bool SetupDir(Symbol className);
     Yrn::Object* CreateObject(Symbol className, const char* name);
     Symbol FixClassName(Symbol name) const;
@@ -77,11 +81,11 @@ private:
     bool SkipRecord();
     bool DataReady();
     void DetachDir() { mDir = nullptr; } // it is on its way out and takes its loader along
-    bool AtFront() const { return TheLoadMgr.CurrentLoader() == this; }
-    void Finish();
+    void Damaged();
     void Cleanup(const char* error);
+    void EndLoad(bool finished);
 
-    Step mStep = kOpenFile;
+    void (DirLoader::*mStep)() = &DirLoader::OpenFile;
     String mRoot; // the folder that paths in the file are relative to
     bool mOwnStream = false;
     BinStream* mStream;
@@ -94,11 +98,10 @@ private:
     std::size_t mRevDepth = 0;
     bool mClassKnown = true;
     const bool mGivenDir;
-    bool mDying = false;
     std::optional<String> mProxyName; // of a given directory, while its place exists
     ObjectDir* mProxyDir = nullptr;
     bool mTaken = false;
-    bool mWaiting = false; // for data
-    bool* mGone = nullptr; // told when this loader is deleted in the middle of a step
-    float mMs = 0;
+    bool mStarved = false;            // waits for data
+    ObjDirPtrBase* mWaiter = nullptr; // the reference that is to take the directory
+    Timer mTimer;
 };

@@ -3,11 +3,10 @@
 #include "core/Dir.h"
 
 DirUnloader::DirUnloader(ObjectDir* dir)
-    : Loader(FilePath(FilePath::sRoot.c_str(), dir->PathName()), kLoadFront) {
-    for (ObjDirItr<Yrn::Object> object(dir, false); object; ++object) {
-        if (object != static_cast<Yrn::Object*>(dir)) mObjects.emplace_back(nullptr, object);
-    }
-    for (const auto& object : mObjects) object->SetName(nullptr, nullptr);
+    : Loader(FilePath(FilePath::sRoot.c_str(), dir->PathName()), kLoadFront),
+      mObjects(dir->ObjectIds(false)) {
+    std::erase(mObjects, ObjectId(dir));
+    for (const ObjectId object : mObjects) object.Get()->SetName(nullptr, nullptr);
 }
 
 // A directory among the objects puts an unloader of its own in front of this one.
@@ -15,10 +14,10 @@ void DirUnloader::PollLoading() {
     TheLoadMgr.StartAsyncUnload();
     do {
         if (mObjects.empty()) break;
-        Yrn::Object* const object = mObjects.back();
+        Yrn::Object* const object = mObjects.back().Get();
         mObjects.pop_back();
         delete object;
-    } while (TheLoadMgr.CurrentLoader() == this && !TheLoadMgr.PeriodOver());
+    } while (TheLoadMgr.MayGoOn());
     const bool through = mObjects.empty() && TheLoadMgr.CurrentLoader() == this;
     TheLoadMgr.FinishAsyncUnload();
     if (through) delete this;

@@ -3,7 +3,9 @@
 // a loader, and deletes itself when it is through.
 
 #include "core/Loader.h"
-#include "core/ObjPtr.h"
+#include "core/ObjectId.h"
+
+class ObjectDir;
 
 class DirUnloader : public Loader {
 public:
@@ -14,5 +16,5 @@ public:
     bool Findable() const override { return false; }
 
 private:
-    std::vector<ObjPtr<Yrn::Object>> mObjects;
+    std::vector<ObjectId> mObjects; // others may delete them meanwhile
 };

@@ -3,7 +3,9 @@
 #include <utility>
 
 #include "core/BinStream.h"
+#include "core/Debug.h"
 #include "core/FileUtil.h"
+#include "core/MakeString.h"
 
 FilePath FilePath::sRoot(FileRoot(), ".");
 const FilePath FilePath::sNull;
@@ -22,9 +24,18 @@ BinStream& operator<<(BinStream& stream, const FilePath& path) {
     return stream << FileRelativePath(FilePath::sRoot.c_str(), path.c_str());
 }
 
-BinStream& operator>>(BinStream& stream, FilePath& path) {
+FilePath ReadFilePath(BinStream& stream) {
     String relative;
     stream >> relative;
-    path.Set(FilePath::sRoot.c_str(), relative.c_str());
+    const char* const root = FilePath::sRoot.c_str();
+    FilePath path(root, relative.c_str());
+    if (!FileIsDownloaded(root) || !FileIsDownloaded(path.c_str()) || FileIsInside(root, path.c_str()))
+        return path;
+    TheDebug.Notify(MakeString("%s: a download may not use %s", root, path));
+    return FilePath();
+}
+
+BinStream& operator>>(BinStream& stream, FilePath& path) {
+    path = ReadFilePath(stream);
     return stream;
 }

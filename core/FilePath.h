@@ -31,5 +31,7 @@ private:
     FilePath mOldRoot;
 };
 
+// A download may name the files of the disc and of its own folder; any other path is read as empty.
+FilePath ReadFilePath(BinStream& stream);
 BinStream& operator<<(BinStream& stream, const FilePath& path);
 BinStream& operator>>(BinStream& stream, FilePath& path);

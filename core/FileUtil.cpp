@@ -164,7 +164,8 @@ bool FileMatch(const char* name, const char* pattern) {
 
 bool FileIsDownloaded(const char* path) {
     while (std::strncmp(path, "./", 2) == 0) path += 2;
-    return std::strncmp(path, "dlc/", 4) == 0 || std::strncmp(path, "nand/", 5) == 0;
+    const std::string_view top(path, std::strcspn(path, "/\\"));
+    return top == "dlc" || top == "nand";
 }
 
 bool FileIsInside(const char* folder, const char* path) {

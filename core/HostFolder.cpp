@@ -1,10 +1,13 @@
 #include "core/HostFolder.h"
 
+#include "core/FileUtil.h"
+
 #include <algorithm>
 #include <climits>
 #include <cstdio>
 #include <filesystem>
 #include <set>
+#include <utility>
 
 namespace fs = std::filesystem;
 
@@ -46,17 +49,44 @@ private:
     int mTell;
 };
 
+// Written beside its place, and moved there once that has gone well: until then an older file stays whole.
+class ReplacingFile : public HostFile {
+public:
+    static File* Open(const std::string& path) {
+        std::FILE* const file = std::fopen(Beside(path).c_str(), "wb");
+        return file ? new ReplacingFile(file, path) : nullptr;
+    }
+    ~ReplacingFile() override {
+        Flush();
+        if (!mInPlace) std::remove(Beside(mPath).c_str());
+    }
+
+    void Flush() override {
+        HostFile::Flush();
+        if (mInPlace || Fail()) return;
+        mInPlace = std::rename(Beside(mPath).c_str(), mPath.c_str()) == 0;
+        mRefused = !mInPlace;
+    }
+    bool Fail() override { return mRefused || HostFile::Fail(); }
+
+private:
+    ReplacingFile(std::FILE* file, const std::string& path) : HostFile(file, 0, 0), mPath(path) {}
+    static std::string Beside(const std::string& path) { return path + ".new"; }
+
+    const std::string mPath;
+    bool mInPlace = false, mRefused = false;
+};
+
 } // namespace
 
 File* OpenHostFile(const char* path, int flags) {
     std::error_code error;
     if (fs::is_directory(path, error)) return nullptr;
     const bool append = flags & File::kAppend;
-    const bool create = !append && flags & File::kWrite;
-    // A file that is not there yet counts as empty.
-    const auto hostSize = create ? 0 : fs::file_size(path, error);
+    if (!append && flags & File::kWrite) return ReplacingFile::Open(path);
+    const auto hostSize = fs::file_size(path, error); // a file that is not there yet counts as empty
     if (!error && hostSize > INT_MAX) return nullptr;
-    std::FILE* file = std::fopen(path, append ? "ab" : create ? "wb" : "rb");
+    std::FILE* file = std::fopen(path, append ? "ab" : "rb");
     const int size = error ? 0 : static_cast<int>(hostSize);
     return file ? new HostFile(file, size, append ? size : 0) : nullptr;
 }
@@ -104,4 +134,10 @@ void HostFolder::List(const char* folder, bool recurse, const Visitor& visit) {
         const std::string parent = file.parent_path().string();
         visit(parent.empty() ? "." : parent.c_str(), file.filename().c_str());
     }
+}
+
+File* WriteFolder::Open(const char* path, int flags) {
+    const std::string_view extension = FileGetExt(path);
+    const bool plainText = extension == "txt" || extension == "rec";
+    return plainText || flags & (File::kWrite | File::kAppend) ? HostFolder::Open(path, flags) : nullptr;
 }

@@ -1,5 +1,6 @@
 #pragma once
-// A plain folder of the host as a source of files: for tests, logs and the tools that build the disc.
+// A plain folder of the host as a source of files: for tests, logs and the tools that build the disc. A file
+// that is written takes the place of an older one only when it is first flushed or closed without a failure.
 
 #include <string>
 
@@ -18,6 +19,16 @@ public:
 private:
     std::string mFolder;
     bool mWritable;
+};
+
+// Where all goes that the running program writes by path: the files of scripts, logs, recordings, reports.
+// Since the disc's scripts and scenes are trusted and these are not, only plain text is read back from here.
+class WriteFolder : public HostFolder {
+public:
+    explicit WriteFolder(const char* folder) : HostFolder(folder, true) {}
+
+    File* Open(const char* path, int flags) override;
+    void List(const char*, bool, const Visitor&) override {}
 };
 
 // Opens a file by its path on the host, for tools that are given one on the command line.

@@ -12,6 +12,9 @@
 #include <algorithm>
 #include <limits>
 
+constexpr float kNoLimit = std::numeric_limits<float>::infinity();
+constexpr int kMaxStreamBlock = 1 << 26; // where the stream does not know how much is left
+
 // Never destroyed: loaders may outlive the end of main.
 LoadMgr& TheLoadMgr = *new LoadMgr;
 
@@ -43,6 +46,8 @@ void LoadMgr::RegisterFactory(const char* extension, Factory factory) {
 }
 
 void LoadMgr::Enter(Loader* loader) {
+    loader->mSerial = ++mLastSerial;
+    loader->mParent = Running();
     mLoaders.push_front(loader);
     switch (loader->Pos()) {
     case kLoadFront:
@@ -61,10 +66,10 @@ void LoadMgr::Enter(Loader* loader) {
 void LoadMgr::Leave(Loader* loader) {
     mLoaders.remove(loader);
     mQueue.remove(loader);
-}
-
-bool LoadMgr::Queued(const Loader* loader) const {
-    return std::find(mQueue.begin(), mQueue.end(), loader) != mQueue.end();
+    std::ranges::replace(mRunning, loader, nullptr);
+    for (Loader* other : mLoaders) {
+        if (other->mParent == loader) other->mParent = nullptr;
+    }
 }
 
 Loader* LoadMgr::AddLoader(const FilePath& file, LoaderPos pos) {
@@ -88,35 +93,62 @@ Loader* LoadMgr::GetLoader(const FilePath& file, bool load) {
     return loader;
 }
 
+void LoadMgr::PollFront() {
+    Loader* const loader = mQueue.front();
+    if (!loader->IsLoaded()) {
+        mRunning.push_back(loader);
+        loader->PollLoading();
+        mRunning.pop_back();
+    }
+    if (!mQueue.empty() && mQueue.front()->IsLoaded()) mQueue.pop_front();
+}
+
 void LoadMgr::Poll() {
     if (mPeriod <= 0.0f) return;
     mTimer.Restart();
     while (!mQueue.empty()) {
-        mQueue.front()->PollLoading();
-        if (!mQueue.empty() && mQueue.front()->IsLoaded()) mQueue.pop_front();
+        PollFront();
         if (PeriodOver()) return;
     }
 }
 
-// A loader that runs may wait here for one that is queued behind it. The one waited for goes first then:
-// polling the running one again would start in the middle of its step.
-void LoadMgr::PollUntilLoaded(Loader* loader) {
-    const float period = SetLoadPeriod(std::numeric_limits<float>::infinity());
-    if (Queued(loader)) {
-        mQueue.remove(loader);
-        mQueue.push_front(loader);
+// A step may wait for a loader that is queued behind its own, which cannot be polled again in the middle of
+// that step. The one waited for goes first then, with the loads that it waits for in their order.
+void LoadMgr::PassRunning(const Loader* loader) {
+    const auto running = [this](Loader* other) { return std::ranges::count(mRunning, other) > 0; };
+    if (std::none_of(mQueue.begin(), std::ranges::find(mQueue, loader), running)) return;
+    std::ranges::stable_partition(mQueue, [loader](const Loader* other) {
+        while (other && other != loader) other = other->Parent();
+        return other != nullptr;
+    });
+}
+
+bool LoadMgr::PollUntilLoaded(Loader* loader) {
+    if (!loader) return false;
+    const float period = SetLoadPeriod(kNoLimit);
+    const auto wanted = [serial = loader->mSerial](const Loader* other) { return other->mSerial == serial; };
+    while (std::ranges::any_of(mQueue, wanted)) {
+        if (loader->IsLoaded()) {
+            mQueue.remove(loader);
+            break;
+        }
+        PassRunning(loader);
+        if (std::ranges::count(mRunning, mQueue.front()) > 0) break; // it would wait for itself
+        PollFront();
     }
-    while (Queued(loader) && !loader->IsLoaded()) {
-        mQueue.front()->PollLoading();
-        if (!mQueue.empty() && mQueue.front()->IsLoaded()) mQueue.pop_front();
-    }
-    if (Queued(loader)) mQueue.remove(loader);
     SetLoadPeriod(period);
+    return std::ranges::any_of(mLoaders, wanted);
 }
 
 bool LoadMgr::PeriodOver() {
+    if (mPeriod == kNoLimit) return false;
     mTimer.Split();
     return mTimer.Ms() > mPeriod;
+}
+
+bool LoadMgr::MayGoOn() {
+    const Loader* const loader = Running();
+    return loader && loader == CurrentLoader() && !loader->IsLoaded() && !PeriodOver();
 }
 
 // ---- FileLoader ----
@@ -160,8 +192,7 @@ void FileLoader::PollLoading() {
         case kDone:
             break;
         }
-    } while (mState != before && !IsLoaded() && TheLoadMgr.CurrentLoader() == this &&
-             !TheLoadMgr.PeriodOver());
+    } while (mState != before && TheLoadMgr.MayGoOn());
 }
 
 void FileLoader::Allocate() {
@@ -201,7 +232,7 @@ void FileLoader::LoadStream() {
     if (mStream->Eof() && mStream->Arriving()) return;
     int size = 0;
     *mStream >> size;
-    if (mStream->Fail() || size < 0 || size > mStream->Remaining()) return Fail();
+    if (mStream->Fail() || size < 0 || size > std::min(mStream->Remaining(), kMaxStreamBlock)) return Fail();
     mSize = size;
     Allocate();
     mStream->Read(mBuffer, mSize);

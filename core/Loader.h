@@ -8,6 +8,7 @@
 
 #include <list>
 #include <utility>
+#include <vector>
 
 class BinStream;
 class File;
@@ -37,10 +38,15 @@ public:
 
     const FilePath& File() const { return mFile; }
     LoaderPos Pos() const { return mPos; }
+    // The unfinished loader whose step started this one, if any.
+    const Loader* Parent() const { return mParent && !mParent->IsLoaded() ? mParent : nullptr; }
 
 private:
+    friend class LoadMgr;
     LoaderPos mPos;
     FilePath mFile;
+    const Loader* mParent = nullptr;
+    unsigned mSerial = 0; // the next loader may get the same address
 };
 
 class LoadMgr {
@@ -55,13 +61,17 @@ public:
     // The newest loader of a file. With `load`, one is made when there is none, and it has finished on
     // return.
     Loader* GetLoader(const FilePath& file, bool load);
-    void PollUntilLoaded(Loader* loader);
+    // False when the loader is gone afterwards: some delete themselves, or a step deletes their owner.
+    bool PollUntilLoaded(Loader* loader);
     void Poll();
 
     // For loaders, between their steps.
     bool PeriodOver();
     Loader* CurrentLoader() const { return mQueue.empty() ? nullptr : mQueue.front(); }
-    // Whether a loader still is the front one and alive, after a step that may have ended or deleted it.
+    // The loader that is being polled; null once something that its step called has deleted it.
+    Loader* Running() const { return mRunning.empty() ? nullptr : mRunning.back(); }
+    // Whether that one is alive, unfinished and at the front, and has time for another step.
+    bool MayGoOn();
     const std::list<Loader*>& Loaders() const { return mLoaders; } // every one there is, the newest first
 
     // While this count is up, directories that die delete their objects over several frames.
@@ -77,10 +87,13 @@ private:
     friend class Loader;
     void Enter(Loader* loader);
     void Leave(Loader* loader);
-    bool Queued(const Loader* loader) const;
+    void PollFront();
+    void PassRunning(const Loader* loader);
 
     std::list<Loader*> mLoaders;
     std::list<Loader*> mQueue;
+    std::vector<Loader*> mRunning; // more than one while a step waits for another load
+    unsigned mLastSerial = 0;
     std::list<std::pair<String, Factory>> mFactories;
     float mPeriod = 10.0f;
     Timer mTimer;

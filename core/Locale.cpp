@@ -6,6 +6,7 @@
 #include "core/FileUtil.h"
 #include "core/MakeString.h"
 
+#include <algorithm>
 #include <cstring>
 #include <string>
 
@@ -13,14 +14,22 @@
 Locale& TheLocale = *new Locale;
 bool Locale::sVerboseNotify = false;
 
+static DataNode DataSetLocaleVerboseNotify(DataArray* command) {
+    Locale::sVerboseNotify = command->Int(1) != 0;
+    return 0;
+}
+
 void Locale::Init() {
     const DataArray* const files = SystemConfig("locale");
     const std::string folder = files ? FileGetPath(files->File().Str()) : "";
     for (int i = 1; files && i < files->Size(); ++i) Read(FileMakePath(folder.c_str(), files->Str(i)));
-    DataRegisterFunc("set_locale_verbose_notify", [](DataArray* command) {
-        sVerboseNotify = command->Int(1) != 0;
-        return DataNode(0);
-    });
+
+    // Of each token, the definition that was read last comes first and stays.
+    std::ranges::reverse(mEntries);
+    std::ranges::stable_sort(mEntries, std::less<>(), &Entry::token);
+    const auto repeats = std::ranges::unique(mEntries, std::equal_to<>(), &Entry::token);
+    mEntries.erase(repeats.begin(), repeats.end());
+    DataRegisterFunc("set_locale_verbose_notify", DataSetLocaleVerboseNotify);
 }
 
 void Locale::Read(const char* file) {
@@ -29,17 +38,24 @@ void Locale::Read(const char* file) {
     for (const DataNode& node : *texts) {
         const DataArray* const pair = node.Type() == kDataArray ? node.LiteralArray() : nullptr;
         if (pair && pair->Size() > 1 && !pair->LiteralSym(0).Null())
-            mTexts[pair->LiteralSym(0)] = mStore.Add(pair->LiteralStr(1));
+            mEntries.push_back({pair->LiteralSym(0), mTexts.Add(pair->LiteralStr(1))});
     }
     texts->Release();
 }
 
-void Locale::Terminate() { mTexts.clear(); }
+void Locale::Terminate() { *this = Locale(); }
 
-const char* Locale::Localize(Symbol token, bool) const {
+bool Locale::FindDataIndex(Symbol token, int& index, bool) const {
+    const auto entry = std::ranges::lower_bound(mEntries, token, std::less<>(), &Entry::token);
+    if (entry == mEntries.end() || entry->token != token) return false;
+    index = static_cast<int>(entry - mEntries.begin());
+    return true;
+}
+
+const char* Locale::Localize(Symbol token, bool fail) const {
     if (token.Null()) return "";
-    const auto text = mTexts.find(token);
-    return text != mTexts.end() ? text->second : nullptr;
+    int index;
+    return FindDataIndex(token, index, fail) ? mEntries[index].text : nullptr;
 }
 
 const char* Localize(Symbol token, bool* found) {
@@ -71,34 +87,4 @@ const char* LocalizeFloat(const char* format, float x) {
     StrNCopy(buffer, text, sizeof(buffer));
     if (char* const point = std::strchr(buffer, '.')) *point = *separator;
     return buffer;
-}
-
-static const char* OrdinalEnding(const char* digits, LocaleGender gender, LocaleNumber number) {
-    const Symbol language = SystemLanguage();
-    if (language == "eng") {
-        const std::size_t length = std::strlen(digits);
-        const bool teen = length > 1 && digits[length - 2] == '1';
-        switch (teen ? 0 : digits[length - 1]) {
-        case '1':
-            return "st";
-        case '2':
-            return "nd";
-        case '3':
-            return "rd";
-        default:
-            return "th";
-        }
-    }
-    if (language == "fre") {
-        if (std::strcmp(digits, "1") != 0) return "e";
-        return gender == kLocaleMasculine ? "er" : "re";
-    }
-    if (language == "deu") return ".";
-    if (language == "esl" || language == "ita") return number == kLocalePlural ? "\u00B0s" : "\u00B0";
-    return "";
-}
-
-const char* LocalizeOrdinal(int n, LocaleGender gender, LocaleNumber number) {
-    const char* const digits = LocalizeSeparatedInt(n);
-    return MakeString("%s%s", digits, OrdinalEnding(digits, gender, number));
 }

@@ -3,6 +3,9 @@
 #include "core/File.h"
 #include "core/MakeString.h"
 
+// Never destroyed: it is written to until the very end.
+LogFile& NetLog = *new LogFile("netlog-%05d.txt");
+
 void LogFile::Print(const char* text) {
     if (!mFile) AdvanceFile();
     if (!mFile) return;

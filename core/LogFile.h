@@ -27,3 +27,5 @@ private:
     bool mWritten = false;
     std::unique_ptr<TextFileStream> mFile;
 };
+
+extern LogFile& NetLog;

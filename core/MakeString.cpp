@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstring>
 #include <iterator>
+#include <string_view>
 
 #include "core/DataArray.h"
 
@@ -22,11 +23,21 @@ char* PickBuffer() {
 size_t FlagsLength(const char* directive) { return std::strspn(directive + 1, "-+ #0123456789."); }
 size_t LengthLength(const char* modifiers) { return std::strspn(modifiers, "hlLqjzt"); }
 
+// A width or precision far beyond the buffer would only cost time and memory.
+bool HasHugeNumber(std::string_view flags) {
+    int digits = 0;
+    for (const char c : flags) {
+        digits = c >= '0' && c <= '9' ? digits + 1 : 0;
+        if (digits > 4) return true;
+    }
+    return false;
+}
+
 } // namespace
 
 FormatString::Argument::Argument(double value)
-    : integer(static_cast<long long>(std::clamp(value, -9e18, 9e18))), bits(integer), real(value),
-      isReal(true) {}
+    : integer(value == value ? static_cast<long long>(std::clamp(value, -9e18, 9e18)) : 0), bits(integer),
+      real(value), isReal(true) {}
 
 FormatString::FormatString(const char* format) : mBuf(PickBuffer()) {
     StrNCopy(mFmtBuf, format, sizeof(mFmtBuf));
@@ -58,8 +69,8 @@ FormatString& FormatString::Add(const Argument& argument) {
 
     char flags[16];
     const size_t length = FlagsLength(mFmt);
-    // No sane width needs more room; a directive that has one prints without its flags.
-    StrNCopy(flags, mFmt, static_cast<int>(length + 2 <= sizeof(flags) ? length + 2 : 2));
+    const bool sane = length + 2 <= sizeof(flags) && !HasHugeNumber({mFmt, length + 1});
+    StrNCopy(flags, mFmt, static_cast<int>(sane ? length + 2 : 2));
     mFmt += 1 + length;
     mFmt += LengthLength(mFmt);
     AddFormatted(flags, *mFmt, argument);
@@ -74,12 +85,16 @@ void FormatString::AddFormatted(const char* flags, char conversion, const Argume
     case 'e':
     case 'f':
     case 'g':
+    case 'E':
+    case 'G':
         return AddConverted(flags, "", conversion, argument.real);
     case 'o':
     case 'u':
     case 'x':
     case 'X':
         return AddConverted(flags, "ll", conversion, argument.bits);
+    case 'p':
+        return AddConverted(flags, "", 'p', reinterpret_cast<void*>(argument.bits));
     case 'c':
         return AddConverted(flags, "", 'c', static_cast<int>(argument.integer));
     case 's':

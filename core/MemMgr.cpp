@@ -1,7 +1,6 @@
 #include "core/MemMgr.h"
 
 #include "core/Config.h"
-#include "core/CriticalSection.h"
 #include "core/DataArray.h"
 #include "core/Heap.h"
 #include "core/MemTrack.h"
@@ -14,8 +13,10 @@
 
 #include <algorithm>
 #include <bit>
+#include <climits>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 // All of this stands before the first constructor of the program runs, and stays until its last destructor.
 constexpr int kMaxHeaps = 16;
@@ -194,6 +195,10 @@ static void BuildHeap(Heap& heap, const DataArray* config) {
     config->FindData("debug", debugLevel, false);
     config->FindData("strategy", strategy, false);
     void* memory = WiiAllocHeap(&size, region);
+    if (!memory) { // its region is full: it gets what MEM1 has left
+        size = INT_MAX;
+        memory = WiiAllocHeapAlign(&size, 0, 4);
+    }
     if (!memory) size = 0;
     heap = Heap(Symbol(config->Str(0)).Str(), memory, size & ~3, static_cast<Heap::Strategy>(strategy),
                 debugLevel);
@@ -254,13 +259,19 @@ static MEMHeap* Arena(int region) {
     return sArenas[region == 0 ? 0 : 1];
 }
 
-void* WiiAllocHeap(int* size, int region) {
-    MemLock lock;
+static void* AllocFromArena(int* size, int region, int align, int reserve) {
     MEMHeap* arena = Arena(region);
     const int available = MEMGetAllocatableSizeForExpHeapEx(arena, 4);
-    if (*size < 0 || *size > available) *size = std::max(available - 10000, 0) & ~31;
-    return MEMAllocFromExpHeapEx(arena, *size, 32);
+    if (*size < 0 || *size > available) *size = std::max(available - reserve, 0) & ~31;
+    return MEMAllocFromExpHeapEx(arena, *size, align);
 }
+
+void* WiiAllocHeap(int* size, int region) {
+    MemLock lock;
+    return AllocFromArena(size, region, 32, 10000);
+}
+
+void* WiiAllocHeapAlign(int* size, int region, int align) { return AllocFromArena(size, region, align, 0); }
 
 void WiiFreeHeap(void* block, int region) {
     if (!block) return;

@@ -100,6 +100,8 @@ public:
 
 // An oversized request gets what is left, less a reserve, and `size` tells how much that is.
 void* WiiAllocHeap(int* size, int region);
+// The same with any alignment and no reserve, for callers that hold the lock.
+void* WiiAllocHeapAlign(int* size, int region, int align);
 void WiiFreeHeap(void* block, int region);
 void* WiiMalloc(int size);
 void WiiFree(void* block);

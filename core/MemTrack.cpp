@@ -129,8 +129,9 @@ static DataNode OnMemLog(DataArray* command) {
 
 static DataNode OnMemObjectLog(DataArray* command) {
     int bytes = 0;
-    for (const DataNode& node : *command->Array(1)) {
-        Yrn::Object* object = node.Type() == kDataObject ? node.GetObj() : nullptr;
+    const DataArrayPtr objects = DataHeldArray(command, 1);
+    for (const DataNode& node : *objects) {
+        Yrn::Object* object = node.LiteralObj();
         const AllocInfo* info = object ? MemTrackGetInfo(dynamic_cast<void*>(object)) : nullptr;
         if (info) bytes += info->GetReportedSize();
     }

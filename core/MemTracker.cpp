@@ -124,7 +124,7 @@ void MemTracker::Alloc(int requested, int actual, const char* type, const void* 
                                              .tag = static_cast<uint8_t>(tag),
                                              .generation = mGeneration};
     mIndex.Insert(info);
-    Log("((com new) (mem ", *info);
+    Log(" ((com new) (mem ", *info);
     if (!pooled) StatsOf(*info).Add(*info);
 }
 
@@ -132,7 +132,7 @@ void MemTracker::Free(const void* block) {
     AllocInfo** slot = mIndex.Find(block);
     if (!slot) return;
     AllocInfo* info = *slot;
-    Log("((com free) (", *info);
+    Log(" ((com free) (", *info);
     if (!info->pooled) StatsOf(*info).Remove(*info);
     mIndex.Remove(slot);
 
@@ -295,8 +295,8 @@ static std::vector<MemDiffEntry> CompareTables(BlockStatTable& current, BlockSta
     return changes;
 }
 
-static void PrintChanges(const char* title, BlockStatTable& current, BlockStatTable& previous,
-                         TextStream& out) {
+static void DiffTblReport(const char* title, BlockStatTable& current, BlockStatTable& previous,
+                          TextStream& out) {
     out.Print(MakeString("%-62s %8s %8s\n", title, "Num", "Bytes"));
     int count = 0, bytes = 0;
     const MemDiffEntry* last = nullptr;
@@ -320,8 +320,8 @@ void MemTracker::Report(int minBytes, TextStream& out) {
     PrintNames("POOL TYPE", mPooledTypes[mCurrent], minBytes, out);
     PrintNames("OBJECT NAME", mObjects[mCurrent], minBytes, out);
     out.Print("Diff from last report:\n");
-    PrintChanges("MALLOC DIFF TYPES", mTypes[mCurrent], mTypes[!mCurrent], out);
-    PrintChanges("POOL DIFF TYPES", mPooledTypes[mCurrent], mPooledTypes[!mCurrent], out);
+    DiffTblReport("MALLOC DIFF TYPES", mTypes[mCurrent], mTypes[!mCurrent], out);
+    DiffTblReport("POOL DIFF TYPES", mPooledTypes[mCurrent], mPooledTypes[!mCurrent], out);
     mCurrent = !mCurrent;
 }
 
@@ -331,7 +331,7 @@ void MemTracker::DiffDump(TextStream& out) {
         ForEachRecord([&](const AllocInfo* info) {
             if (info->generation == mGeneration) came.push_back(info);
         });
-        const auto before = [](const AllocInfo* a, const AllocInfo* b) { return a->Compare(*b) < 0; };
+        const auto before = [](const AllocInfo* a, const AllocInfo* b) { return a->StackCompare(*b) < 0; };
         std::sort(came.begin(), came.end(), before);
         std::sort(gone.begin(), gone.end(), before);
 

@@ -22,6 +22,7 @@ public:
     int GetReportedSize() const { return actual; }
     // By type, then by the size asked for.
     int Compare(const AllocInfo& other) const;
+    int StackCompare(const AllocInfo& other) const { return Compare(other); } // no stacks are recorded
     void Print(TextStream& out) const;
 
     int requested, actual; // bytes

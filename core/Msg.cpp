@@ -1,40 +1,15 @@
 #include "core/Msg.h"
 
-#include "core/ObjPtr.h"
-
 #include <algorithm>
 
 // ---- Message ----
 
 // Node 0 is the place of the target when the message is run as a command.
-Message::Message(Symbol type) : mData(new DataArray(2)) { SetType(type); }
-
-Message::Message(Symbol type, const DataNode& a) : mData(new DataArray(3)) {
+Message::Message(Symbol type, std::initializer_list<const DataNode*> arguments)
+    : mData(new DataArray(2 + static_cast<int>(arguments.size()))) {
     SetType(type);
-    Arg(0) = a;
-}
-
-Message::Message(Symbol type, const DataNode& a, const DataNode& b) : mData(new DataArray(4)) {
-    SetType(type);
-    Arg(0) = a;
-    Arg(1) = b;
-}
-
-Message::Message(Symbol type, const DataNode& a, const DataNode& b, const DataNode& c)
-    : mData(new DataArray(5)) {
-    SetType(type);
-    Arg(0) = a;
-    Arg(1) = b;
-    Arg(2) = c;
-}
-
-Message::Message(Symbol type, const DataNode& a, const DataNode& b, const DataNode& c, const DataNode& d)
-    : mData(new DataArray(6)) {
-    SetType(type);
-    Arg(0) = a;
-    Arg(1) = b;
-    Arg(2) = c;
-    Arg(3) = d;
+    int i = 0;
+    for (const DataNode* argument : arguments) Arg(i++) = *argument;
 }
 
 Message& Message::operator=(const Message& other) {
@@ -55,7 +30,7 @@ const Properties<MsgSource> MsgSource::kProperties = {};
 MsgSource::~MsgSource() {
     const auto letGo = [this](Sinks& sinks) {
         for (Sink& sink : sinks) {
-            if (sink.object) sink.object->Release(this);
+            if (sink.object) sink.object.Get()->Release(this);
         }
     };
     letGo(mSinks);
@@ -90,6 +65,7 @@ DataNode MsgSource::OnRemoveSink(Args args) {
 }
 
 void MsgSource::AddSink(Yrn::Object* sink, Symbol event, Symbol handler, SinkMode mode) {
+    if (!sink) return;
     RemoveSink(sink, event);
     if (event.Null()) return Add(mSinks, sink, mode, handler);
     EventSink* found = FindEvent(event);
@@ -100,7 +76,7 @@ void MsgSource::AddSink(Yrn::Object* sink, Symbol event, Symbol handler, SinkMod
 // A message under way walks forward, so it does not reach a listener added at the front.
 void MsgSource::Add(Sinks& sinks, Yrn::Object* object, SinkMode mode, Symbol handler) {
     object->AddRef(this);
-    sinks.insert(mExporting ? sinks.begin() : sinks.end(), Sink{object, mode, handler});
+    sinks.insert(mExporting ? sinks.begin() : sinks.end(), Sink{ObjectId(object), mode, handler});
 }
 
 void MsgSource::RemoveSink(Yrn::Object* sink, Symbol event) {
@@ -114,11 +90,11 @@ void MsgSource::RemoveSink(Yrn::Object* sink, Symbol event) {
 
 bool MsgSource::Remove(Sinks& sinks, Yrn::Object* object) {
     const auto sink =
-        std::find_if(sinks.begin(), sinks.end(), [=](const Sink& s) { return s.object == object; });
+        std::find_if(sinks.begin(), sinks.end(), [=](const Sink& s) { return s.object.Get() == object; });
     if (sink == sinks.end()) return false;
     object->Release(this);
     if (mExporting)
-        sink->object = nullptr;
+        sink->object = ObjectId();
     else
         sinks.erase(sink);
     return true;
@@ -134,8 +110,9 @@ MsgSource::EventSink* MsgSource::FindEvent(Symbol event) {
 void MsgSource::Replace(Yrn::Object* from, Yrn::Object*) { RemoveSink(from); }
 
 void MsgSource::Export(DataArray* message, bool typeFirst) {
-    // A listener may delete this source; the copy of the message and this watch outlive that.
-    const ObjPtr<Yrn::Object> alive(nullptr, this);
+    const DataNesting nesting; // sources may listen to one another
+    if (nesting.TooDeep()) return;
+    const ObjectId alive(this); // a listener may delete this source, and the message with it
     const Message kept(message);
     if (typeFirst) HandleType(message);
     if (!alive) return;
@@ -155,35 +132,32 @@ void MsgSource::Export(DataArray* message, bool typeFirst) {
     --mExporting;
 }
 
+static void Tell(Yrn::Object* listener, SinkMode mode, DataArray* message) {
+    if (mode == kSinkHandle)
+        listener->Handle(message, false);
+    else if (mode == kSinkType)
+        listener->HandleType(message);
+    else if (mode == kSinkExport || mode == kSinkExportType)
+        listener->Export(message, mode == kSinkExportType);
+}
+
 void MsgSource::Deliver(Sinks& sinks, DataArray* message, bool rename) {
-    const ObjPtr<Yrn::Object> alive(nullptr, this);
+    const ObjectId alive(this);
     for (auto sink = sinks.begin(); sink != sinks.end();) {
-        if (!sink->object) {
+        Yrn::Object* const listener = sink->object.Get();
+        if (!listener) {
             sink = mExporting == 1 ? sinks.erase(sink) : std::next(sink);
             continue;
         }
         if (rename) message->Node(1) = DataNode(sink->handler);
-        switch (sink->mode) {
-        case kSinkHandle:
-            sink->object->Handle(message, false);
-            break;
-        case kSinkExport:
-            sink->object->Export(message, false);
-            break;
-        case kSinkType:
-            sink->object->HandleType(message);
-            break;
-        case kSinkExportType:
-            sink->object->Export(message, true);
-            break;
-        }
+        Tell(listener, sink->mode, message);
         if (!alive) return;
         ++sink;
     }
 }
 
 DataNode MsgSource::Unanswered(DataArray* message, bool warn) {
-    const ObjPtr<Yrn::Object> alive(nullptr, this);
+    const ObjectId alive(this);
     Export(message, false);
     return alive ? Yrn::Object::Unanswered(message, warn) : DataNode::Unhandled();
 }
@@ -195,11 +169,11 @@ void MsgSource::ChainSource(MsgSource* source) {
 
 void MsgSource::MergeSinks(MsgSource* other) {
     for (const Sink& sink : other->mSinks) {
-        if (sink.object) AddSink(sink.object, Symbol(), Symbol(), sink.mode);
+        if (sink.object) AddSink(sink.object.Get(), Symbol(), Symbol(), sink.mode);
     }
     for (const EventSink& event : other->mEventSinks) {
         for (const Sink& sink : event.sinks) {
-            if (sink.object) AddSink(sink.object, event.event, sink.handler, sink.mode);
+            if (sink.object) AddSink(sink.object.Get(), event.event, sink.handler, sink.mode);
         }
     }
 }

@@ -5,13 +5,17 @@
 
 #include "core/Object.h"
 
+#include <list>
+
 class Message {
 public:
-    explicit Message(Symbol type);
-    Message(Symbol type, const DataNode& a);
-    Message(Symbol type, const DataNode& a, const DataNode& b);
-    Message(Symbol type, const DataNode& a, const DataNode& b, const DataNode& c);
-    Message(Symbol type, const DataNode& a, const DataNode& b, const DataNode& c, const DataNode& d);
+    explicit Message(Symbol type) : Message(type, {}) {}
+    Message(Symbol type, const DataNode& a) : Message(type, {&a}) {}
+    Message(Symbol type, const DataNode& a, const DataNode& b) : Message(type, {&a, &b}) {}
+    Message(Symbol type, const DataNode& a, const DataNode& b, const DataNode& c)
+        : Message(type, {&a, &b, &c}) {}
+    Message(Symbol type, const DataNode& a, const DataNode& b, const DataNode& c, const DataNode& d)
+        : Message(type, {&a, &b, &c, &d}) {}
     explicit Message(DataArray* array) : mData(array) { array->AddRef(); }
     Message(const Message& other) : Message(other.mData) {}
     Message& operator=(const Message& other);
@@ -26,11 +30,13 @@ public:
     DataArray* operator->() const { return mData; }
 
 private:
+    Message(Symbol type, std::initializer_list<const DataNode*> arguments);
+
     DataArray* mData;
 };
 
 // How a message reaches one listener.
-enum SinkMode {
+enum SinkMode : int {
     kSinkHandle = 0,     // its Handle
     kSinkExport = 1,     // its Export: a source passes the message on
     kSinkType = 2,       // the handlers of its type alone
@@ -62,7 +68,7 @@ protected:
 
 private:
     struct Sink {
-        Yrn::Object* object; // null once removed while messages are under way
+        ObjectId object; // nobody once removed while messages are under way
         SinkMode mode;
         Symbol handler;
     };

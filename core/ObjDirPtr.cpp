@@ -8,7 +8,6 @@
 void ObjDirPtrBase::Assign(ObjectDir* dir) {
     if (dir && dir == mDir) return;
     delete mLoader; // of a load that nobody waits for any more
-    mLoader = nullptr;
 
     ObjectDir* const old = mDir;
     mDir = dir;
@@ -18,6 +17,12 @@ void ObjDirPtrBase::Assign(ObjectDir* dir) {
     if (!old) return;
     old->Release(this);
     if (!old->HasDirPtrs()) delete old;
+}
+
+// The loader lets this reference know when it dies.
+void ObjDirPtrBase::WaitFor(DirLoader* loader) {
+    mLoader = loader;
+    loader->mWaiter = this;
 }
 
 // The directory is on its way out, or gives way to another: letting go must not delete it a second time.
@@ -39,36 +44,29 @@ void ObjDirPtrBase::LoadFile(const FilePath& file, bool async, bool share, Loade
     }
     if (file.empty()) return;
     Loader* const added = TheLoadMgr.AddLoader(file, pos);
-    mLoader = dynamic_cast<DirLoader*>(added);
-    if (!mLoader) {
+    loader = dynamic_cast<DirLoader*>(added);
+    if (!loader) {
         delete added;
         TheDebug.Notify(MakeString("Couldn't load %s", file));
         return;
     }
-    if (!async || mLoader->IsLoaded()) PostLoad();
+    WaitFor(loader);
+    if (!async || loader->IsLoaded()) PostLoad();
 }
 
 void ObjDirPtrBase::LoadEmbedded(const FilePath& file, BinStream& stream) {
     Assign(nullptr);
-    mLoader = new DirLoader(file, kLoadFront, nullptr, &stream, nullptr);
+    WaitFor(new DirLoader(file, kLoadFront, nullptr, &stream, nullptr));
 }
 
 void ObjDirPtrBase::PostLoad() {
-    if (!mLoader) return;
-    TheLoadMgr.PollUntilLoaded(mLoader);
-    DirLoader* const loader = mLoader;
-    mLoader = nullptr; // from here on it belongs to its directory
-    ObjectDir* const dir = loader->GetDir();
-    if (!dir) {
-        delete loader; // a failed load has no directory to own it
-        return;
-    }
-    ObjectDir* const accepted = Accept(dir);
-    if (!accepted) {
-        delete dir;
-        return;
-    }
-    Assign(accepted);
+    if (mLoader) TheLoadMgr.PollUntilLoaded(mLoader);
+    if (!mLoader || !mLoader->IsLoaded()) return;
+    ObjectDir* const dir = Accept(mLoader->GetDirWithoutTakingOwnership());
+    if (!dir) return delete mLoader; // with a directory of another class, unless somebody has taken that
+    DirLoader* const loader = std::exchange(mLoader, nullptr); // from here on it belongs to its directory
+    loader->mWaiter = nullptr;
+    Assign(loader->GetDir());
 }
 
 bool ObjDirPtrBase::IsLoaded() const { return mDir || (mLoader && mLoader->IsLoaded()); }

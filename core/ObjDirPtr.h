@@ -2,14 +2,12 @@
 // Keeps a directory loaded: it loads the directory's file, waiting or in the background, and the directory
 // lives until the last ObjDirPtr lets go of it.
 
+#include "core/Loader.h"
 #include "core/ObjRef.h"
-#include "core/Symbol.h"
 
 class BinStream;
 class DirLoader;
-class FilePath;
 class ObjectDir;
-enum LoaderPos : int;
 
 class ObjDirPtrBase : public ObjRef {
 public:
@@ -27,10 +25,13 @@ public:
     bool IsDirPtr() override { return true; }
 
 protected:
+    friend class DirLoader;
+
     ObjDirPtrBase() = default;
     ~ObjDirPtrBase() override = default;
 
     void Assign(ObjectDir* dir);
+    void WaitFor(DirLoader* loader);
     // Takes what is held as this reference's own class; null when it is none.
     virtual ObjectDir* Accept(Yrn::Object* object) = 0;
 
@@ -43,6 +44,7 @@ template <class T> class ObjDirPtr : public ObjDirPtrBase {
 public:
     ObjDirPtr() = default;
     ObjDirPtr(T* dir) { *this = dir; }
+    explicit ObjDirPtr(const FilePath& file) { LoadFile(file, false, true, kLoadFront); }
     ObjDirPtr(const ObjDirPtr& other) : ObjDirPtr(other.mTyped) {}
     ~ObjDirPtr() override { Assign(nullptr); }
 

@@ -4,7 +4,8 @@
 
 #include "core/BinStream.h"
 #include "core/ObjPtr.h"
-#include <iterator>
+
+#include <list>
 
 // What a list does when an element's target dies. When a target is replaced, the first two follow it.
 enum ObjListMode {
@@ -79,14 +80,20 @@ private:
     ObjListMode mMode;
 };
 
+// Between containers of the same size; every element keeps its own owner.
+template <class Container> void AssignElements(const Container& from, Container& to) {
+    auto target = to.begin();
+    for (const auto& element : from) *target++ = element;
+}
+
 template <class T> class ObjVector : public std::vector<T> {
 public:
     explicit ObjVector(Yrn::Object* owner) : mOwner(owner) {}
     ObjVector(const ObjVector&) = default;
-    ObjVector& operator=(const ObjVector& other) { // every element keeps its own owner
+    ObjVector& operator=(const ObjVector& other) {
         if (this == &other) return *this;
         resize(other.size());
-        std::copy(other.begin(), other.end(), this->begin());
+        AssignElements(other, *this);
         return *this;
     }
 
@@ -110,7 +117,7 @@ public:
     ObjList& operator=(const ObjList& other) {
         if (this == &other) return *this;
         resize(other.size());
-        std::copy(other.begin(), other.end(), this->begin());
+        AssignElements(other, *this);
         return *this;
     }
 
@@ -126,7 +133,7 @@ private:
     Yrn::Object* mOwner;
 };
 
-// ---------------------------------------------------------------------------------------------------------------
+// ---- ObjPtrList
 
 template <class T> ObjPtrList<T>& ObjPtrList<T>::operator=(const ObjPtrList& other) {
     if (this == &other) return *this;
@@ -204,10 +211,8 @@ template <class T> void ObjPtrList<T>::Replace(Yrn::Object* from, Yrn::Object* t
 
 template <class T> bool ObjPtrList<T>::Load(BinStream& stream, bool /*warn*/) {
     clear();
-    int count = 0;
-    stream >> count;
     bool allFound = true;
-    for (int i = 0; i < count && !stream.Fail(); ++i) {
+    for (int count = stream.ReadCount(4); count > 0 && !stream.Fail(); --count) {
         bool found;
         Yrn::Object* const object = ReadObjectName(stream, mOwner, nullptr, found);
         if (T* target = dynamic_cast<T*>(object)) push_back(target);
@@ -261,18 +266,11 @@ bool PropSync(ObjPtrList<T>& list, DataNode& value, DataArray* path, int index, 
 
 // A stored count is believed only as far as the stream has data: every element takes at least a byte.
 template <class Container> BinStream& ReadObjElements(BinStream& stream, Container& items) {
-    int count = 0;
-    stream >> count;
     items.resize(0);
-    for (int i = 0; i < count && !stream.Fail(); ++i) {
+    for (int count = stream.ReadCount(); count > 0 && !stream.Fail(); --count) {
         items.push_back();
         stream >> items.back();
     }
-    return stream;
-}
-template <class Container> BinStream& WriteObjElements(BinStream& stream, const Container& items) {
-    stream << static_cast<int>(items.size());
-    for (const auto& item : items) stream << item;
     return stream;
 }
 
@@ -280,13 +278,13 @@ template <class T> BinStream& operator>>(BinStream& stream, ObjVector<T>& items)
     return ReadObjElements(stream, items);
 }
 template <class T> BinStream& operator<<(BinStream& stream, const ObjVector<T>& items) {
-    return WriteObjElements(stream, items);
+    return WriteElements(stream, items);
 }
 template <class T> BinStream& operator>>(BinStream& stream, ObjList<T>& items) {
     return ReadObjElements(stream, items);
 }
 template <class T> BinStream& operator<<(BinStream& stream, const ObjList<T>& items) {
-    return WriteObjElements(stream, items);
+    return WriteElements(stream, items);
 }
 
 template <class T>

@@ -8,7 +8,6 @@
 #include "core/FileUtil.h"
 #include "core/MakeString.h"
 #include "core/MemTrack.h"
-#include "core/ObjPtr.h"
 #include "core/Record.h"
 #include "core/Slip.h"
 #include "core/Utl.h"
@@ -20,44 +19,28 @@ namespace {
 
 constexpr int kObjectRevision = 2; // 0: no note; below 2: typed properties in their old form
 
-std::map<Symbol, Yrn::Object::Factory>& Factories() {
-    static auto& factories = *new std::map<Symbol, Yrn::Object::Factory>;
-    return factories;
-}
-
-std::vector<int>& Revs() {
-    static auto& revs = *new std::vector<int>;
-    return revs;
-}
-
-// Nodes that outlive every object, since properties are read until the very end.
-DataNode& KeptNode() {
-    static DataNode& node = *new DataNode;
-    return node;
-}
+// None of this is ever destroyed: objects come and go until the very end.
+auto& sFactories = *new std::map<Symbol, Yrn::Object::Factory>;
+auto& sRevs = *new std::vector<int>;
+DataNode& sKeptValue = *new DataNode; // of the property that a class answered last
 
 // A path of one name. Reading a property may read another one by name, so every level has an array of its
 // own; they are kept for the next time.
 class NamePath {
 public:
     explicit NamePath(Symbol name) {
-        auto& arrays = Arrays();
-        if (sDepth == arrays.size()) arrays.push_back(new DataArray(1));
-        mArray = arrays[sDepth++];
+        if (sDepth == sArrays.size()) sArrays.push_back(new DataArray(1));
+        mArray = sArrays[sDepth++];
         mArray->Node(0) = DataNode(name);
     }
     ~NamePath() { --sDepth; }
     operator DataArray*() const { return mArray; }
 
 private:
-    static std::vector<DataArray*>& Arrays() {
-        static auto& arrays = *new std::vector<DataArray*>;
-        return arrays;
-    }
-    static std::size_t sDepth;
+    static inline auto& sArrays = *new std::vector<DataArray*>;
+    static inline std::size_t sDepth = 0;
     DataArray* mArray;
 };
-std::size_t NamePath::sDepth = 0;
 
 DataArrayPtr ElementPath(Symbol name, int index) { return DataArrayPtr(DataNode(name), DataNode(index)); }
 
@@ -96,19 +79,10 @@ void OnSet(Yrn::Object& object, Args args) {
 
 // The commands may drop any of the references, so they are run over the owners that there were.
 void OnIterateRefs(Yrn::Object& object, Args args) {
-    DataNode* const variable = args.Literal(0).Var();
-    if (!variable) return;
-    std::vector<ObjPtr<Yrn::Object>> owners;
-    owners.reserve(object.Refs().size());
+    std::vector<ObjectId> owners;
     for (auto ref = object.Refs().rbegin(); ref != object.Refs().rend(); ++ref)
-        owners.emplace_back(nullptr, (*ref)->RefOwner());
-
-    const DataNode saved = *variable;
-    for (const auto& owner : owners) {
-        *variable = DataNode(owner.Ptr());
-        for (int i = 1; i < args.Size(); ++i) args.Literal(i).Command()->Execute();
-    }
-    *variable = saved;
+        owners.emplace_back((*ref)->RefOwner());
+    args.ExecuteForEach(0, owners);
 }
 
 void OnSetName(Yrn::Object& object, Args args) {
@@ -157,19 +131,19 @@ Symbol Object::StaticClassName() {
     return sName;
 }
 
-void Object::RegisterFactory(Symbol name, Factory factory) { Factories()[name] = factory; }
+void Object::RegisterFactory(Symbol name, Factory factory) { sFactories[name] = factory; }
 
-bool Object::RegisteredFactory(Symbol name) { return Factories().contains(name); }
+bool Object::RegisteredFactory(Symbol name) { return sFactories.contains(name); }
 
 std::vector<Symbol> Object::RegisteredClasses() {
     std::vector<Symbol> names;
-    for (const auto& [name, factory] : Factories()) names.push_back(name);
+    for (const auto& [name, factory] : sFactories) names.push_back(name);
     return names;
 }
 
 Object* Object::NewObject(Symbol name) {
-    const auto factory = Factories().find(name);
-    if (factory != Factories().end()) {
+    const auto factory = sFactories.find(name);
+    if (factory != sFactories.end()) {
         Object* const object = factory->second();
         MemTrackObject(object);
         return object;
@@ -179,10 +153,12 @@ Object* Object::NewObject(Symbol name) {
 }
 
 Object::~Object() {
-    if (mTypeDef) mTypeDef->Release();
+    if (mTypeDef) std::exchange(mTypeDef, nullptr)->Release();
     RemoveFromDir();
     ReplaceRefs(nullptr);
-    DataForgetObject(this);
+    if (gDataThis == this) DataSetThis(nullptr);
+    mTypeProps.ClearAll();
+    mId.Retire();
 }
 
 // ---- References ----
@@ -255,8 +231,8 @@ const char* Object::FindPathName() {
 
 void Object::SetType(Symbol type) {
     if (type.Null()) return SetTypeDef(nullptr);
-    DataArray* const types = SystemConfig("objects", ClassName(), "types");
-    DataArray* const def = types ? types->FindArray(type, false) : nullptr;
+    static const Symbol kObjects("objects"), kTypes("types");
+    DataArray* const def = SystemConfig(kObjects, ClassName(), kTypes, type);
     if (!def)
         TheDebug.Notify(MakeString("%s: the class %s has no type %s", PathName(this), ClassName(), type));
     SetTypeDef(def);
@@ -280,8 +256,9 @@ DataNode Object::Handle(DataArray* message, bool warn) {
     DataNode result;
     if (AnswerMessage(args, name, result) || kBuiltInMessages.Answer(*this, args, name, result))
         return result;
+    const ObjectId self(this); // its handler may delete it
     result = HandleType(message);
-    return result.Type() == kDataUnhandled ? Unanswered(message, warn) : result;
+    return result.Type() == kDataUnhandled && self ? Unanswered(message, warn) : result;
 }
 
 DataNode Object::HandleType(DataArray* message) {
@@ -302,9 +279,8 @@ bool Object::SyncProperty(DataNode& value, DataArray* path, int index, PropOp op
 
 const DataNode* Object::Property(DataArray* path, bool fail) {
     if (path && path->Size() > 0) {
-        DataNode& kept = KeptNode();
-        kept = DataNode(0);
-        if (SyncProperty(kept, path, 0, kPropGet)) return &kept;
+        sKeptValue = DataNode(0);
+        if (SyncProperty(sKeptValue, path, 0, kPropGet)) return &sKeptValue;
 
         const Symbol key = path->Sym(0);
         const DataNode* value = mTypeProps.KeyValue(key);
@@ -419,19 +395,19 @@ void Object::LoadRest(BinStream& stream) {
     if (revision > 0) stream >> note;
 }
 
-void Object::PushRev(int revision) { Revs().push_back(revision); }
+void Object::PushRev(int revision) { sRevs.push_back(revision); }
 
 int Object::PopRev() {
-    if (Revs().empty()) return 0;
-    const int revision = Revs().back();
-    Revs().pop_back();
+    if (sRevs.empty()) return 0;
+    const int revision = sRevs.back();
+    sRevs.pop_back();
     return revision;
 }
 
-std::size_t Object::RevDepth() { return Revs().size(); }
+std::size_t Object::RevDepth() { return sRevs.size(); }
 
 void Object::CutRevs(std::size_t depth) {
-    if (depth < Revs().size()) Revs().resize(depth);
+    if (depth < sRevs.size()) sRevs.resize(depth);
 }
 
 void Object::Copy(const Object* from, CopyType type) {

@@ -6,52 +6,49 @@
 // How to write a class of objects:
 //
 //     class RndCam : public RndTransformable {
-//         OBJECT_CLASS(RndCam, "Cam", RndTransformable); // its name in files and scripts; the bases that
-//         answer
-//     public:                                            // what it does not, in order
+//         OBJECT_CLASS(RndCam, "Cam", RndTransformable);
+//
+//     public:
 //         void SetFrustum(float near, float far, float yFov);
 //         void SyncRecord(Record& record) override;
 //         void Copy(const Yrn::Object* from, CopyType type) override;
 //         ...
 //
+// OBJECT_CLASS gives its name in files and scripts, then the bases that answer what it does not, in order.
 // Its source defines `RndCam::kMessages` and `RndCam::kProperties` (core/Face.h), and its unit's start-up
 // calls `Yrn::Object::Register<RndCam>()`. A class that cannot be created by name uses OBJECT_MIXIN instead.
 
 #include "core/Face.h"
 #include "core/ObjRef.h"
 #include "core/TypeProps.h"
-#include <cstdint>
+
 #include <vector>
 
 class BinStream;
 class ObjectDir;
 class Record;
 
-#define OBJECT_FACE_(Class, ...)                                                                             \
-public:                                                                                                      \
-    using Bases = FaceBases<__VA_ARGS__>;                                                                    \
-    static const Messages<Class> kMessages;                                                                  \
-    static const Properties<Class> kProperties;                                                              \
-                                                                                                             \
-protected:                                                                                                   \
-    bool AnswerMessage(Args args, Symbol name, DataNode& result) override {                                  \
-        return AnswerMessages<Class>(*this, args, name, result);                                             \
-    }                                                                                                        \
-    bool AnswerProperty(DataNode& value, DataArray* path, int index, PropOp op) override {                   \
-        return AnswerProperties<Class>(*this, value, path, index, op);                                       \
-    }                                                                                                        \
-                                                                                                             \
-private:                                                                                                     \
-    static_assert(true)
-
 #define OBJECT_MIXIN(Class, className, ...)                                                                  \
 public:                                                                                                      \
+    using ScriptFace = FaceOf<Class __VA_OPT__(, ) __VA_ARGS__>;                                             \
+    static const Messages<Class> kMessages;                                                                  \
+    static const Properties<Class> kProperties;                                                              \
     static Symbol StaticClassName() {                                                                        \
         static const Symbol sName(className);                                                                \
         return sName;                                                                                        \
     }                                                                                                        \
     Symbol ClassName() const override { return StaticClassName(); }                                          \
-    OBJECT_FACE_(Class, __VA_ARGS__)
+                                                                                                             \
+protected:                                                                                                   \
+    bool AnswerMessage(Args args, Symbol name, DataNode& result) override {                                  \
+        return ScriptFace::Answer(*this, args, name, result);                                                \
+    }                                                                                                        \
+    bool AnswerProperty(DataNode& value, DataArray* path, int index, PropOp op) override {                   \
+        return ScriptFace::Sync(*this, value, path, index, op);                                              \
+    }                                                                                                        \
+                                                                                                             \
+private:                                                                                                     \
+    static_assert(true)
 
 #define OBJECT_CLASS(Class, className, ...)                                                                  \
 public:                                                                                                      \
@@ -169,12 +166,14 @@ protected:
 
 private:
     friend class ::ObjectDir;
+    friend class ::ObjectId;
 
     TypeProps mTypeProps;
     DataArray* mTypeDef = nullptr;
     const char* mName = gNullStr;
     ObjectDir* mDir = nullptr;
     std::vector<ObjRef*> mRefs;
+    ObjectId mId;
 };
 
 } // namespace Yrn

@@ -23,11 +23,13 @@ constexpr int kMaxPooled = 128; // by MemOrPoolAlloc; PoolAlloc itself goes up t
 // byte for each tells whose blocks lie there.
 constexpr size_t kGranule = 20 * kClassBytes;
 
-template <int... I>
-static constexpr std::array<FixedSizeAlloc, kClasses> MakeClasses(std::integer_sequence<int, I...>) {
+// A pool for every 16 bytes of size.
+using ChunkAllocator = std::array<FixedSizeAlloc, kClasses>;
+
+template <int... I> static constexpr ChunkAllocator MakeClasses(std::integer_sequence<int, I...>) {
     return {FixedSizeAlloc(kClassBytes * (I + 1))...};
 }
-constinit static auto sClasses = MakeClasses(std::make_integer_sequence<int, kClasses>());
+constinit static ChunkAllocator gChunkAlloc = MakeClasses(std::make_integer_sequence<int, kClasses>());
 constinit static thread_local bool tOwnsPools = false;
 
 // The heap below the pools: its range, and for each granule the number of its class, or 0.
@@ -115,7 +117,7 @@ static void CollectReturned() {
     ReturnedBlock* block = sReturned.exchange(nullptr, std::memory_order_acquire);
     while (block) {
         ReturnedBlock* next = block->next;
-        sClasses[ClassOf(block) - 1].Free(block);
+        gChunkAlloc[ClassOf(block) - 1].Free(block);
         block = next;
     }
 }
@@ -124,7 +126,7 @@ void* PoolAlloc(int size, int) {
     void* block = nullptr;
     const unsigned number = static_cast<unsigned>(size - 1) / kClassBytes;
     if (tOwnsPools && number < kClasses) {
-        FixedSizeAlloc& pool = sClasses[number];
+        FixedSizeAlloc& pool = gChunkAlloc[number];
         if (pool.IsEmpty()) [[unlikely]]
             CollectReturned();
         block = pool.Alloc();
@@ -143,7 +145,7 @@ bool PoolRelease(void* block) {
     if (MemTracking()) [[unlikely]]
         MemTrackFree(block);
     if (tOwnsPools) {
-        sClasses[number - 1].Free(block);
+        gChunkAlloc[number - 1].Free(block);
         return true;
     }
     auto* returned = new (block) ReturnedBlock{sReturned.load(std::memory_order_relaxed)};
@@ -174,7 +176,7 @@ void PoolReport(TextStream& out) {
     print("\n*** POOL REPORT (Total Capacity: %d)***\n", sTotalChunkBytes);
     out.Print("   NodeSize   NumAllocs  MaxAllocs  Capacity  Wasted\n");
     int totalWaste = 0;
-    for (const FixedSizeAlloc& pool : sClasses) {
+    for (const FixedSizeAlloc& pool : gChunkAlloc) {
         int nodeBytes, allocations, peak, capacity, wasted;
         pool.GetStats(nodeBytes, allocations, peak, capacity, wasted);
         print("   %8d  %8d  %8d  %8d  %8d\n", nodeBytes, allocations, peak, capacity, wasted);

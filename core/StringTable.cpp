@@ -9,18 +9,18 @@ StringTable::StringTable(int size) {
 }
 
 void StringTable::AddBuf(int size) {
-    mBufs.push_back({size, std::make_unique_for_overwrite<char[]>(size)});
+    mBufs.emplace_back(size);
     mCurBuf = static_cast<int>(mBufs.size()) - 1;
-    mFree = mBufs.back().chars.get();
+    mFree = mBufs.back().data();
 }
 
 const char* StringTable::Add(const char* text) {
     const int needed = static_cast<int>(std::strlen(text)) + 1;
     if (mBufs.empty()) AddBuf(std::max(needed, 256));
 
-    while (needed > mBufs[mCurBuf].size - (mFree - mBufs[mCurBuf].chars.get())) {
+    while (needed > mBufs[mCurBuf].data() + mBufs[mCurBuf].size() - mFree) {
         if (mCurBuf + 1 < static_cast<int>(mBufs.size())) {
-            mFree = mBufs[++mCurBuf].chars.get();
+            mFree = mBufs[++mCurBuf].data();
         } else {
             AddBuf(std::max(needed, Size()));
         }
@@ -38,30 +38,29 @@ void StringTable::Reserve(int size) {
         AddBuf(size);
         return;
     }
-    const int missing = size - have + 64;
-    mBufs.push_back({missing, std::make_unique_for_overwrite<char[]>(missing)});
+    mBufs.emplace_back(size - have + 64);
 }
 
 int StringTable::Size() const {
     int size = 0;
-    for (const Buf& buf : mBufs) size += buf.size;
+    for (const Buf& buf : mBufs) size += static_cast<int>(buf.size());
     return size;
 }
 
 int StringTable::UsedSize() const {
     int used = 0;
-    for (int i = 0; i < mCurBuf; ++i) used += mBufs[i].size;
-    return mBufs.empty() ? 0 : used + static_cast<int>(mFree - mBufs[mCurBuf].chars.get());
+    for (int i = 0; i < mCurBuf; ++i) used += static_cast<int>(mBufs[i].size());
+    return mBufs.empty() ? 0 : used + static_cast<int>(mFree - mBufs[mCurBuf].data());
 }
 
 int StringTable::PositionOf(const char* text) const {
     const std::less<const char*> before;
     int start = 0;
     for (const Buf& buf : mBufs) {
-        const char* chars = buf.chars.get();
-        if (!before(text, chars) && before(text, chars + buf.size))
+        const char* chars = buf.data();
+        if (!before(text, chars) && before(text, chars + buf.size()))
             return start + static_cast<int>(text - chars);
-        start += buf.size;
+        start += static_cast<int>(buf.size());
     }
     return -1;
 }

@@ -2,17 +2,14 @@
 // A store of texts that are never removed: they lie packed in a few large blocks and keep their address until
 // the table is destroyed. Symbols, directories' object names and the locale's texts live in one.
 
-#include <cstddef>
-#include <memory>
 #include <vector>
-
-// The one empty text of everything that has no text of its own; compared by address.
-inline constexpr char gNullStr[] = "";
 
 class StringTable {
 public:
     // One block of that many bytes, or none.
     explicit StringTable(int size);
+    StringTable(StringTable&&) = default;
+    StringTable& operator=(StringTable&&) = default;
 
     // Copies the text into the table and returns the copy.
     const char* Add(const char* text);
@@ -28,10 +25,7 @@ public:
     int PositionOf(const char* text) const;
 
 private:
-    struct Buf {
-        int size;
-        std::unique_ptr<char[]> chars;
-    };
+    using Buf = std::vector<char>; // never resized
 
     void AddBuf(int size);
 

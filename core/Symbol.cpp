@@ -4,6 +4,7 @@
 
 #include "core/DataFunc.h"
 #include "core/KeylessHash.h"
+#include "core/StringTable.h"
 
 namespace {
 

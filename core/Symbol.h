@@ -3,9 +3,10 @@
 // comparing pointers. Symbols order and hash by when their text was first interned, alike in every run.
 
 #include <cstddef>
-#include <functional>
+#include <typeindex> // the lightest header that declares std::hash
 
-#include "core/StringTable.h"
+// The one empty text of everything that has no text of its own; compared by address.
+inline constexpr char gNullStr[] = "";
 
 class Symbol {
 public:

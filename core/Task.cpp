@@ -37,7 +37,7 @@ void TaskTimeline::AddTask(const TaskInfo& info) {
 }
 
 void TaskTimeline::Poll() {
-    for (auto info = mTasks.begin(); info != mTasks.end() && info->mStart <= mTime;) {
+    for (auto info = mTasks.begin(); info != mTasks.end() && !(info->mStart > mTime);) {
         mCurrent = info->mTask;
         if (!mCurrent) { // it deleted itself in an earlier frame
             info = mTasks.erase(info);
@@ -64,22 +64,11 @@ void TaskTimeline::ClearTasks() {
 
 namespace {
 
-// Never destroyed: objects that die with the program still ask it for the time.
-TaskMgr& Instance() {
-    static TaskMgr* const sInstance = new TaskMgr;
-    return *sInstance;
-}
-
-const Symbol& kScript() {
-    static const Symbol sName("script");
-    return sName;
-}
-
 // What "script_task" and "thread_task" have in common.
 DataNode StartScript(DataArray* command, bool thread) {
-    DataArray* const script = command->FindArray(kScript(), false);
+    DataArray* const script = command->FindArray("script", false);
     if (!script) {
-        TheDebug.Fail(MakeString("A task without a script"));
+        TheDebug.Fail(MakeString("%s, line %d: a task without a script", command->File(), command->Line()));
         return 0;
     }
     int units = command->Int(1);
@@ -96,7 +85,7 @@ DataNode StartScript(DataArray* command, bool thread) {
     if (units < 0 || units >= kTaskNumUnits) return 0;
     Task* const task = thread ? static_cast<Task*>(new ThreadTask(script, preserve))
                               : new ScriptTask(script, once, preserve);
-    if (!name.empty() && DataThis()) task->SetName(name.c_str(), DataThis()->DataDir());
+    if (!name.empty()) task->SetName(name.c_str(), DataThis() ? DataThis()->DataDir() : ObjectDir::sMainDir);
     TheTaskMgr.Start(task, TaskUnits(units), delay);
     return static_cast<Yrn::Object*>(task);
 }
@@ -106,7 +95,8 @@ DataNode OnThreadTask(DataArray* command) { return StartScript(command, true); }
 
 } // namespace
 
-TaskMgr& TheTaskMgr = Instance();
+// Never destroyed: objects that die with the program still ask it for the time.
+TaskMgr& TheTaskMgr = *new TaskMgr;
 
 const Messages<TaskMgr> TaskMgr::kMessages = {
     {"clear_tasks", &TaskMgr::ClearTasks},
@@ -121,7 +111,7 @@ const Messages<TaskMgr> TaskMgr::kMessages = {
     {"delta_tutorial_seconds", &TaskMgr::DeltaTutorialSeconds},
     {"mbt", &TaskMgr::GetMBT},
     {"total_tick", [](TaskMgr& tasks) { return tasks.mSongPos.mTotalTick; }},
-    {"time_til_next", &TaskMgr::TimeTilNext},
+    {"time_til_next", &TaskMgr::OnTimeTilNext},
     {"set_seconds", &TaskMgr::SetSeconds},
 };
 const Properties<TaskMgr> TaskMgr::kProperties = {};
@@ -184,7 +174,7 @@ const char* TaskMgr::GetMBT() const {
 }
 
 // The beats until the next multiple of the period; 0 shortly after one.
-float TaskMgr::TimeTilNext(float period, float tolerance) const {
+float TaskMgr::OnTimeTilNext(float period, float tolerance) const {
     const float periods = Beat() / period, left = period * (1 - (periods - std::floor(periods)));
     return period - left <= tolerance ? 0 : left;
 }
@@ -202,7 +192,7 @@ MessageTask::~MessageTask() {
 
 void MessageTask::Poll(float) {
     if (!mTarget || !mMessage) return;
-    const ObjPtr<Task> self(nullptr, this); // the message may delete the target, and with it this task
+    const ObjectId self(this); // the message may delete the target, and with it this task
     if (mTarget->Handle(mMessage, false).Type() != kDataUnhandled && self) delete this;
 }
 
@@ -217,12 +207,8 @@ void MessageTask::Replace(Yrn::Object* from, Yrn::Object* to) {
 ScriptTask::ScriptTask(DataArray* script, bool once, DataArray* preserve) : mScript(script), mOnce(once) {
     mThis = DataThis();
     mScript->AddRef();
-    DataNode& task = DataVariable("task");
-    const DataNode former = task;
-    task = static_cast<Yrn::Object*>(this);
-    mVars.push_back({&task, task});
-    Capture(preserve ? preserve : script);
-    task = former;
+    mVars.push_back({&DataVariable("task"), static_cast<Yrn::Object*>(this)});
+    UpdateVarsObjects(preserve ? preserve : script);
 }
 
 // It may die by its own script: then the variables still hold its values.
@@ -239,17 +225,14 @@ void ScriptTask::Watch(Yrn::Object* object) {
     object->AddRef(this);
 }
 
-void ScriptTask::Capture(const DataArray* from) {
+void ScriptTask::UpdateVarsObjects(const DataArray* from) {
     ObjectDir* const dir = mThis ? mThis->DataDir() : ObjectDir::sMainDir;
-    for (int i = 0; i < from->Size(); ++i) {
-        const DataNode& node = from->Node(i);
+    for (const DataNode& node : *from) {
         switch (node.Type()) {
         case kDataObject:
             Watch(node.LiteralObj());
             break;
         case kDataSymbol:
-            if (dir) Watch(dir->FindObject(node.LiteralSym().Str(), true));
-            break;
         case kDataString:
             if (dir) Watch(dir->FindObject(node.LiteralStr(), true));
             break;
@@ -261,7 +244,7 @@ void ScriptTask::Capture(const DataArray* from) {
         }
         case kDataArray:
         case kDataCommand:
-            Capture(node.LiteralArray());
+            UpdateVarsObjects(node.LiteralArray());
             break;
         default:
             break;
@@ -270,7 +253,7 @@ void ScriptTask::Capture(const DataArray* from) {
 }
 
 void ScriptTask::SwapVars() {
-    for (Var& var : mVars) std::swap(*var.mVariable, var.mValue);
+    for (Var& var : mVars) var.mVariable->Swap(var.mValue);
     mSwapped = !mSwapped;
 }
 
@@ -278,8 +261,7 @@ void ScriptTask::Poll(float elapsed) {
     static DataArray* const sArguments = new DataArray(1);
     SwapVars();
     sArguments->Node(0) = elapsed;
-    const ObjPtr<Task> self(nullptr, this);
-    const DataNode script(mScript, kDataArray); // it runs on when the task is gone
+    const ObjectId self(this);
     const DataNode result = mScript->ExecuteScript(1, mThis, sArguments, 0);
     if (!self) return;
     SwapVars();
@@ -327,8 +309,7 @@ DataNode ThreadTask::WaitTimeout(Args args) {
     mStop = !late && args.Bool(0);
     if (mStop) return 0;
     mDeadline = -1;
-    if (args.Has(2))
-        if (DataNode* const gaveUp = args.Literal(2).Var()) *gaveUp = late;
+    args.Store(2, late);
     return 0;
 }
 
@@ -349,13 +330,12 @@ void ThreadTask::Poll(float elapsed) {
     mStop = false;
     mExecuting = true;
     SwapVars();
-    const ObjPtr<Task> self(nullptr, this);
-    const DataNode script(mScript, kDataArray); // it runs on when the task is gone
+    const ObjectId self(this);
     {
         const DataThisScope scope(mThis);
         while (mCommand < mScript->Size()) {
             const int command = mCommand;
-            if (DataArray* const call = mScript->Node(command).Command()) call->Execute();
+            if (DataArray* const call = mScript->Command(command)) call->Execute();
             if (!self) return;
             if (mStop) break;
             if (mCommand == command) ++mCommand;

@@ -100,7 +100,7 @@ public:
     DataNode Handle(DataArray* message, bool warn) override;
 
 private:
-    float TimeTilNext(float period, float tolerance) const;
+    float OnTimeTilNext(float period, float tolerance) const;
 
     TaskTimeline mTimelines[kTaskNumUnits];
     SongPos mSongPos;
@@ -147,7 +147,7 @@ private:
         DataNode* mVariable;
         DataNode mValue;
     };
-    void Capture(const DataArray* from);
+    void UpdateVarsObjects(const DataArray* from);
     void Watch(Yrn::Object* object);
 
     std::vector<Var> mVars;

@@ -1,7 +1,7 @@
 #include "core/TextFile.h"
 
+#include "core/DataFunc.h"
 #include "core/Debug.h"
-#include "core/MakeString.h"
 
 const Messages<TextFile> TextFile::kMessages = {
     {"print", &TextFile::OnPrint},
@@ -30,10 +30,7 @@ DataNode TextFile::OnPrint(Args args) {
 }
 
 DataNode TextFile::OnPrintf(Args args) {
-    if (!mFile) return 0;
-    FormatString text(args.Str(0));
-    for (int i = 1; i < args.Size(); ++i) text << args.Value(i);
-    Print(text.Str());
+    if (mFile) Print(DataFormat(args.Message(), 2).LiteralStr());
     return 0;
 }
 

@@ -5,31 +5,18 @@
 #include "core/Dir.h"
 #include "core/FileUtil.h"
 
+#include <algorithm>
+
 namespace {
 
 // Calls visit on every node that can hold a registered object: the value itself, or an array value's
 // elements.
-template <class Visit> void ForEachObjectNode(DataNode& value, Visit visit) {
-    if (value.Type() == kDataObject) {
-        visit(value);
-    } else if (value.Type() == kDataArray) {
-        DataArray* const elements = value.LiteralArray();
-        for (int i = elements->Size() - 1; i >= 0; --i) {
-            if (elements->Type(i) == kDataObject) visit(elements->Node(i));
-        }
+template <class Node, class Visit> void ForEachObjectNode(Node& value, Visit visit) {
+    if (value.Type() == kDataObject) return visit(value);
+    if (value.Type() != kDataArray) return;
+    for (DataNode& element : *value.LiteralArray()) {
+        if (element.Type() == kDataObject) visit(element);
     }
-}
-
-void ReleaseNode(DataNode& value, ObjRef* ref) {
-    ForEachObjectNode(value, [ref](DataNode& node) {
-        if (node.LiteralObj()) node.LiteralObj()->Release(ref);
-    });
-}
-
-void AddRefNode(DataNode& value, ObjRef* ref) {
-    ForEachObjectNode(value, [ref](DataNode& node) {
-        if (node.LiteralObj()) node.LiteralObj()->AddRef(ref);
-    });
 }
 
 // A property that a proxy keeps in its parent's file has a third node in its definition.
@@ -53,23 +40,21 @@ DataNode* TypeProps::KeyValue(Symbol key) const {
 
 void TypeProps::SetKeyValue(Symbol key, const DataNode& value, bool registerObjects) {
     DataNode kept(value); // it may be a node of the very array that grows
-    if (registerObjects) AddRefNode(kept, this);
+    if (registerObjects) Register(kept);
     if (DataNode* const old = KeyValue(key)) {
-        ReleaseNode(*old, this);
+        Unregister(*old);
         *old = std::move(kept);
         return;
     }
     if (!mValues) mValues = new DataArray(0);
-    const int end = mValues->Size();
-    mValues->Resize(end + 2);
-    mValues->Node(end) = DataNode(key);
-    mValues->Node(end + 1) = std::move(kept);
+    mValues->Append(key);
+    mValues->Append(std::move(kept));
 }
 
 void TypeProps::ClearKeyValue(Symbol key) {
     for (int i = Size() - 1; i >= 0; --i) {
         if (Key(i) != key) continue;
-        ReleaseNode(Value(i), this);
+        Unregister(Value(i));
         mValues->Remove(2 * i);
         mValues->Remove(2 * i);
         if (mValues->Size() == 0) Own(nullptr);
@@ -100,7 +85,8 @@ TypeProps& TypeProps::operator=(const TypeProps& other) {
 // ---- Elements of array values ----
 
 DataArray* TypeProps::GetArray(Symbol key, DataArray* typeDef) {
-    if (const DataNode* const value = KeyValue(key)) return value->LiteralArray();
+    if (const DataNode* const value = KeyValue(key))
+        return value->Type() == kDataArray ? value->LiteralArray() : nullptr;
     const DataArray* const def = typeDef ? typeDef->FindArray(key, false) : nullptr;
     const DataArray* const standard = def && def->Size() > 1 ? def->Array(1) : nullptr;
     if (!standard) return nullptr;
@@ -112,8 +98,8 @@ void TypeProps::SetArrayValue(Symbol key, int index, const DataNode& value, Data
     DataNode kept(value);
     DataArray* const elements = GetArray(key, typeDef);
     if (!elements || index < 0 || index >= elements->Size()) return;
-    AddRefNode(kept, this);
-    ReleaseNode(elements->Node(index), this);
+    Register(kept);
+    Unregister(elements->Node(index));
     elements->Node(index) = std::move(kept);
 }
 
@@ -121,37 +107,57 @@ void TypeProps::InsertArrayValue(Symbol key, int index, const DataNode& value, D
     DataNode kept(value);
     DataArray* const elements = GetArray(key, typeDef);
     if (!elements || index < 0 || index > elements->Size()) return;
-    AddRefNode(kept, this);
+    Register(kept);
     elements->Insert(index, kept);
 }
 
 void TypeProps::RemoveArrayValue(Symbol key, int index, DataArray* typeDef) {
     DataArray* const elements = GetArray(key, typeDef);
     if (!elements || index < 0 || index >= elements->Size()) return;
-    ReleaseNode(elements->Node(index), this);
+    Unregister(elements->Node(index));
     elements->Remove(index);
 }
 
 // ---- References ----
 
+void TypeProps::Register(const DataNode& value) {
+    ForEachObjectNode(value, [this](const DataNode& node) {
+        Yrn::Object* const object = node.LiteralObj();
+        if (!object) return;
+        mRegistered.push_back(object);
+        object->AddRef(this);
+    });
+}
+
+void TypeProps::Unregister(const DataNode& value) {
+    ForEachObjectNode(value, [this](const DataNode& node) { Unregister(node.LiteralObj()); });
+}
+
+void TypeProps::Unregister(Yrn::Object* object) {
+    const auto entry = std::find(mRegistered.begin(), mRegistered.end(), object);
+    if (entry == mRegistered.end()) return;
+    mRegistered.erase(entry);
+    object->Release(this);
+}
+
 void TypeProps::ReleaseObjects() {
-    for (int i = Size() - 1; i >= 0; --i) ReleaseNode(Value(i), this);
+    for (Yrn::Object* object : std::exchange(mRegistered, {})) object->Release(this);
 }
 
 void TypeProps::AddRefObjects() {
-    for (int i = Size() - 1; i >= 0; --i) AddRefNode(Value(i), this);
+    for (int i = Size() - 1; i >= 0; --i) Register(Value(i));
 }
 
 void TypeProps::Replace(Yrn::Object* from, Yrn::Object* to) {
+    for (auto left = std::erase(mRegistered, from); left > 0; --left) from->Release(this);
     for (int i = Size() - 1; i >= 0; --i)
         ForEachObjectNode(Value(i), [=, this](DataNode& node) { ReplaceObject(node, from, to); });
 }
 
 void TypeProps::ReplaceObject(DataNode& node, Yrn::Object* from, Yrn::Object* to) {
     if (node.LiteralObj() != from) return;
-    from->Release(this);
     node = DataNode(to);
-    if (to) to->AddRef(this);
+    Register(node);
 }
 
 // ---- The record ----
@@ -171,8 +177,8 @@ DataArray* TypeProps::KeptForFile() const {
     for (int i = 0; i < Size(); ++i) {
         const DataArray* const def = typeDef->FindArray(Key(i), false);
         if (!def || SavedWithProxy(def) == gLoadingProxyFromDisk) continue;
-        kept->Insert(kept->Size(), DataNode(Key(i)));
-        kept->Insert(kept->Size(), Value(i));
+        kept->Append(Key(i));
+        kept->Append(Value(i));
     }
     if (kept->Size() > 0) return kept;
     kept->Release();
@@ -188,7 +194,7 @@ void TypeProps::Save(BinStream& stream) {
 void TypeProps::Load(BinStream& stream, bool old) {
     ReleaseObjects();
     DataArray* const typeDef = mOwner->TypeDef();
-    Yrn::Object* const previousThis = typeDef ? DataSetThis(mOwner) : nullptr;
+    const DataThisScope scope(typeDef ? mOwner : gDataThis); // whose directory has the objects that are named
     DataArray* const before = mValues;
     const bool downloaded = FileIsDownloaded(FilePath::sRoot.c_str());
     mValues = DataReadRecord(stream, downloaded ? ScriptTrust::kOutsideRecord : ScriptTrust::kObjectRecord);
@@ -204,6 +210,5 @@ void TypeProps::Load(BinStream& stream, bool old) {
         }
     }
     if (before) before->Release();
-    if (typeDef) DataSetThis(previousThis);
     AddRefObjects();
 }

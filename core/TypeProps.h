@@ -5,6 +5,8 @@
 #include "core/DataNode.h"
 #include "core/ObjRef.h"
 
+#include <vector>
+
 class BinStream;
 class DataArray;
 
@@ -44,8 +46,13 @@ public:
 private:
     DataArray* KeptForFile() const;
     void Own(DataArray* values);
+    void Register(const DataNode& value);
+    void Unregister(const DataNode& value);
+    void Unregister(Yrn::Object* object);
     void ReplaceObject(DataNode& node, Yrn::Object* from, Yrn::Object* to);
 
     DataArray* mValues = nullptr; // key, value, key, value ...; null while there are none
     Yrn::Object* mOwner;
+    // One entry a registration. The values cannot tell: scripts may change an array that they share.
+    std::vector<Yrn::Object*> mRegistered;
 };

@@ -15,9 +15,7 @@ const DataArray* ClassEntry(Symbol className, const char* tag) {
 }
 
 const DataArray* TypeEntry(Symbol className, Symbol type, const char* tag) {
-    const DataArray* const types = ClassEntry(className, "types");
-    const DataArray* const def = types ? types->FindArray(type, false) : nullptr;
-    return def ? def->FindArray(Symbol(tag), false) : nullptr;
+    return SystemConfig("objects", className, "types", type, tag);
 }
 
 bool Contains(const std::vector<Symbol>& names, Symbol name) {
@@ -62,6 +60,21 @@ int SubDirStringUsed(ObjectDir* dir) {
     int used = dir->StringUsed();
     for (const auto& sub : dir->SubDirs()) used += SubDirStringUsed(sub);
     return used;
+}
+
+bool KeptLoaded(const Yrn::Object* object) {
+    const auto* const dir = dynamic_cast<const ObjectDir*>(object);
+    return dir && dir->HasDirPtrs();
+}
+
+// What a subdirectory's own objects hold of it goes to the directory that they are about to move into.
+void RedirectOwnRefs(ObjectDir* sub, ObjectDir* to) {
+    const std::vector<ObjRef*> refs = sub->Refs();
+    for (auto ref = refs.rbegin(); ref != refs.rend(); ++ref) {
+        if (std::find(sub->Refs().begin(), sub->Refs().end(), *ref) == sub->Refs().end()) continue;
+        const Yrn::Object* const owner = (*ref)->RefOwner();
+        if (owner && owner->Dir() == sub) (*ref)->Replace(sub, to);
+    }
 }
 
 } // namespace
@@ -157,6 +170,8 @@ void CopyTypeProperties(Yrn::Object* from, Yrn::Object* to) {
 }
 
 void ReplaceObject(Yrn::Object* from, Yrn::Object* to, bool deleteFrom, bool copyProxy) {
+    if (from == to) return;
+    const bool keptLoaded = KeptLoaded(from); // by references that are about to leave it
     const String name(from->Name());
     ObjectDir* const dir = from->Dir();
     const bool inItself = static_cast<Yrn::Object*>(dir) == from;
@@ -164,7 +179,7 @@ void ReplaceObject(Yrn::Object* from, Yrn::Object* to, bool deleteFrom, bool cop
     to->SetName(name.c_str(), inItself ? dynamic_cast<ObjectDir*>(to) : dir);
     CopyObject(from, to, Yrn::Object::kCopyFull, copyProxy);
     from->ReplaceRefs(to);
-    if (deleteFrom) delete from;
+    if (deleteFrom || keptLoaded) delete from;
 }
 
 // ---- Merging ----
@@ -183,25 +198,20 @@ void MergeObjects(Yrn::Object* from, ObjectDir* fromDir, Yrn::Object* to, Object
 }
 
 void MergeDirs(ObjectDir* from, ObjectDir* to, MergeFilter& filter, bool subDirs) {
-    std::vector<ObjPtr<Yrn::Object>> objects;
-    for (ObjDirItr<Yrn::Object> object(from, subDirs); object; ++object) {
-        if (object != static_cast<Yrn::Object*>(from)) objects.emplace_back(nullptr, object);
-    }
+    if (from == to) return;
+    const bool keptLoaded = KeptLoaded(from); // by references that are about to leave it
+    const std::vector<ObjectId> objects = from->ObjectIds(subDirs);
     MergeObjects(from, from, to, to, filter, false);
     CopyTypeProperties(from, to);
     for (const auto& sub : from->SubDirs()) {
-        if (!subDirs || !sub) continue;
-        const std::vector<ObjRef*> refs = sub->Refs();
-        for (auto ref = refs.rbegin(); ref != refs.rend(); ++ref) {
-            const bool still = std::find(sub->Refs().begin(), sub->Refs().end(), *ref) != sub->Refs().end();
-            if (!still) continue;
-            Yrn::Object* const owner = (*ref)->RefOwner();
-            if (owner && owner->Dir() == sub.Ptr()) (*ref)->Replace(sub.Ptr(), to);
-        }
+        if (subDirs && sub) RedirectOwnRefs(sub, to);
     }
-    for (const auto& object : objects) {
-        if (object) MergeObjects(object, from, to->FindObject(object->Name(), false), to, filter, subDirs);
+    for (const ObjectId id : objects) {
+        Yrn::Object* const object = id.Get();
+        if (object && object != from)
+            MergeObjects(object, from, to->FindObject(object->Name(), false), to, filter, subDirs);
     }
+    if (keptLoaded) delete from;
 }
 
 void ReserveToFit(ObjectDir* from, ObjectDir* to, int extraObjects) {
@@ -234,11 +244,10 @@ const char* NextName(const char* name, ObjectDir* dir) {
 
 DataNode ObjectList(ObjectDir* dir, Symbol className, bool withEmpty) {
     DataArrayPtr names;
-    if (withEmpty) names->Insert(0, DataNode(""));
+    if (withEmpty) names->Append("");
     if (!dir) return DataNode(names);
     for (ObjDirItr<Yrn::Object> object(dir, true); object; ++object) {
-        if (IsASubclass(object->ClassName(), className))
-            names->Insert(names->Size(), DataNode(object->Name()));
+        if (IsASubclass(object->ClassName(), className)) names->Append(object->Name());
     }
     names->SortNodes();
     return DataNode(names);

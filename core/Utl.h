@@ -31,21 +31,22 @@ void WalkProps(const DataArray* editor, std::vector<Symbol>& values, std::vector
 Yrn::Object* CopyObject(Yrn::Object* from, Yrn::Object* to, Yrn::Object::CopyType type, bool copyProxy);
 Yrn::Object* CloneObject(Yrn::Object* object, bool shared); // unnamed
 void CopyTypeProperties(Yrn::Object* from, Yrn::Object* to);
-// Puts `to` in the place of `from`: its name, its settings and every reference to it.
+// Puts `to` in the place of `from`: its name, its settings and every reference to it. A directory that
+// only ObjDirPtrs kept loaded is deleted in the end, here and after a merge, since they have all left it.
 void ReplaceObject(Yrn::Object* from, Yrn::Object* to, bool deleteFrom, bool copyProxy);
 
 // ---- Merging one directory into another
 
 class MergeFilter {
 public:
-    enum Action {
+    enum Action : int {
         kMerge = 0,   // the object that is there takes the incoming one's settings
         kReplace = 1, // it becomes a full copy
         kKeep = 2,    // it stays as it is, and an incoming object without a counterpart stays out
     };
     virtual ~MergeFilter() = default;
-    virtual Action Filter(Yrn::Object* from,
-                          Yrn::Object* to) = 0; // `to` is null when there is no counterpart
+    // `to` is null when there is no counterpart.
+    virtual Action Filter(Yrn::Object* from, Yrn::Object* to) = 0;
 };
 
 void MergeObjects(Yrn::Object* from, ObjectDir* fromDir, Yrn::Object* to, ObjectDir* toDir,

@@ -22,6 +22,7 @@
 #include "core/Task.h"
 #include "core/Trig.h"
 #include "platform/DVD.h"
+#include "platform/NAND.h"
 #include "platform/SC.h"
 #include "system/Archive.h"
 #include "system/Cheats.h"
@@ -39,7 +40,9 @@ namespace {
 constexpr int kSymbolBytes = 640000;
 constexpr int kSymbolSlots = 80000;
 
-FileSource* sDisc = nullptr; // for the whole run
+// Both for the whole run.
+FileSource* sDisc = nullptr;
+FileSource* sWritten = nullptr;
 
 const char* LanguageName(SCLanguage language) {
     switch (language) {
@@ -90,6 +93,7 @@ void MergeConfig(const char* file) {
     DataArray* const config = DataReadFile(file, true);
     if (!config) return ReportDiscError(kDiscErrorRead, file);
     DataMergeTags(config, SystemConfig());
+    if (SystemConfig()) DataReplaceTags(config, SystemConfig()); // for whoever holds one of its arrays
     SetSystemConfig(config);
     config->Release();
 }
@@ -119,6 +123,7 @@ void SystemPreInit(int argc, char** argv, const char* config) {
     OSInit();
     TheSystemArgs.assign(argv, argv + argc);
     Symbol::PreInit(kSymbolBytes, kSymbolSlots);
+    sWritten = new WriteFolder((NANDFolder() + "/written").c_str()); // the oldest source is asked last
     MountDisc(config);
     ApplySystemOptions();
     SeedFromTheClock();
@@ -145,7 +150,7 @@ void SystemInit(const char* config) {
     GeoInit();
     CollisionInit();
     TheLocale.Terminate();
-    TheLocale.Init();
+    if (SystemLanguage() != "pse") TheLocale.Init(); // that one shows the tokens themselves
     CheatsInit();
     ThePlatformMgr.Init();
     TheVirtualKeyboard.Init();

@@ -10,7 +10,7 @@
 class ScrollSelect {
 public:
     // Its messages and property are the component's, too.
-    using Bases = FaceBases<>;
+    using ScriptFace = FaceOf<ScrollSelect>;
     static const Messages<ScrollSelect> kMessages;
     static const Properties<ScrollSelect> kProperties;
 

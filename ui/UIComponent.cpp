@@ -12,6 +12,8 @@
 #include "ui/UIResource.h"
 #include "ui/UIScreen.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr int kRevision = 1; // 0: without neighbours

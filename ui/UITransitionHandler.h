@@ -10,7 +10,7 @@
 class UITransitionHandler {
 public:
     // Both animations, as properties of the owner.
-    using Bases = FaceBases<>;
+    using ScriptFace = FaceOf<UITransitionHandler>;
     static const Messages<UITransitionHandler> kMessages;
     static const Properties<UITransitionHandler> kProperties;
 

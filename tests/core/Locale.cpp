@@ -1,4 +1,5 @@
 #include "core/Locale.h"
+#include "core/LocaleOrdinal.h"
 
 #include "core/Config.h"
 #include "core/DataFile.h"

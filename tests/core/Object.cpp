@@ -200,6 +200,14 @@ TEST_F(Objects, TypedPropertiesHoldObjectsSafely) {
     delete stage;
     EXPECT_EQ(lamp->Property("heat")->GetObj(), nullptr);
     EXPECT_STREQ(Print("{lamp get size_of}").c_str(), "(<null> 1)");
+
+    // A script takes an object out of the array behind the property's back.
+    Lamp heir;
+    const DataArrayPtr shared{DataNode(&heir)};
+    lamp->SetProperty("size_of", shared);
+    shared->Resize(0);
+    delete lamp;
+    EXPECT_TRUE(heir.Refs().empty());
 }
 
 TEST_F(Objects, NamesGoToTheLatest) {

@@ -1,9 +1,13 @@
 // The script functions that reach objects, messages and files.
 #include "core/DataFile.h"
 #include "core/DataUtl.h"
+#include "core/Debug.h"
 #include "core/Dir.h"
+#include "core/File.h"
+#include "core/Msg.h"
 #include "core/Str.h"
 #include "core/Utl.h"
+#include "tests/TempFolder.h"
 
 #include <gtest/gtest.h>
 #include <utility>
@@ -15,6 +19,7 @@ protected:
     static void SetUpTestSuite() {
         DataInit();
         ObjectDir::Init();
+        Yrn::Object::Register<MsgSource>();
     }
     static void TearDownTestSuite() {
         DataSetThis(nullptr);
@@ -116,6 +121,76 @@ TEST_F(ScriptObjects, TheCurrentObjectNeverDangles) {
     Run("{new Object outer} {new Object inner} {with outer {with inner {delete outer} 0} [anything]}");
     EXPECT_EQ(gDataThis, before);
     Run("{delete inner}");
+}
+
+TEST_F(ScriptObjects, AValueForgetsAnObjectThatDied) {
+    Check({
+        {"{set $o {new Object}} {set $list {array ($o)}} {delete $o} {new Object heir} $o", "<null>"},
+        {"$list", "(<null>)"},
+        {"{$o name}", "0"},
+        {"{delete $o} {exists heir}", "1"},
+        {"{if_else $o alive dead}", "dead"},
+        {"{== $o {object nobody}}", "1"},
+        {"{set $o {object heir}} {do ($o 1) {delete heir} 0} $o", "<null>"}, // a value that was put aside
+        {"{{new Object (go {delete $this} kDataUnhandled)} go}", "invalid"},
+    });
+}
+
+TEST_F(ScriptObjects, EndlessRecursionIsOneFailureAndNoMore) {
+    static int sFailures;
+    const Debug::FailCallback count = [](const char*) { ++sFailures; };
+    String log;
+    TextStream* const oldLog = TheDebug.SetLog(&log);
+    TheDebug.AddFailCallback(count);
+    Run("{new Object selfish (a [a])} {new MsgSource ping} {new MsgSource pong} {ping add_sink pong} "
+        "{pong add_sink ping}");
+    for (const char* script : {
+             "{func twice () {twice} {twice}} {twice}",
+             "{set $go 1} {while $go {twice} {set $go 0}}",
+             "{set $c {quote {eval $c}}} {eval $c}",
+             "{with selfish [a]}",
+             "{ping anything}",
+             "{set $ring {array 2}} {set_elem $ring 0 $ring} {set_elem $ring 1 $ring} {sprint $ring}",
+             "{array $ring}",
+         }) {
+        sFailures = 0;
+        Run(script);
+        EXPECT_EQ(sFailures, 1) << script;
+    }
+    sFailures = 0;
+    Check({{"{resize $ring 0} {delete selfish} {delete ping} {delete pong}", "0"},
+           {"{func down ($n) {if_else $n {+ 1 {down {- $n 1}}} 0}} {down 99}", "99"}});
+    EXPECT_EQ(sFailures, 0);
+    TheDebug.RemoveFailCallback(count);
+    TheDebug.SetLog(oldLog);
+}
+
+TEST_F(ScriptObjects, ACommandMayChangeItself) {
+    Check({
+        {"{set $c {quote {+ 5 2}}} {eval $c}", "7"},
+        {"{set_elem $c 0 -} {eval $c}", "3"},
+        {"{insert_elem $c 0 min} {set_elem $c 1 9} {eval $c}", "5"},
+        {"{set $c {quote {do {resize $c 0} {set $c 0} 1}}} {eval $c}", "0"},
+    });
+}
+
+TEST_F(ScriptObjects, WriteOnlyIntoTheirFolder) {
+    const std::filesystem::path outer = TempFolder().Path(); // gone again, and no source any more
+    WriteFolder written((outer / "written").c_str());
+    Run(R"({write_file "notes/a.txt" (x 1)} {write_file "ui/gen/b.dtb" (x)} {write_file "../c.txt" (x)})");
+    Check({{R"({file_exists "notes/a.txt"})", "1"}});
+    EXPECT_EQ(std::filesystem::file_size(outer / "written/notes/a.txt"), std::strlen("'x'\r\n1\r\n"));
+    EXPECT_FALSE(std::filesystem::exists(outer / "c.txt"));
+    EXPECT_FALSE(std::unique_ptr<File>(NewFile("ui/gen/b.dtb", File::kRead)))
+        << "it would pass for the disc's";
+
+    // The old file stays whole while a new one is written.
+    std::unique_ptr<File> replacement(NewFile("notes/a.txt", File::kWrite));
+    replacement->Write("y", 1);
+    EXPECT_EQ(std::unique_ptr<File>(NewFile("notes/a.txt", File::kRead))->Size(), 8);
+    replacement.reset();
+    EXPECT_EQ(std::unique_ptr<File>(NewFile("notes/a.txt", File::kRead))->Size(), 1);
+    std::filesystem::remove_all(outer);
 }
 
 TEST_F(ScriptObjects, MergeFilters) {

@@ -1,5 +1,6 @@
 // Tables of texts, compiled as on the disc, and what is shown of them.
 #include "core/Locale.h"
+#include "core/LocaleOrdinal.h"
 
 #include "core/BufStream.h"
 #include "core/Config.h"
