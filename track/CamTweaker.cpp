@@ -60,7 +60,7 @@ void CamTweaker::PollCameraParameters(ObjectDir* scene, float seconds) {
     if (!layout) return;
     for (int pad = 0; pad < 4; ++pad) {
         const JoypadData* const data = JoypadGetPadData(pad);
-        if (!data || data->mType != kJoypadController) continue;
+        if (!data || (data->mType != kJoypadController && data->mType != kJoypadKeyboard)) continue;
         Turn(*layout, *data, seconds);
         layout->Handle(Message("apply"), false);
     }

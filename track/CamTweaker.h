@@ -1,5 +1,5 @@
 #pragma once
-// For whoever tunes the look of the tracks: while it is on, plain controllers turn, move and stretch them
+// For whoever tunes the look of the tracks: while it is on, controllers and keys turn, move and stretch them
 // during play. It changes a copy of the layout object that the HUD's scene uses ("temp_config" there).
 
 namespace Yrn {

@@ -42,6 +42,7 @@ public:
     void EnableSlot(int slot) { mDisabledSlots &= ~(1u << slot); }
     void DisableSlot(int slot) { mDisabledSlots |= 1u << slot; }
     bool SlotEnabled(int slot) const { return !(mDisabledSlots >> slot & 1); }
+    const Gem& GetGem(int gem) const { return mGems[gem]; }
     int GetSlotsForGem(int gem) const;                // a mask
     bool HasLaneFills() const { return mCheckFills; } // or one mark for all lanes
 

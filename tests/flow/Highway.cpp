@@ -2,17 +2,19 @@
 #include "tests/flow/Session.h"
 
 #include "beatmatch/TimeConversion.h"
+#include "core/Trig.h"
 #include "game/Game.h"
 #include "game/Player.h"
 #include "game/SongDB.h"
 #include "hud/GemTrackDir.h"
 #include "platform/PadSources.h"
-#include "track/Track.h"
+#include "track/TrackPanel.h"
 #include "ui/UILabel.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <stdexcept>
 
 namespace {
 
@@ -307,6 +309,21 @@ TEST(Highway, ComesAndGoesAsScriptsSayAndForgetsItsMoodWhenItComesBack) {
     }
 }
 
+TEST(Highway, AControllerTurnsTheCameraWhileItIsTweaked) {
+    Session session;
+    session.Play("gaslight", {{"guitar"}});
+    PadsSetKind(1, PadKind::Plain);
+    session.UntilSongMs(1000);
+    const RndCam& cam = *Highway(0).Scene().GetGameCam();
+    const float designed = cam.YFov();
+    GetTrackPanel()->ToggleCamTweaking();
+    PadsSetButton(1, kPadR1, true);
+    session.Frames(60);
+    EXPECT_NEAR(cam.YFov() - designed, 3 * kPi / 180, 0.005f);
+    GetTrackPanel()->ToggleCamTweaking();
+    EXPECT_EQ(cam.YFov(), designed);
+}
+
 TEST(Highway, ABassFindsItsGroove) {
     Session session({.mWidescreen = false});
     session.Play("gaslight", {{"bass"}});
@@ -367,7 +384,7 @@ TEST(Highway, AFailingPlayerIsWarnedGoesDarkAndIsSaved) {
     EXPECT_TRUE(failing.Shows("failed_feedback", "card.grp"));
     EXPECT_TRUE(helping.Shows("popup_object", "card.grp"));
     EXPECT_STREQ(helping.Part<UILabel>("popup_object", "help.lbl").DisplayText(),
-                 "Bring them back!\nEnergy: Back");
+                 "Bring them back!\nPress Back");
 
     ASSERT_TRUE(helping.GetPlayer().DeployRovuEnergyIfPossible());
     player.SetAutoplay(true);
