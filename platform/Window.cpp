@@ -23,7 +23,15 @@ bool sOffscreen, sPacesFrames, sLostFocus;
 
 [[noreturn]] void Fail(const char* what) {
     OSReport("%s: %s\n", what, SDL_GetError());
-    std::exit(1);
+    std::_Exit(EXIT_FAILURE);
+}
+
+// Where it finds no display, the library goes on by itself without one, and nobody would see the game.
+bool StartVideo() {
+    if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) return false;
+    if (sOffscreen || std::strcmp(SDL_GetCurrentVideoDriver(), "offscreen") != 0) return true;
+    SDL_SetError("none answers");
+    return false;
 }
 
 // A display with another rate would make the game's frames longer or shorter.
@@ -61,7 +69,7 @@ void WindowOpen() {
     KeepFreedMemory();
     sOffscreen = !std::strcmp(SettingText(Setting::Video), "offscreen");
     if (sOffscreen) SDL_SetHint(SDL_HINT_VIDEODRIVER, "offscreen");
-    if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) Fail("No display; FALWEN_VIDEO=offscreen does without one");
+    if (!StartVideo()) Fail("Falwen needs a display, or FALWEN_VIDEO=offscreen");
 
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_CORE);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);

@@ -94,6 +94,14 @@ TEST_F(Program, RefusesWhatItDoesNotKnow) {
     EXPECT_EQ(End(), EXIT_FAILURE);
 }
 
+TEST_F(Program, DoesNotRunUnseen) {
+    unsetenv("FALWEN_VIDEO");
+    setenv("SDL_VIDEODRIVER", "offscreen", 1); // what a host without a display comes to
+    Start();
+    EXPECT_EQ(End(), EXIT_FAILURE);
+    EXPECT_TRUE(Said("needs a display"));
+}
+
 TEST_F(Program, RunsWithoutASoundDevice) {
     setenv("SDL_AUDIODRIVER", "none", 1);
     Start();

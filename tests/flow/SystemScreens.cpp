@@ -1,5 +1,9 @@
-// The console's own screens over the running game: the on-screen keyboard and the HOME menu; screen dumps.
+// The console's own screens over the running game: the on-screen keyboard, the HOME menu, disc errors and the
+// end; screen dumps.
+#include "core/DataFile.h"
 #include "core/Dir.h"
+#include "core/StreamChecksum.h"
+#include "platform/Events.h"
 #include "platform/NAND.h"
 #include "platform/PadSources.h"
 #include "render/Rnd.h"
@@ -10,6 +14,7 @@
 #include <SDL2/SDL.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -107,6 +112,25 @@ TEST(HomeMenu, TakesThePictureAndTheControllers) {
     session.Frames(60);
     session.TakePicture("after_home");
     EXPECT_EQ(session.Screen(), "start_screen");
+}
+
+TEST(DiscError, IsRaisedByAScriptThatIsNotTheProgramsOwn) {
+    Session session;
+    static const FileChecksum kOther = {"config/gen/joypad.dtb", {}};
+    SetFileChecksumData(&kOther, 1);
+    const DataArrayPtr script(DataReadFile("config/joypad.dta", true));
+    SetFileChecksumData(nullptr, 0);
+    EXPECT_EQ(ThePlatformMgr.GetDiscErrorMgr().GetError(), kDiscErrorChecksum);
+}
+
+TEST(Quitting, WaitsInTheDarkForTheStorage) {
+    Session session;
+    session.DrawnFrames(2);
+    ThePlatformMgr.SetStorageBusy(true);
+    EventsRequestQuit();
+    session.Frames(2);
+    EXPECT_EQ(std::ranges::max(session.TakePicture("quitting").mPixels), 0);
+    EXPECT_FALSE(ThePlatformMgr.IsShuttingDown());
 }
 
 } // namespace
