@@ -9,6 +9,7 @@
 #include "core/Debug.h"
 #include "core/Dir.h"
 #include "core/MakeString.h"
+#include "core/StreamChecksum.h"
 #include "core/TempoMap.h"
 #include "game/GameConfig.h"
 #include "game/GameHost.h"
@@ -91,8 +92,10 @@ void Game::Load(bool wait) {
     mSongData->SetSeparateParts(TheGameMode->Has("separate_parts"));
     GetAudio()->SetHeadToHead(contest);
     GetAudio()->SetPracticeMode(TheGameMode->Has("is_practice"));
-    mMaster->Load(song, kNumDifficulties, &TheGameConfig->GetTrackConfig(), wait, kSongDataNoValidation,
-                  nullptr);
+    // The program knows the charts of its own disc.
+    const bool known = HasFileChecksumData() && !TheSongMgr->ContentName(mSong);
+    mMaster->Load(song, kNumDifficulties, &TheGameConfig->GetTrackConfig(), wait,
+                  known ? kSongDataValidate : kSongDataNoValidation, nullptr);
     if (wait) PollLoading();
 }
 

@@ -176,10 +176,6 @@ bool MicConnected(int socket) {
     return socket >= 0 && socket < kMicSockets && !TheMics().mSockets[socket].mName.empty();
 }
 
-const char* MicName(int socket) {
-    return MicConnected(socket) ? TheMics().mSockets[socket].mName.c_str() : "";
-}
-
 int MicSampleRate(int socket) {
     return MicConnected(socket) && TheMics().mSockets[socket].IsScripted()
                ? TheMics().mSockets[socket].mScript.mSampleRate

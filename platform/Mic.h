@@ -13,7 +13,6 @@ void MicInit();
 void MicTerminate();
 
 bool MicConnected(int socket);
-const char* MicName(int socket); // as the host calls the device; empty when there is none
 int MicSampleRate(int socket);
 
 // Capturing. What is not read within a second is dropped, oldest first.

@@ -52,6 +52,7 @@ App::App(int argc, char** argv, std::span<const AppPart> parts, void (*draw)(), 
     TheDebug.AddFailCallback(ShowFailure);
     for (std::size_t i = 0; i < mParts.size(); ++i) {
         if (mParts[i].mInit) mParts[i].mInit();
+        TheDebug << "After " << int(boot.SplitMs()) << " ms: " << mParts[i].mName << "\n";
         started(float(i + 1) / float(mParts.size()));
     }
     sStartedParts = mParts;
@@ -59,7 +60,7 @@ App::App(int argc, char** argv, std::span<const AppPart> parts, void (*draw)(), 
     RefuseUnreadArguments();
     ThePlatformMgr.GetDiscErrorMgr().StartNotifying();
     EnableKeyCheats(true);
-    TheDebug << "Started in " << int(boot.SplitMs()) << " ms\n";
+    TheDebug << "Started\n";
 }
 
 void App::Run() {

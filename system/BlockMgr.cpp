@@ -17,9 +17,9 @@ int BlockMgr::Read(HostFile& file, int ark, void* data, int size, int64_t offset
         const Block* const block = Get(file, ark, at / kBlockSize);
         if (!block) return -1;
         const int start = static_cast<int>(at % kBlockSize);
-        const int bytes = std::min(size - done, block->size - start);
+        const int bytes = std::min(size - done, block->mSize - start);
         if (bytes <= 0) break; // the end of the file
-        std::memcpy(static_cast<char*>(data) + done, block->bytes.data() + start, bytes);
+        std::memcpy(static_cast<char*>(data) + done, block->mBytes.data() + start, bytes);
         done += bytes;
     }
     return done;
@@ -28,18 +28,18 @@ int BlockMgr::Read(HostFile& file, int ark, void* data, int size, int64_t offset
 BlockMgr::Block* BlockMgr::Get(HostFile& file, int ark, int64_t number) {
     ++mReads;
     for (Block& block : mBlocks) {
-        if (block.ark != ark || block.number != number) continue;
-        block.used = mReads;
+        if (block.mArk != ark || block.mNumber != number) continue;
+        block.mUsed = mReads;
         return &block;
     }
     Block& block = *std::min_element(mBlocks.begin(), mBlocks.end(),
-                                     [](const Block& a, const Block& b) { return a.used < b.used; });
-    block.ark = -1;
-    block.bytes.resize(kBlockSize);
-    block.size = file.Read(block.bytes.data(), kBlockSize, number * kBlockSize);
-    if (block.size < 0) return nullptr;
-    block.ark = ark;
-    block.number = number;
-    block.used = mReads;
+                                     [](const Block& a, const Block& b) { return a.mUsed < b.mUsed; });
+    block.mArk = -1;
+    block.mBytes.resize(kBlockSize);
+    block.mSize = file.Read(block.mBytes.data(), kBlockSize, number * kBlockSize);
+    if (block.mSize < 0) return nullptr;
+    block.mArk = ark;
+    block.mNumber = number;
+    block.mUsed = mReads;
     return &block;
 }

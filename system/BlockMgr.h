@@ -20,11 +20,11 @@ public:
 
 private:
     struct Block {
-        int ark = -1;
-        int64_t number = 0;
-        int size = 0;
-        unsigned used = 0; // the read that last needed it
-        std::vector<char> bytes;
+        int mArk = -1;
+        int64_t mNumber = 0;
+        int mSize = 0;
+        unsigned mUsed = 0; // the read that last needed it
+        std::vector<char> mBytes;
     };
     Block* Get(HostFile& file, int ark, int64_t number);
 

@@ -48,4 +48,3 @@ void CheatsInit() {
 }
 
 void EnableKeyCheats(bool enable) { sEnabled = enable; }
-bool KeyCheatsEnabled() { return sEnabled; }

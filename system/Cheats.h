@@ -7,4 +7,3 @@ void CheatsInit();
 
 // Off while the program starts and ends.
 void EnableKeyCheats(bool enable);
-bool KeyCheatsEnabled();

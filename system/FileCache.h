@@ -34,12 +34,12 @@ public:
 
 private:
     struct Entry {
-        std::string path;
-        FilePath readFrom;
-        int priority;
-        std::unique_ptr<FileLoader> loader;             // while it is read
-        std::shared_ptr<const std::vector<char>> bytes; // shared with the files opened from it
-        bool failed = false;                            // it is not there, or there is no room
+        std::string mPath;
+        FilePath mReadFrom;
+        int mPriority;
+        std::unique_ptr<FileLoader> mLoader;             // while it is read
+        std::shared_ptr<const std::vector<char>> mBytes; // shared with the files opened from it
+        bool mFailed = false;                            // it is not there, or there is no room
     };
     void Poll();
     bool MakeRoom(const Entry& wanted);

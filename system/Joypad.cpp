@@ -232,8 +232,6 @@ Symbol JoypadControllerTypePadNum(int pad) {
     return JoypadIsConnectedPadNum(pad) ? sPads[pad].mData.mControllerType : Symbol("none");
 }
 
-JoypadAction JoypadButtonToAction(JoypadButton button) { return kActions[button]; }
-
 JoypadButton JoypadActionToButton(int, JoypadAction action) {
     return JoypadButton(std::find(std::begin(kActions), std::end(kActions), action) - std::begin(kActions));
 }

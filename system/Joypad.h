@@ -75,7 +75,6 @@ void JoypadUnsubscribe(Yrn::Object* receiver);
 JoypadData* JoypadGetPadData(int pad); // null for a number that is no pad
 bool JoypadIsConnectedPadNum(int pad);
 Symbol JoypadControllerTypePadNum(int pad); // "none" when nothing is connected
-JoypadAction JoypadButtonToAction(JoypadButton button);
 JoypadButton JoypadActionToButton(int pad, JoypadAction action);
 // The host's controllers look after their own sleep.
 inline void JoypadKeepAlive(int, bool) {}

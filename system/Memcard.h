@@ -62,8 +62,6 @@ using ContainerId = int;
 class MemcardWii {
 public:
     std::unique_ptr<MCFileWii> CreateContainer(const ContainerId& id);
-    // The folder of the program's files, as the first part of their paths.
-    const char* HomeDir() const { return "."; }
 };
 
 extern MemcardWii TheMC;
