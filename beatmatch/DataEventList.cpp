@@ -92,6 +92,7 @@ void DataEventList::Compact() {
 
 void DataEventList::Clear() {
     mCursor = 0;
-    mEvents = {};
-    mCompressed = {};
+    mEvents.clear();
+    mCompressed.clear();
+    Compact();
 }

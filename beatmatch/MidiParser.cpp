@@ -158,7 +158,7 @@ int MidiParser::ParseAll(const GameGemList* gems, const std::vector<VocalEvent>&
     if (mInverted) mEvents.Invert(mLeadInEnd);
 
     const int notes = static_cast<int>(mNotes.size());
-    mNotes = {};
+    mNotes = std::vector<Note>(); // gives the memory back
     mGems = nullptr;
     mTexts = nullptr;
     mEvents.Compact();

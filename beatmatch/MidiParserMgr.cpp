@@ -35,7 +35,7 @@ template <class Call> void MidiParserMgr::ForParsersOfTrack(Call call) const {
 
 void MidiParserMgr::DropTrack() {
     mNoteOns.fill(-1);
-    mTexts = {};
+    mTexts = std::vector<MidiParser::VocalEvent>(); // gives the memory back
     mTrackName = Symbol();
 }
 

@@ -1,6 +1,6 @@
 // A frame of a full band at expert: guitar, bass, drums and three singers, sound aside. It may take a
-// hundredth of a frame of the display, 167 microseconds. The dearest part of it, finding the pitch of three
-// voices, stands beside its bare multiplications.
+// hundredth of a frame of the display, 167 microseconds. Each member is also measured alone, and the dearest
+// part, finding the pitch of three voices, stands beside its bare multiplications.
 #include "../tests/game/Band.h"
 
 #include <benchmark/benchmark.h>
@@ -11,9 +11,11 @@ namespace {
 
 constexpr int kBeats = 400;
 
-struct FullBand : Band {
-    FullBand() : Band({"guitar", "bass", "drum", "vocals"}) {
-        mUsers[3]->SetPreferredScoreType(kScoreHarmony);
+using Members = std::initializer_list<const char*>;
+
+struct BusyBand : Band {
+    explicit BusyBand(Members members) : Band(members) {
+        mUsers.back()->SetPreferredScoreType(kScoreHarmony);
         for (const char* track : {"PART DRUMS", "PART BASS", "PART GUITAR"}) {
             Chart().Track(track);
             for (int eighth = 8; eighth < 2 * kBeats; ++eighth)
@@ -30,24 +32,28 @@ struct FullBand : Band {
             }
         }
         Load();
-        Autoplay({true, true, true, true});
+        for (Player* player : mGame->GetActivePlayers()) player->SetAutoplay(true);
     }
 };
 
-void FrameOfAFullBand(benchmark::State& state) {
-    FullBand band;
+void Frame(benchmark::State& state, Members members) {
+    BusyBand band(members);
     for (auto _ : state) {
         band.Frame(band.mMs += 1000.0f / 60);
         if (band.mMs < kBeats * kBeatMs) continue;
         state.PauseTiming();
-        for (int i = 0; i < 4; ++i)
-            if (band.GetPlayer(i).GetNotesHitFraction() < 0.9f) state.SkipWithError("somebody doesn't play");
+        for (const Player* player : band.mGame->GetActivePlayers())
+            if (player->GetNotesHitFraction() < 0.9f) state.SkipWithError("somebody doesn't play");
         band.mGame->Restart(0);
         band.mMs = 0;
         state.ResumeTiming();
     }
 }
-BENCHMARK(FrameOfAFullBand)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(Frame, band, Members{"guitar", "bass", "drum", "vocals"})->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(Frame, guitar, Members{"guitar"})->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(Frame, bass, Members{"bass"})->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(Frame, drums, Members{"drum"})->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(Frame, singers, Members{"vocals"})->Unit(benchmark::kMicrosecond);
 
 void PitchOfThreeVoices(benchmark::State& state) {
     PitchDetector detectors[] = {PitchDetector(16000), PitchDetector(16000), PitchDetector(16000)};

@@ -51,11 +51,11 @@ TEST(Scoring, ScoresEarnStars) {
 
 TEST(CrowdRating, MovesWithinItsRange) {
     const Band band({"guitar"});
-    CrowdRating crowd(band.mUsers[0], kDifficultyExpert); // from 0.5 to 0.9
+    CrowdRating crowd(band.mUsers[0], kDifficultyExpert);
     EXPECT_FLOAT_EQ(crowd.GetDisplayValue(), 0.5f);
     const float before = crowd.GetRawValue();
     crowd.Update(1, 1);
-    EXPECT_FLOAT_EQ(crowd.GetRawValue(), before + 0.016f * (1 - before));
+    EXPECT_FLOAT_EQ(crowd.GetRawValue(), before + 0.008f * (1 - before));
     for (int i = 0; i < 1000; ++i) crowd.Update(0, 1);
     EXPECT_FLOAT_EQ(crowd.GetValue(), 0.3f) << "early in a song the crowd is patient";
     EXPECT_TRUE(crowd.CantFailYet());

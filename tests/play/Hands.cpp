@@ -14,13 +14,15 @@ constexpr float kTapMs = 30;
 
 } // namespace
 
-Hands::Hands(const Player& player, const Skill& skill)
+Hands::Hands(const Player& player, const Skill& skill, float fromMs)
     : mPlayer(player), mSkill(skill), mPad(player.GetUser()->GetPad()), mRandom(mPad + 1) {
     const GameGemList& gems = TheSongDB->GetGemList(player.GetTrackNum());
+    int first = 0;
+    while (first < gems.NumGems() && gems.TimeAt(first) < fromMs) ++first;
     if (player.GetTrackType() == kTrackDrum)
-        PlanDrums(gems);
+        PlanDrums(gems, first);
     else
-        PlanStrings(gems);
+        PlanStrings(gems, first);
     PlanCoda();
     std::stable_sort(mPlan.begin(), mPlan.end(),
                      [](const Press& a, const Press& b) { return a.mMs < b.mMs; });
@@ -35,9 +37,15 @@ void Hands::Frame(float songMs) {
     constexpr float kFrameMs = 1000.0f / 60;
     for (; !mPlan.empty() && mPlan.front().mMs <= songMs + kFrameMs; mPlan.pop_front())
         PadsSetButton(mPad, mPlan.front().mButton, mPlan.front().mDown);
-    // A drummer deploys by playing on through a fill.
-    if (mSkill.mDeploys && mPlayer.GetTrackType() != kTrackDrum && mPlayer.CanDeployStarPower())
-        for (bool down : {true, false}) PadsSetButton(mPad, kPadSelect, down);
+    if (!mSkill.mDeploys || !mPlayer.CanDeployStarPower()) return;
+    // A drummer deploys by rolling through a fill, up to its crash.
+    const bool drums = mPlayer.GetTrackType() == kTrackDrum;
+    if (drums && !(InFill(songMs - 150) && InFill(songMs + 300) && mRandom() % 6 == 0)) return;
+    for (bool down : {true, false}) PadsSetButton(mPad, drums ? kDrums[1] : kPadSelect, down);
+}
+
+bool Hands::InFill(float ms) const {
+    return TheSongDB->GetFillInfo(mPlayer.GetTrackNum(), 0)->FillAt(int(MsToTick(ms)), false);
 }
 
 // ---- Chance
@@ -74,11 +82,11 @@ void Hands::Strum(float ms) { Tap(ms, (mUpstroke = !mUpstroke) ? kPadUp : kPadDo
 
 // The fingers move just before the strum, and for a hammer-on in its place. After a slip every gem is
 // strummed.
-void Hands::PlanStrings(const GameGemList& gems) {
+void Hands::PlanStrings(const GameGemList& gems, int first) {
     constexpr float kAheadMs = 25, kTwiceMs = 120;
     float last = 0;
     bool steady = false;
-    for (int i = 0; i < gems.NumGems(); ++i) {
+    for (int i = first; i < gems.NumGems(); ++i) {
         const GameGem& gem = gems.GetGem(i);
         const float ms = std::max(When(gem.mMs), last + 1);
         const Slip slip = NextSlip();
@@ -93,9 +101,9 @@ void Hands::PlanStrings(const GameGemList& gems) {
     }
 }
 
-void Hands::PlanDrums(const GameGemList& gems) {
+void Hands::PlanDrums(const GameGemList& gems, int first) {
     constexpr float kTwiceMs = 60;
-    for (int i = 0; i < gems.NumGems(); ++i) {
+    for (int i = first; i < gems.NumGems(); ++i) {
         const GameGem& gem = gems.GetGem(i);
         const float ms = When(gem.mMs);
         const Slip slip = NextSlip();

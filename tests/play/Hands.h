@@ -16,8 +16,8 @@ struct Skill {
 
 class Hands {
 public:
-    Hands(const Player& player, const Skill& skill);
-    ~Hands(); // lets go of everything
+    Hands(const Player& player, const Skill& skill, float fromMs = 0); // earlier gems are let pass
+    ~Hands();                                                          // lets go of everything
 
     void Frame(float songMs); // before each frame: what happened since the last one
 
@@ -29,14 +29,15 @@ private:
         bool mDown;
     };
 
+    bool InFill(float ms) const;
     float Random(float low, float high);
     float When(float ms);
     Slip NextSlip();
     void Tap(float ms, JoypadButton button);
     void Finger(float ms, int lanes);
     void Strum(float ms);
-    void PlanStrings(const GameGemList& gems);
-    void PlanDrums(const GameGemList& gems);
+    void PlanStrings(const GameGemList& gems, int first);
+    void PlanDrums(const GameGemList& gems, int first);
     void PlanCoda();
 
     const Player& mPlayer;

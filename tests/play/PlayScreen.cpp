@@ -5,7 +5,7 @@
 #include "core/File.h"
 #include "core/Task.h"
 #include "game/ContentMgr.h"
-#include "game/GameMode.h"
+#include "game/GameConfig.h"
 #include "game/RovuPerformer.h"
 #include "game/SongMgr.h"
 #include "platform/NAND.h"
@@ -66,6 +66,48 @@ TEST(PlayScreen, PausesRestartsAndJumps) {
     EXPECT_GT(game.GetMainPerformer()->GetScore(), before);
 }
 
+TEST(PlayScreen, ARestartFromThePauseIsSilentUntilTheSongBegins) {
+    Stage stage("lanterns", kDifficultyEasy, {{"guitar"}});
+    stage.Screen().StartGame();
+    stage.PlayTo(3000);
+    stage.Screen().SetPaused(true);
+    stage.Screen().Restart();
+    stage.Screen().SetPaused(false);
+    stage.PlayTo(-500);
+    EXPECT_FALSE(stage.GetGame().GetAudio()->GetStream()->IsPlaying());
+    stage.PlayTo(1000);
+    EXPECT_NEAR(stage.GetGame().GetAudio()->GetTime(), 1000, 34);
+}
+
+TEST(PlayScreen, AStretchIsPlayedAnewAfterAJumpBack) {
+    Stage stage("lanterns", kDifficultyHard, {{"guitar"}});
+    stage.mEnergy = true;
+    stage.Screen().StartGame();
+    stage.PlayTo(25000); // past the first energy phrase
+    Player& player = *stage.GetGame().GetActivePlayer(0);
+    const float energy = player.GetEnergy();
+    EXPECT_GT(energy, 0);
+    player.SetEnergy(0);
+    stage.GetGame().Jump(10000, true);
+    stage.PlayTo(11000);
+    EXPECT_NEAR(TheTaskMgr.Seconds(TaskMgr::kSet), 11, 0.05f);
+    stage.PlayTo(25000);
+    EXPECT_FLOAT_EQ(player.GetEnergy(), energy);
+}
+
+TEST(PlayScreen, TheGuitarsEffectIsChosenWhilePlaying) {
+    Stage stage("lanterns", kDifficultyEasy, {{"guitar", false}});
+    stage.Screen().StartGame();
+    stage.PlayTo(0);
+    const auto* user = dynamic_cast<LocalRovuUser*>(stage.GetGame().GetActivePlayer(0)->GetUser());
+    for (const auto& [button, position] :
+         {std::pair(kPadRight, 0), {kPadRight, 1}, {kPadLeft, 0}, {kPadLeft, 4}}) {
+        for (bool down : {true, false}) PadsSetButton(0, button, down);
+        stage.Frame();
+        EXPECT_EQ(TheGameConfig->GetFxSwitchPosition(user), position);
+    }
+}
+
 TEST(PlayScreen, ASetlistAddsUp) {
     PersistentGameData data;
     int total = 0;
@@ -80,15 +122,26 @@ TEST(PlayScreen, ASetlistAddsUp) {
     EXPECT_GT(data.mLongestStreak, 100) << "it runs on from song to song";
 }
 
-// Puts the mode back for the next test.
-class Mode {
-public:
-    explicit Mode(const char* mode) {
-        StartGame();
-        TheGameMode->SetMode(mode);
+TEST(PlayScreen, ARestartedSongCountsOnce) {
+    PersistentGameData data;
+    Stage stage("lanterns", kDifficultyEasy, {{"bass"}});
+    stage.mSetlistData = &data;
+    stage.Play();
+    const int score = data.mAccumulatedScore;
+    stage.Screen().Restart();
+    stage.PlayOn();
+    EXPECT_EQ(data.mAccumulatedScore, score);
+}
+
+TEST(PlayScreen, WhoCannotFailBeginsTheNextSongPlaying) {
+    PersistentGameData data;
+    for (bool plays : {false, true}) {
+        Stage stage("lanterns", kDifficultyEasy, {{"bass", plays}, {"drum"}});
+        stage.mSetlistData = &data;
+        stage.Play();
+        EXPECT_EQ(stage.GetGame().GetActivePlayer(0)->GetNotesHitFraction(), plays);
     }
-    ~Mode() { TheGameMode->SetMode("qp_coop"); }
-};
+}
 
 TEST(PlayScreen, ContestsAreWonByScore) {
     const Mode mode("h2h");
@@ -100,6 +153,41 @@ TEST(PlayScreen, ContestsAreWonByScore) {
         stage.Play();
         EXPECT_EQ(stage.GetGame().GetResult(true), result);
     }
+}
+
+TEST(PlayScreen, AContestCountsTheSolo) {
+    const Mode mode("h2h_score_duel_local");
+    Stage stage("lanterns", kDifficultyMedium, {{"guitar"}, {"guitar", false}});
+    stage.Play();
+    const Player& winner = *stage.GetGame().GetActivePlayer(0);
+    EXPECT_GT(winner.GetBaseBonusPoints(), 0);
+    EXPECT_EQ(stage.GetGame().GetContestScore(0),
+              winner.GetBaseMaxStreakPoints() + winner.GetBaseBonusPoints());
+    stage.Screen().Restart();
+    EXPECT_EQ(stage.GetGame().GetContestScore(0), 0);
+}
+
+TEST(PlayScreen, PracticeKeepsToItsSections) {
+    const Mode mode("practice");
+    Stage stage("lanterns", kDifficultyHard, {{"guitar"}});
+    const Player& player = *stage.GetGame().GetActivePlayer(0);
+    stage.Screen().StartGame();
+    for (int section : {4, 2}) {
+        TheGameConfig->SetPracticeSections(section, section + 1);
+        float start, end;
+        TheGameConfig->GetPracticeBounds(start, end);
+        stage.Screen().Restart();
+        stage.Frame();
+        EXPECT_NEAR(stage.GetGame().GetSongMs(), start - 3000, 50);
+        stage.PlayTo(end + 3000);
+        int gems = 0;
+        for (int i = 0; i < TheSongDB->GetTotalGems(player.GetTrackNum()); ++i) {
+            const float ms = TheSongDB->GetGem(player.GetTrackNum(), i).mMs;
+            gems += ms >= start && ms < end;
+        }
+        EXPECT_EQ(player.GetTotalHits(), gems);
+    }
+    TheGameConfig->Reset();
 }
 
 TEST(PlayScreen, PracticeBeginsAtOnceAndNeverEnds) {

@@ -1,13 +1,12 @@
-// Every song on the disc, played by the whole game: perfectly, by nobody, and with a fixed pattern of
-// mistakes.
+// Every song on the disc, played by the whole game: perfectly, and by nobody.
 #include "Stage.h"
 
 #include "beatmatch/MasterAudio.h"
 #include "beatmatch/TimeConversion.h"
+#include "core/Debug.h"
 #include "game/RovuPerformer.h"
 #include "game/Scoring.h"
 #include "game/SongMgr.h"
-#include "platform/PadSources.h"
 
 #include <gtest/gtest.h>
 
@@ -53,8 +52,13 @@ int Worth(const Player& player) {
 }
 
 TEST_P(DiscSong, PaysAPerfectBandWhatTheChartIsWorth) {
+    StartGame();
+    String complaints;
+    TextStream* const log = TheDebug.SetLog(&complaints);
     Stage stage(mSong, mDifficulty, {{"guitar"}, {"bass"}, {"drum"}, {"vocals"}});
     stage.Play();
+    TheDebug.SetLog(log);
+    EXPECT_STREQ(complaints.c_str(), "");
     EXPECT_FALSE(stage.GetGame().GetMainPerformer()->IsLost());
     for (Player* player : stage.GetGame().GetActivePlayers()) {
         SCOPED_TRACE(player->GetUser()->GetTrackSym().Str());
@@ -112,75 +116,6 @@ TEST_P(DiscSong, IsLostWhenNobodyPlays) {
             EXPECT_NEAR(band.PollMs(), GivesUpMs(player), 2 * kFrameMs);
         }
     }
-}
-
-// The gem's frets and the strum bar.
-void Press(const GameGem& gem, bool down = true) {
-    static constexpr JoypadButton kFrets[] = {kPadSouth, kPadEast, kPadNorth, kPadWest, kPadL1};
-    for (int lane = 0; lane < 5; ++lane)
-        if (gem.mSlots >> lane & 1) PadsSetButton(0, kFrets[lane], down);
-    PadsSetButton(0, kPadDown, down);
-}
-
-// Late, early, missing and extra strums, over and over, at a guitar's buttons.
-class Strummer {
-public:
-    explicit Strummer(Stage& stage) : mStage(stage) {}
-
-    void Frame() {
-        if (mHeld) Press(*mHeld, false);
-        PadsSetButton(0, kPadUp, false);
-        mHeld = nullptr;
-        const int track = mStage.GetGame().GetActivePlayer(0)->GetTrackNum();
-        if (mNext >= TheSongDB->GetTotalGems(track)) return;
-        const GameGem& gem = TheSongDB->GetGem(track, mNext);
-        constexpr int kMissing = 1000;
-        static constexpr int kOffsets[] = {0, 60, -60, 0, kMissing, 0, 90, 150, -30, 0};
-        const int offset = kOffsets[mNext % std::size(kOffsets)];
-        if (mStage.GetGame().GetSongMs() < gem.mMs + static_cast<float>(offset % kMissing)) return;
-        ++mNext;
-        if (offset == kMissing) return;
-        Press(gem);
-        mHeld = &gem;
-        if (mNext % 17 == 0) PadsSetButton(0, kPadUp, true); // one too many
-    }
-
-private:
-    Stage& mStage;
-    int mNext = 0;
-    const GameGem* mHeld = nullptr;
-};
-
-TEST(Mistakes, AreNoneOfTheProgramsDelay) {
-    StartGame();
-    PadsSetKind(0, PadKind::Guitar);
-    NextFrame();
-    Stage stage("lanterns", kDifficultyEasy, {{"guitar", false}});
-    const Player& player = *stage.GetGame().GetActivePlayer(0);
-    stage.Screen().StartGame();
-    const GameGem& gem = TheSongDB->GetGem(player.GetTrackNum(), 0);
-    stage.PlayTo(gem.mMs);
-    Press(gem);
-    stage.Frame();
-    EXPECT_EQ(player.GetTotalHits(), 1) << "judged in the frame of the key press";
-}
-
-TEST(Mistakes, CostTheSameEveryTime) {
-    StartGame();
-    PadsSetKind(0, PadKind::Guitar);
-    NextFrame();
-    std::vector<std::vector<int>> results;
-    for (int run = 0; run < 2; ++run) {
-        Stage stage("lanterns", kDifficultyEasy, {{"guitar", false}});
-        Strummer strummer(stage);
-        stage.Play([&] { strummer.Frame(); });
-        const Player& player = *stage.GetGame().GetActivePlayer(0);
-        results.push_back({player.GetScore(), player.GetTotalHits(), player.GetLongestStreak(),
-                           static_cast<int>(1000 * player.GetCrowdRating())});
-        // Of ten gems one is let pass and one strummed too late.
-        EXPECT_NEAR(player.GetNotesHitFraction(), 0.8f, 0.05f);
-    }
-    EXPECT_EQ(results[0], results[1]);
 }
 
 } // namespace

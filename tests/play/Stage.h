@@ -11,6 +11,7 @@
 #include "game/ContentMgr.h"
 #include "game/Game.h"
 #include "game/GameInit.h"
+#include "game/GameMode.h"
 #include "game/PlayScreen.h"
 #include "game/RovuUserMgr.h"
 #include "game/TrackDisplay.h"
@@ -19,13 +20,18 @@
 #include "synth/Synth.h"
 #include "system/System.h"
 
+inline const std::filesystem::path& StageFolder() {
+    static const TempFolder sFolder;
+    return sFolder.Path();
+}
+inline std::filesystem::path SoundPath() { return StageFolder() / "sound.wav"; }
+
 inline void StartGame() {
     static bool sStarted = false;
     if (std::exchange(sStarted, true)) return;
-    static const TempFolder sFolder;
     setenv("FALWEN_DISC", FALWEN_BINARY_DIR "/disc", 1);
-    setenv("FALWEN_STORAGE", (sFolder.Path() / "storage").c_str(), 1);
-    setenv("FALWEN_SOUND", (sFolder.Path() / "sound.wav").c_str(), 1);
+    setenv("FALWEN_STORAGE", (StageFolder() / "storage").c_str(), 1);
+    setenv("FALWEN_SOUND", SoundPath().c_str(), 1);
     setenv("FALWEN_VIDEO", "offscreen", 1);
     ClockSetStepped(true);
     static char program[] = "stage";
@@ -44,6 +50,16 @@ inline void NextFrame() {
     TheTaskMgr.Poll();
     ClockNextFrame();
 }
+
+// Puts the mode back for the next test.
+class Mode {
+public:
+    explicit Mode(const char* mode) {
+        StartGame();
+        TheGameMode->SetMode(mode);
+    }
+    ~Mode() { TheGameMode->SetMode("qp_coop"); }
+};
 
 class Stage : SetlistHost {
 public:

@@ -1,6 +1,7 @@
 // Every song, played without a fault by a whole band.
 #include "../game/Band.h"
 #include "Songs.h"
+#include "beatmatch/MidiParserMgr.h"
 #include "tools/song/Chart.h"
 
 #include <gtest/gtest.h>
@@ -12,10 +13,16 @@ INSTANTIATE_TEST_SUITE_P(Songs, PerfectBand, testing::ValuesIn(song::SongNames()
                          [](const auto& info) { return info.param; });
 
 TEST_P(PerfectBand, EarnsEverythingThereIs) {
-    const std::vector<uint8_t> chart =
-        song::MidiFile(song::WriteChart(song::Arrange(song::ReadSong(GetParam())), GetParam()));
+    const song::Arrangement song = song::Arrange(song::ReadSong(GetParam()));
+    const std::vector<uint8_t> chart = song::MidiFile(song::WriteChart(song, GetParam()));
     Band band({"guitar", "bass", "drum", "vocals"});
     band.Load({chart.begin(), chart.end()});
+
+    const DataEventList& events = *band.mGame->GetMidiParserMgr()->GetEventsList();
+    size_t sections = 0;
+    for (int i = 0; i < events.Size(); ++i) sections += events.Event(i)->Msg()->Sym(1) == "section";
+    EXPECT_EQ(sections, song.sections.size());
+
     band.Autoplay({true, true, true, true});
     band.PlayTo(TheSongDB->GetSongDurationMs() / kBeatMs + 1);
     for (Player* player : band.mGame->GetActivePlayers()) {

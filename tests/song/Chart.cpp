@@ -40,15 +40,27 @@ TEST_P(EachSong, ChartsOnlyWhatIsPlayed) {
     }
 }
 
+int Presses(const std::vector<Gem>& gems) {
+    int presses = 0;
+    for (const Gem& gem : gems) presses += __builtin_popcount(gem.lanes);
+    return presses;
+}
+
 TEST_P(EachSong, GrowsHarderStepByStep) {
-    size_t easiest = 0, hardest = 0;
-    for (const GemsByDifficulty& gems :
-         {ChartStrings(mSong, "guitar"), ChartStrings(mSong, "bass"), ChartDrums(mSong)}) {
-        for (size_t i = 0; i + 1 < gems.size(); ++i) EXPECT_LE(gems[i].size(), gems[i + 1].size());
-        easiest += gems[0].size();
-        hardest += gems[3].size();
+    for (const auto& [part, gems] : {std::pair("guitar", ChartStrings(mSong, "guitar")),
+                                     {"bass", ChartStrings(mSong, "bass")},
+                                     {"drums", ChartDrums(mSong)}}) {
+        for (size_t i = 0; i + 1 < gems.size(); ++i)
+            EXPECT_LT(Presses(gems[i]), Presses(gems[i + 1])) << part << " " << i;
+        EXPECT_LT(Presses(gems[0]) * 2, Presses(gems[3])) << part;
     }
-    EXPECT_LT(easiest * 2, hardest);
+}
+
+TEST_P(EachSong, NeedsNoMoreThanThreeKeysAtOnce) {
+    for (const auto& [gems, most] : {std::pair(ChartStrings(mSong, "guitar"), 2),
+                                     {ChartStrings(mSong, "bass"), 2},
+                                     {ChartDrums(mSong), 3}})
+        for (const Gem& gem : gems[3]) EXPECT_LE(__builtin_popcount(gem.lanes), most) << "at " << gem.tick;
 }
 
 TEST_P(EachSong, IsEasyOnEasy) {
@@ -200,7 +212,7 @@ TEST(AllSongs, UseWhatTheGameKnows) {
         voices = std::max(voices, song.voices.size());
         tempos = std::max(tempos, song.clock.Changes().size());
     }
-    EXPECT_EQ(solos, (std::set<std::string>{"bass", "guitar"}));
+    EXPECT_EQ(solos, (std::set<std::string>{"guitar"}));
     EXPECT_GE(metres.size(), 4u);
     EXPECT_EQ(voices, 3u);
     for (size_t count : {fills, endings, tambourine, spoken, slides, together, tempos}) EXPECT_GT(count, 0u);

@@ -10,21 +10,27 @@ namespace song {
 
 namespace {
 
+// The least between two gems: for the hands in a fast song, and for the ear in a slow one.
+struct Gap {
+    double seconds = 0;
+    int ticks = 0;
+};
+
 // How a difficulty differs from what is played.
 struct Ease {
-    double stringGap, drumGap; // least seconds between two gems
+    Gap stringGap, drumGap;
     int lanes;
     int weakest; // the weakest place in the bar that still gets a gem
     bool chords, hammers;
 };
 
-enum Strength { kAnywhere, kHalfBeat = 2, kBeat = 3, kBarStart = 5 };
+enum Strength { kAnywhere, kMidBeat, kHalfBeat, kBeat, kBarStart = 5 };
 
 constexpr std::array<Ease, kDifficulties> kEase = {{
-    {0.50, 0.36, 3, kBeat, false, false},
-    {0.27, 0.24, 4, kHalfBeat, true, false},
-    {0.13, 0.11, 5, kAnywhere, true, true},
-    {0, 0, 5, kAnywhere, true, true},
+    {{0.50}, {0.36}, 3, kBeat, false, false},
+    {{0.27}, {0.28}, 4, kHalfBeat, true, false},
+    {{0.15, 240}, {0.11}, 5, kAnywhere, true, true},
+    {{}, {}, 5, kAnywhere, true, true},
 }};
 
 constexpr int kHammerThreshold = 170; // ticks within which the game makes a hammer-on by itself
@@ -45,6 +51,8 @@ int StrengthAt(const Arrangement& song, int tick) {
     for (int group : bar.metre.groups) {
         const int length = group * unit;
         if (tick == beat) return kBeat;
+        if (tick == beat + 240 && length == 720)
+            return kMidBeat; // of three eighths, the last is the stronger
         if (tick < beat + length) return (tick - beat) % 240 == 0 ? kHalfBeat : kAnywhere;
         beat += length;
     }
@@ -62,15 +70,17 @@ struct Candidate {
 };
 
 // Keeps the weightiest candidates that leave the gap between each other; answers their indices in order.
-std::vector<size_t> Thin(const Arrangement& song, std::vector<Candidate> candidates, double gap) {
+std::vector<size_t> Thin(const Arrangement& song, std::vector<Candidate> candidates, const Gap& gap) {
     std::stable_sort(candidates.begin(), candidates.end(),
                      [](const Candidate& a, const Candidate& b) { return a.weight > b.weight; });
+    const auto apart = [&](int from, int to) {
+        return to - from >= gap.ticks && song.clock.Seconds(to) - song.clock.Seconds(from) >= gap.seconds;
+    };
     std::map<int, size_t> kept;
     for (const Candidate& candidate : candidates) {
-        const double now = song.clock.Seconds(candidate.tick);
         const auto next = kept.lower_bound(candidate.tick);
-        const bool clear = (next == kept.end() || song.clock.Seconds(next->first) - now >= gap) &&
-                           (next == kept.begin() || now - song.clock.Seconds(std::prev(next)->first) >= gap);
+        const bool clear = (next == kept.end() || apart(candidate.tick, next->first)) &&
+                           (next == kept.begin() || apart(std::prev(next)->first, candidate.tick));
         if (clear) kept[candidate.tick] = candidate.index;
     }
     std::vector<size_t> indices;
@@ -149,8 +159,8 @@ private:
         }
     }
 
-    // Two notes lie side by side, fuller chords spread; a fuller chord struck hard takes three lanes on
-    // expert.
+    // Two notes lie side by side, fuller chords spread. None takes three lanes: with the strum that makes
+    // four keys, more than many keyboards can tell apart.
     void PlaceChords() {
         std::vector<unsigned> narrow, wide;
         for (int lane = 0; lane + 1 < mEase.lanes; ++lane) narrow.push_back(3u << lane);
@@ -158,11 +168,6 @@ private:
         const auto isWide = [](const Note& note) { return note.pitches.size() > 3; };
         Place([&](const Note& note) { return IsChord(note) && !isWide(note); }, narrow);
         Place([&](const Note& note) { return IsChord(note) && isWide(note); }, wide);
-        for (size_t i = 0; i < mKept.size() && mDifficulty == 3; ++i) {
-            const Note& note = mNotes[mKept[i]];
-            if (IsChord(note) && isWide(note) && note.marks & kAccent && note.ticks >= 480)
-                mGems[i].lanes |= mGems[i].lanes >> 1 & mGems[i].lanes << 1;
-        }
     }
 
     // Notes shorter than this are played as mere hits; a longer one ends before the next gem begins.
@@ -253,37 +258,32 @@ std::vector<Strike> Strikes(const Arrangement& song) {
     return list;
 }
 
-// A drummer has two hands, and an easier part leaves one of them, then the foot, to rest.
+// What is left of a strike, which may be nothing. Below expert the foot no longer plays against the hands;
+// then one hand rests, and at last only one limb moves at a time.
 unsigned EasierStrike(unsigned lanes, int strength, int difficulty) {
-    const unsigned accent = lanes & (kSnare | kGreen);
-    if (difficulty == 2) return strength < kHalfBeat && lanes & ~kKick ? lanes & ~kKick : lanes;
-    if (difficulty == 1) {
-        if (lanes & kSnare) return lanes & (kSnare | kGreen);
-        return strength < kBeat && lanes & ~kKick ? lanes & ~kKick : lanes;
-    }
+    if (difficulty == 3) return lanes;
+    const unsigned hands = lanes & ~kKick, accent = lanes & (kSnare | kGreen);
+    if (strength < (hands ? kBeat : kHalfBeat)) lanes = hands;
+    if (difficulty == 2) return lanes;
+    if (difficulty == 1) return lanes & kSnare ? accent : lanes;
     if (accent) return accent & kGreen ? kGreen : kSnare;
     if (lanes & kKick) return kKick;
     return lanes & (kYellow | kBlue) ? kYellow : lanes;
 }
 
-std::vector<Gem> EaseDrums(const Arrangement& song, const std::vector<Strike>& strikes, int difficulty) {
+std::vector<Gem> EaseDrums(const Arrangement& song, std::vector<Strike> strikes, int difficulty) {
     const Ease& ease = kEase[size_t(difficulty)];
     std::vector<Candidate> candidates;
     for (size_t i = 0; i < strikes.size(); ++i) {
-        const int strength = StrengthAt(song, strikes[i].tick);
-        if (strength < ease.weakest) continue;
-        const double weight =
-            strength + (strikes[i].lanes & kSnare ? 1.2 : 0) + (strikes[i].lanes & kGreen ? 1 : 0);
-        candidates.push_back({i, strikes[i].tick, weight});
+        auto& [tick, lanes] = strikes[i];
+        const int strength = StrengthAt(song, tick);
+        const double weight = strength + (lanes & kSnare ? 1.2 : 0) + (lanes & kGreen ? 1 : 0);
+        lanes = EasierStrike(lanes, strength, difficulty);
+        if (lanes && strength >= ease.weakest) candidates.push_back({i, tick, weight});
     }
     std::vector<Gem> gems;
-    for (size_t index : Thin(song, candidates, ease.drumGap)) {
-        const Strike& strike = strikes[index];
-        const unsigned lanes = difficulty == 3
-                                   ? strike.lanes
-                                   : EasierStrike(strike.lanes, StrengthAt(song, strike.tick), difficulty);
-        gems.push_back({strike.tick, kShortGem / 2, lanes});
-    }
+    for (size_t index : Thin(song, candidates, ease.drumGap))
+        gems.push_back({strikes[index].tick, kShortGem / 2, strikes[index].lanes});
     return gems;
 }
 

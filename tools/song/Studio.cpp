@@ -14,9 +14,9 @@ namespace song {
 
 namespace {
 
-constexpr double kTail = 2.8; // seconds after the last bar for everything to ring out
-constexpr double kCeiling = 0.92;
-constexpr double kMixLevel = -14; // loudness of the whole song
+constexpr double kTail = 2.8;     // seconds after the last bar for everything to ring out
+constexpr double kCeiling = 0.72; // leaves room for the crowd and the game's own sounds
+constexpr double kMixLevel = -16; // loudness of the whole song
 
 // Where each part sits when the score says nothing else, in loudness.
 const std::map<std::string, double> kLevels = {{"drums", -17},  {"bass", -20.5}, {"guitar", -19.5},

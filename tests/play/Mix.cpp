@@ -1,0 +1,108 @@
+// What comes out of the speakers when somebody plays, or doesn't.
+#include "Hands.h"
+#include "Stage.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <fstream>
+#include <numbers>
+
+namespace {
+
+using Sound = std::vector<float>;
+constexpr float kSamplesAMs = 48;
+
+// The left speaker, while the game plays on to a time of the song.
+Sound Listen(Stage& stage, float toMs, const std::function<void()>& input = {}) {
+    std::fflush(nullptr);
+    std::ifstream file(SoundPath(), std::ios::binary | std::ios::ate);
+    stage.PlayTo(toMs, input);
+    std::fflush(nullptr);
+    Sound sound;
+    for (int16_t frame[2]; file.read(reinterpret_cast<char*>(frame), sizeof frame);)
+        sound.push_back(frame[0] / 32768.0f);
+    return sound;
+}
+
+float Decibels(const Sound& sound) {
+    double sum = 1e-9;
+    for (float sample : sound) sum += sample * sample;
+    return float(10 * std::log10(sum / double(sound.size())));
+}
+
+// The pitch between two that is the strongest in the sound, to a tenth of a semitone.
+float StrongestPitch(const Sound& sound, float low, float high) {
+    std::pair<double, float> best;
+    for (float pitch = low; pitch < high; pitch += 0.1f) {
+        const double step = 2 * std::numbers::pi * 0.44 * std::exp2((pitch - 69) / 12) / kSamplesAMs;
+        double x = 0, y = 0;
+        for (size_t i = 0; i < sound.size(); ++i) {
+            x += sound[i] * std::cos(step * double(i));
+            y += sound[i] * std::sin(step * double(i));
+        }
+        best = std::max(best, {std::hypot(x, y), pitch});
+    }
+    return best.second;
+}
+
+// A stretch of a song with a guitarist at the keys, who may do something else as well while it is heard.
+Sound Guitar(const char* song, float fromMs, float toMs, bool plays, const std::function<void()>& also = {}) {
+    Stage stage(song, kDifficultyEasy, {{"guitar", false}});
+    const float startMs = fromMs - 2000;
+    Hands hands(*stage.GetGame().GetActivePlayer(0), {.mDeploys = false}, startMs);
+    const auto play = [&] {
+        if (plays) hands.Frame(stage.GetGame().GetSongMs());
+    };
+    stage.Screen().StartGame();
+    stage.PlayTo(0);
+    stage.GetGame().Jump(startMs, true);
+    stage.PlayTo(fromMs, play);
+    return Listen(stage, toMs, [&] {
+        play();
+        if (also) also();
+    });
+}
+
+TEST(Mix, LacksWhatIsMissed) { // the guitar begins alone, but each gem let pass makes a sound
+    EXPECT_LT(Decibels(Guitar("lanterns", 6000, 9000, false)),
+              Decibels(Guitar("lanterns", 6000, 9000, true)) - 8);
+}
+
+TEST(Mix, BendsWithTheWhammyBar) {
+    constexpr float kSoloMs = 78160, kFirstPitch = 66; // a long note
+    const auto pitch = [](float bar) {
+        const Sound sound =
+            Guitar("lanterns", kSoloMs + 200, kSoloMs + 1200, true, [bar] { PadsSetAxis(0, kAxisRX, bar); });
+        PadsSetAxis(0, kAxisRX, 0);
+        return StrongestPitch(sound, kFirstPitch + 9.5f, kFirstPitch + 13) - 12; // the band is below
+    };
+    EXPECT_NEAR(pitch(0), kFirstPitch, 0.4f);
+    EXPECT_LT(pitch(1), kFirstPitch - 0.6f);
+}
+
+TEST(Mix, AnswersAKeyWithinTwoFrames) {
+    Stage stage("lanterns", kDifficultyEasy, {{"guitar", false}});
+    const Player& player = *stage.GetGame().GetActivePlayer(0);
+    const GameGem& gem = TheSongDB->GetGem(player.GetTrackNum(), 4);
+    stage.Screen().StartGame();
+    stage.PlayTo(gem.mMs - 50);
+    const float muted = Decibels(Listen(stage, gem.mMs));
+    Hands hands(player, {}, gem.mMs);
+    hands.Frame(stage.GetGame().GetSongMs());
+    const Sound sound = Listen(stage, stage.GetGame().GetSongMs() + 1);
+    EXPECT_EQ(player.GetTotalHits(), 1) << "judged in the frame of the key press";
+    EXPECT_GT(std::max(Decibels(sound), Decibels(Listen(stage, stage.GetGame().GetSongMs() + 1))),
+              muted + 15);
+}
+
+TEST(Mix, HasRoomForAFullBand) {
+    Stage stage("gaslight", kDifficultyExpert, {{"guitar"}, {"bass"}, {"drum"}, {"vocals"}});
+    stage.mEnergy = true;
+    stage.Screen().StartGame();
+    const Sound sound = Listen(stage, TheSongDB->GetSongDurationMs());
+    EXPECT_NEAR(Decibels(sound), -18, 2);
+    EXPECT_LT(std::ranges::count_if(sound, [](float sample) { return std::abs(sample) > 0.999f; }), 20);
+}
+
+} // namespace
