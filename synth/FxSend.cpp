@@ -70,6 +70,8 @@ void FxSend::Run(float* left, float* right, int count) {
     const Gains from = std::exchange(mBefore, mNow);
     const bool off = from.mWet == 0 && mNow.mWet == 0;
     mSilence = off ? std::min(mSilence + count, kTailSamples) : 0;
+    const bool untouched = off && from.mDry == 1 && mNow.mDry == 1;
+    if (untouched && mSilence == kTailSamples) return;
 
     float* const sides[] = {left, right};
     float wet[2][kAXBlock] = {};
@@ -80,7 +82,7 @@ void FxSend::Run(float* left, float* right, int count) {
             wet[side][i] = input * sides[side][i];
         }
     if (mSilence < kTailSamples) mEffect(wet[0], wet[1], count);
-    if (off && from.mDry == 1 && mNow.mDry == 1) return;
+    if (untouched) return;
     for (int side = 0; side < 2; side++) {
         if (mChannels != kSendAll && mChannels != side) continue;
         for (int i = 0; i < count; i++) {

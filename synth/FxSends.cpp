@@ -159,10 +159,16 @@ const Properties<FxSendDistortion> FxSendDistortion::kProperties = {
 struct FxSendDistortion::Distortion {
     float mGain = 1;
 
+    // Nearly the hyperbolic tangent, and much cheaper; level from 3 on.
+    static float Bend(float x) {
+        x = std::clamp(x, -3.0f, 3.0f);
+        return x * (27 + x * x) / (27 + 9 * x * x);
+    }
+
     void Process(float* left, float* right, int count) {
-        const float level = 1 / std::tanh(mGain);
+        const float level = 1 / Bend(mGain);
         for (float* side : {left, right})
-            for (int i = 0; i < count; i++) side[i] = level * std::tanh(mGain * side[i]);
+            for (int i = 0; i < count; i++) side[i] = level * Bend(mGain * side[i]);
     }
 };
 
