@@ -18,11 +18,11 @@ float FrameOf(const char* animation) {
     return stage->Find<RndAnimatable>(animation)->GetFrame();
 }
 
-// The mean red between the lamps and the band, where a lone guitarist's screen has nothing else.
+// The mean red between the lamps and the band, left of a lone guitarist's track.
 int Warmth(const VIPicture& picture) {
     int sum = 0, count = 0;
     for (int y = picture.mHeight * 20 / 100; y < picture.mHeight * 30 / 100; ++y)
-        for (int x = picture.mWidth * 35 / 100; x < picture.mWidth * 65 / 100; ++x, ++count)
+        for (int x = picture.mWidth * 31 / 100; x < picture.mWidth * 39 / 100; ++x, ++count)
             sum += picture.At(x, y)[0];
     return sum / count;
 }
