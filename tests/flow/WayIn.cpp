@@ -16,6 +16,7 @@
 #include "platform/SoundFile.h"
 #include "render/Mat.h"
 #include "system/PlatformMgr.h"
+#include "tests/Download.h"
 #include "tests/TempFolder.h"
 #include "track/TrackDir.h"
 #include "track/TrackPanel.h"
@@ -230,6 +231,32 @@ TEST(WayIn, ASongThatCannotBeLoadedSaysSo) {
     visit.UntilScreen("play_screen");
 }
 
+TEST(WayIn, ADownloadPlaysForAsLongAsItIsThere) {
+    Visit visit;
+    const std::filesystem::path pack = DownloadMoonlight();
+    const auto refresh = [&] {
+        visit.Frames(5); // for the one before to end
+        TheContentMgr->StartRefresh();
+        visit.Until("the downloads", [] { return TheContentMgr->RefreshDone(); });
+    };
+    refresh();
+    visit.Play("moonlight", {{"guitar"}});
+    visit.UntilSongMs(500);
+    visit.Tap(0, kPadStart);
+    visit.UntilScreen("pause_screen");
+    visit.Taps(0, {kPadDown, kPadDown, kConfirm});
+    visit.UntilScreen("song_screen");
+
+    refresh();
+    std::filesystem::remove_all(pack);
+    visit.mExpectsNotices = true;
+    visit.Tap(0, kConfirm);
+    visit.UntilScreen("band_screen");
+    visit.Taps(0, {kConfirm, kConfirm, kConfirm, kConfirm});
+    visit.UntilScreen("song_screen");
+    EXPECT_EQ(Shown("song_panel", {"notice.lbl"}), "Sorry, that song could not be loaded");
+}
+
 // ---- The band
 
 TEST(WayIn, FourAtOneKeyboardSeeTheirOwnKeysAndGetWhatTheyChose) {
@@ -253,6 +280,8 @@ TEST(WayIn, FourAtOneKeyboardSeeTheirOwnKeysAndGetWhatTheyChose) {
     visit.Frames(10);
     EXPECT_EQ(visit.Screen(), "band_screen") << "the fourth is still choosing";
     visit.Keys({SDL_SCANCODE_KP_1, SDL_SCANCODE_KP_1, SDL_SCANCODE_KP_1});
+    EXPECT_EQ(Shown("band_panel", {"hint.lbl"}),
+              "Hold the frets and strum as the notes reach the bright bar");
     visit.Look("band_ready");
     visit.Keys({kEnter});
     visit.Look("loading");

@@ -8,7 +8,7 @@
 #include "game/GameConfig.h"
 #include "game/RovuPerformer.h"
 #include "game/SongMgr.h"
-#include "platform/NAND.h"
+#include "tests/Download.h"
 
 #include <gtest/gtest.h>
 
@@ -202,17 +202,7 @@ TEST(PlayScreen, PracticeBeginsAtOnceAndNeverEnds) {
 
 TEST(PlayScreen, ADownloadedSongPlays) {
     StartGame();
-    namespace fs = std::filesystem;
-    const fs::path pack = NANDFolder() + "/content/moon";
-    const fs::path made = FALWEN_MADE_DIR "/songs/lanterns";
-    fs::create_directories(pack / "songs");
-    fs::copy(made, pack / "songs/lanterns", fs::copy_options::recursive);
-    std::stringstream entry;
-    entry << std::ifstream(made / "lanterns.dta").rdbuf();
-    std::string text = entry.str();
-    text.replace(text.find("lanterns"), 8, "moonlight").replace(text.find("1002"), 4, "9002");
-    std::ofstream(pack / "songs.dta") << text;
-
+    const std::filesystem::path pack = DownloadMoonlight();
     TheContentMgr->StartRefresh();
     while (TheContentMgr->RefreshInProgress()) NextFrame();
     ASSERT_TRUE(TheSongMgr->HasSong("moonlight"));
@@ -222,7 +212,7 @@ TEST(PlayScreen, ADownloadedSongPlays) {
     ASSERT_TRUE(TheContentMgr->MountContent("moon"));
     FileStat stat;
     EXPECT_EQ(FileGetStat("nand/content/moon/songs.dta", &stat), 0);
-    EXPECT_EQ(stat.mSize, static_cast<int>(text.size()));
+    EXPECT_EQ(stat.mSize, static_cast<int>(std::filesystem::file_size(pack / "songs.dta")));
     Stage stage("moonlight", kDifficultyExpert, {{"drum"}});
     ASSERT_TRUE(stage.Screen().IsSongReady());
     stage.Screen().StartGame();

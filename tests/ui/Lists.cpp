@@ -9,6 +9,7 @@
 #include "ui/UIList.h"
 #include "ui/UIListCustom.h"
 #include "ui/UIListLabel.h"
+#include "ui/UIListSubList.h"
 
 #include <cmath>
 #include <sstream>
@@ -219,7 +220,8 @@ constexpr const char* kListConfig = R"(
     (ui (use_joypad 0) (enable_auto_repeat 1)
        (cam (fov 34.516) (near 10) (far 5000) (y -772.5) (z-range 0 1)) (env (ambient 1 1 1)))
     (joypad (hold_ms 400) (repeat_ms 100))
-    (objects (UIComponent (select_frames 3)) (UIList (types (default (resource_file 'look.tolv'))))))";
+    (objects (UIComponent (select_frames 3)) (UIList (types 
+       (default (resource_file 'look.tolv')) (nested (resource_file 'nested.tolv'))))))";
 
 class Lists : public Interface {
 protected:
@@ -278,6 +280,37 @@ TEST_F(Lists, TwoListsOfOneLookScrollOppositeWays) {
     PollAt(1.25f, {down, up});
     EXPECT_EQ(Drawn(down), "1@0 2@50 3@100 ");
     EXPECT_EQ(Drawn(up), "2@0 3@50 4@100 ");
+}
+
+TEST_F(Lists, RowsHoldListsAndTheBoxHoldsThemAll) {
+    UIListDir look;
+    look.SetName("nested", &look);
+    look.SetProperty("element_spacing", DataNode(200.0f));
+    auto* const pattern = new UIList;
+    pattern->SetName("inner", &look);
+    pattern->SetType("default");
+    auto* const slot = new UIListSubList;
+    slot->SetName("inner.slot", &look);
+    slot->SetProperty("list", DataNode(static_cast<Yrn::Object*>(pattern)));
+    look.SyncObjects();
+    DirLoader::SaveObjects("nested.tolv", &look);
+    look.DeleteObjects();
+
+    struct Outer : Rows {
+        Outer() : Rows("...") {}
+        UIListProvider* Provider(int, int data, UIListSubList*) const override {
+            return data == 1 ? nullptr : &mInner;
+        }
+        mutable MarkedRows mInner{".."};
+    } rows;
+    UIList* const list = Make<UIList>("list");
+    list->SetType("nested");
+    list->SetProvider(&rows);
+    EXPECT_EQ(Drawn(list), "0@0 1@50 0@400 1@450 ");
+    EXPECT_EQ(list->CollidePlane(Plane(0, 0, 1, 451)), 1);
+    EXPECT_EQ(list->CollidePlane(Plane(0, 0, 1, 449)), 0);
+    EXPECT_EQ(list->CollidePlane(Plane(0, 0, 1, -1)), -1);
+    delete list;
 }
 
 TEST_F(Lists, NewRowsInTheMiddleOfAStep) {
