@@ -5,6 +5,7 @@
 #include "game/RovuUserMgr.h"
 #include "game/SongMgr.h"
 #include "synth/Synth.h"
+#include "system/Joypad.h"
 
 const Messages<GamePanel> GamePanel::kMessages = {
     {"set_song", &GamePanel::SetSong},
@@ -14,6 +15,7 @@ const Messages<GamePanel> GamePanel::kMessages = {
     {"game_state", [](GamePanel& panel) { return panel.mPlay.GetState(); }},
     {"is_game_over", [](GamePanel& panel) { return panel.mPlay.IsGameOver(); }},
     {"check_instruments", &GamePanel::CheckInstruments},
+    {"stand_in", &GamePanel::StandIn},
     {"user_from_slot", &GamePanel::UserFromSlot},
 };
 const Properties<GamePanel> GamePanel::kProperties = {};
@@ -79,7 +81,7 @@ void GamePanel::Poll() {
     UIPanel::Poll();
 }
 
-Yrn::Object* GamePanel::CheckInstruments() {
+LocalRovuUser* GamePanel::CheckInstruments() {
     std::vector<LocalRovuUser*> users;
     TheRovuUserMgr->GetLocalParticipants(users);
     int mics = 0; // that singers have so far
@@ -90,6 +92,13 @@ Yrn::Object* GamePanel::CheckInstruments() {
         if (sings && ++mics <= mNumMics && mics > TheSynth->NumConnectedMics()) return user;
     }
     return nullptr;
+}
+
+bool GamePanel::StandIn(LocalRovuUser* spare) {
+    LocalRovuUser* const player = CheckInstruments();
+    if (!spare || spare->IsParticipating() || !player || player->TakeUpInstrument()) return false;
+    JoypadSwapUsers(player, spare);
+    return true;
 }
 
 void GamePanel::SetPaused(bool paused) {

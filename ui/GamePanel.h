@@ -8,6 +8,8 @@
 #include "game/TrackDisplay.h"
 #include "ui/UIPanel.h"
 
+class LocalRovuUser;
+
 class GamePanel : public UIPanel {
     OBJECT_CLASS(GamePanel, "GamePanel", UIPanel);
 
@@ -38,7 +40,9 @@ private:
     Yrn::Object* UserFromSlot(int slot) const;
     void LoadSongOnceMounted();
     // Who cannot play on, or null. A controller that has come back is the instrument again.
-    Yrn::Object* CheckInstruments();
+    LocalRovuUser* CheckInstruments();
+    // The pad of somebody who doesn't play takes the place of one that was lost. False when none was.
+    bool StandIn(LocalRovuUser* spare);
 
     Play mPlay{*this};
     int mMountTries = 0;

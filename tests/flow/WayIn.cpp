@@ -10,6 +10,7 @@
 #include "game/Game.h"
 #include "game/GameHost.h"
 #include "game/GameMode.h"
+#include "game/Player.h"
 #include "game/RovuUserMgr.h"
 #include "game/SongMgr.h"
 #include "platform/PadSources.h"
@@ -280,8 +281,7 @@ TEST(WayIn, FourAtOneKeyboardSeeTheirOwnKeysAndGetWhatTheyChose) {
     visit.Frames(10);
     EXPECT_EQ(visit.Screen(), "band_screen") << "the fourth is still choosing";
     visit.Keys({SDL_SCANCODE_KP_1, SDL_SCANCODE_KP_1, SDL_SCANCODE_KP_1});
-    EXPECT_EQ(Shown("band_panel", {"hint.lbl"}),
-              "Hold the frets and strum as the notes reach the bright bar");
+    EXPECT_EQ(Shown("band_panel", {"hint.lbl"}), "Hold the frets and strum as the notes reach the line");
     visit.Look("band_ready");
     visit.Keys({kEnter});
     visit.Look("loading");
@@ -403,7 +403,7 @@ TEST(WayIn, APauseHoldsTheSongAtAnyMoment) {
     visit.UntilSongMs(1000);
 }
 
-TEST(WayIn, ALostControllerPausesUntilItIsBack) {
+TEST(WayIn, ALostControllerPausesUntilItIsBackOrAnotherStandsIn) {
     Visit visit;
     visit.Plug(PadKind::Guitar, PadSource::Controller);
     visit.Plug(PadKind::Guitar, PadSource::Controller);
@@ -411,7 +411,8 @@ TEST(WayIn, ALostControllerPausesUntilItIsBack) {
     visit.UntilSongMs(500);
     PadsDisconnect(1);
     visit.UntilScreen("pause_screen");
-    EXPECT_EQ(Shown("pause_panel", {"note.lbl"}), "Drums: plug it in again to play on");
+    EXPECT_EQ(Shown("pause_panel", {"note.lbl"}),
+              "Drums: plug it in again, or press a button on a spare one");
     visit.Frames(90);
     visit.Taps(0, {kPadStart, kConfirm});
     visit.Look("controller_lost");
@@ -422,6 +423,17 @@ TEST(WayIn, ALostControllerPausesUntilItIsBack) {
     EXPECT_EQ(PadsKind(1), PadKind::Drums);
     visit.Tap(1, kConfirm);
     visit.UntilSongMs(1000);
+
+    const int spare = visit.Plug(PadKind::Guitar, PadSource::Controller);
+    PadsDisconnect(1);
+    visit.UntilScreen("pause_screen");
+    visit.Frames(90);
+    visit.Taps(spare, {kConfirm, kPadStart});
+    visit.UntilSongMs(2000);
+    EXPECT_EQ(UserAt(1).GetPad(), spare);
+    while (UserAt(1).GetPlayer()->GetScore() == 0 && TheGame->GetSongMs() < 12000)
+        visit.Taps(spare, {kPadL2, kPadL1, kPadSouth});
+    EXPECT_GT(UserAt(1).GetPlayer()->GetScore(), 0) << "the spare one plays the drums";
 }
 
 TEST(WayIn, HandsThatStillPlayChooseNothingInTheResults) {
