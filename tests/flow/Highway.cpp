@@ -309,6 +309,23 @@ TEST(Highway, ComesAndGoesAsScriptsSayAndForgetsItsMoodWhenItComesBack) {
     }
 }
 
+TEST(Highway, BeginsAfreshWhenTheSongDoes) {
+    Session session;
+    session.Play("gaslight", {{"guitar"}});
+    const Highway highway(0);
+    session.Until("the solo", [&] { return highway.Shows("player_feedback", "solo.grp"); });
+    ASSERT_TRUE(highway.GetPlayer().DeployRovuEnergyIfPossible());
+    session.Frames(20);
+    ObjectDir::sMainDir->FindObject("game_panel", false)->Handle(Message("start_over"), true);
+    session.Frames(60);
+    session.UntilSongMs(1000);
+    EXPECT_EQ(highway.Mood(session.TakePicture("highway_again")), "plain");
+    EXPECT_FALSE(highway.Shows("player_feedback", "solo.grp"));
+    EXPECT_FALSE(highway.Shows("streak_meter", "energy.mesh"));
+    EXPECT_FALSE(highway.Shows("streak_meter", "best.mesh"));
+    EXPECT_FALSE(highway.Shows("star_power_meter", "fill0.mesh"));
+}
+
 TEST(Highway, AControllerTurnsTheCameraWhileItIsTweaked) {
     Session session;
     session.Play("gaslight", {{"guitar"}});
