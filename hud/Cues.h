@@ -10,6 +10,9 @@
 #include "render/EventTrigger.h"
 #include "render/Trans.h"
 
+// What scenes call the instruments, by TrackInstrument.
+constexpr const char* kInstrumentNames[] = {"guitar", "drum", "bass", "vocals"};
+
 // Fills a reference that nothing has filled yet.
 template <class T> void FindMissing(ObjectDir* scene, ObjPtr<T>& reference, const char* name) {
     if (!reference) reference = scene->Find<T>(name, false);

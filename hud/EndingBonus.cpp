@@ -7,10 +7,6 @@
 #include "render/Text.h"
 #include "ui/UILabel.h"
 
-namespace {
-constexpr const char* kInstrumentNames[] = {"guitar", "drum", "bass", "vocals"};
-}
-
 const Messages<EndingBonus> EndingBonus::kMessages = {
     {"reset", &EndingBonus::StartAnew},
     {"start", &EndingBonus::Start},

@@ -12,8 +12,6 @@ namespace {
 
 constexpr int kRevision = 2; // 1: peak value; 2: level colours
 
-constexpr const char* kInstrumentNames[] = {"guitar", "drum", "bass", "vocals"};
-
 // On the slots' animations 0 to 1 is the gauge; above it the stack begins.
 constexpr float kStackBottom = 2;
 

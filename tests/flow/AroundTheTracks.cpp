@@ -243,6 +243,9 @@ TEST_P(Duel, ShowsBothScoresAndWhoLeadsAndWins) {
     session.TakePicture(std::string("duel_won_") + GetParam());
     EXPECT_EQ(ShownScore("scoreboard_p01"), 0);
     EXPECT_EQ(ShownScore("scoreboard_p02"), TheGame->GetContestScore(1));
+    EXPECT_TRUE(OnHud<RndGroup>({"verdict.grp"}).Showing());
+    EXPECT_EQ(OnHud<UILabel>({"verdict.lbl"}).Property("color_override")->GetObj(),
+              &OnHud<Yrn::Object>({"second.color"}));
 }
 
 INSTANTIATE_TEST_SUITE_P(Hud, Duel, testing::Values("guitar", "vocals"),
