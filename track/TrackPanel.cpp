@@ -75,7 +75,8 @@ void TrackPanel::Enter() {
     Reload();
     UIPanel::Enter();
     TheTrackPanel.Provide(this);
-    HookUpPlayers();
+    HookUpPlayers(); // a singer's scene is reset by that, so the intro must wait for it
+    HandleType(Message("on_players_hooked_up"));
 }
 
 void TrackPanel::Exit() {

@@ -163,14 +163,21 @@ void VocalLyrics::FillPlates(Job& job) {
         const VocalPhrase& phrase = job.phrases[job.line.mPhrase];
         if (IsTooEarly(job, phrase)) return;
         if (IsOver(job, phrase)) {
-            SkipPhrase(job, EndOf(phrase));
+            SkipPhrase(job, LastNoteMs(job));
             continue;
         }
         LyricPlate& plate = GetNextLyricPlate(job);
         if (!job.view.scrolling) plate.SetRecycleTime(StartOf(phrase));
-        FillPlate(job, plate, EndOf(phrase));
+        FillPlate(job, plate, LastNoteMs(job));
         if (!job.view.scrolling && plate.LatestLyric()) plate.LatestLyric()->SetChunkEnd(true);
     }
+}
+
+// Up to when notes belong to the line's next phrase. One on the border between two begins the second.
+float VocalLyrics::LastNoteMs(const Job& job) {
+    const size_t phrase = job.line.mPhrase;
+    const float end = EndOf(job.phrases[phrase]);
+    return phrase + 1 < job.phrases.size() ? std::min(end, TickToMs(job.phrases[phrase + 1].mTick - 1)) : end;
 }
 
 // A static line takes phrases as long as there is room, or when their time has come.

@@ -65,6 +65,7 @@ private:
     void UpdateLyricZ(const VocalView& view);
 
     void FillPlates(Job& job);
+    static float LastNoteMs(const Job& job);
     bool IsTooEarly(const Job& job, const VocalPhrase& phrase) const;
     bool IsOver(const Job& job, const VocalPhrase& phrase) const;
     void SkipPhrase(Job& job, float endMs);

@@ -63,6 +63,8 @@ std::vector<Syllable> Syllables(const char* line, const char* colorWhileSung) {
 TEST(Singer, SeesANoteReachTheNowLineWhenItsSoundComes) {
     Session session;
     session.Play("gaslight", {{"vocals", kDifficultyExpert, false}});
+    session.Frames(20);
+    EXPECT_TRUE(OnHud<RndGroup>({"vocals", "player_intro", "card.grp"}).Showing());
     const VocalNote& note = LeadNotes().front();
     const float dotsAMs = 16.8f * kDotsAUnit / TheSongMgr->SongScrollSpeed("gaslight");
     for (const float beforeMs : {1500.f, 200.f}) {

@@ -125,6 +125,16 @@ TEST(VocalTrack, PlatesAreListedForWhoeverTunesThem) {
     EXPECT_TRUE(strstr(log.c_str(), "gone"));
 }
 
+TEST(VocalTrack, AWordOnTheBorderOfTwoPhrasesBeginsTheSecond) {
+    BandOnStage band;
+    band.Sing("PART VOCALS", 2, "la", -0.5f);
+    band.Begin();
+    band.Show(4);
+    EXPECT_EQ(band.mStage.Count("lyrics.grp"), 2);
+    for (Yrn::Object* plate : band.mStage.Find<RndGroup>("lyrics.grp")->Objects())
+        EXPECT_STREQ(dynamic_cast<RndText&>(*plate).Text(), "la");
+}
+
 TEST(VocalTrack, StaticWordsStandSideBySideAndShift) {
     BandOnStage band;
     band.Sing("PART VOCALS", 8, "la");
