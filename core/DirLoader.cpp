@@ -242,6 +242,8 @@ void DirLoader::LoadHeader() {
         return;
     }
     if (!NameAllowed(name.c_str())) return Damaged();
+    // Unless it is named in itself while it loads, a proxy starts loading its file anew, for ever.
+    if (mGivenDir && name.empty()) name = "proxy";
     mDir->SetName(name.c_str(), mDir);
     mDir->SetLoader(this);
     if (mRev == 13) {
@@ -396,7 +398,11 @@ void DirLoader::Cleanup(const char* error) {
     if (error) TheDebug.Notify(error);
     EndLoad(!error);
     if (!error) mDir->SyncObjects();
-    if (Alive(this) && mCallback) error ? mCallback->FailedLoading(this) : mCallback->FinishLoading(this);
+    if (!Alive(this)) return;
+    if (mCallback && error)
+        mCallback->FailedLoading(this);
+    else if (mCallback)
+        mCallback->FinishLoading(this);
     if (Alive(this) && mGivenDir) delete this;
 }
 

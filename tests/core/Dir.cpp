@@ -324,6 +324,15 @@ TEST_F(ObjectFiles, AProxyTakesTheClassOfItsFile) {
     EXPECT_EQ(clone->Dir(), nullptr);
 }
 
+TEST_F(ObjectFiles, AProxyMayComeFromADirectoryWithoutAName) {
+    ObjectDir nameless, scene;
+    Add(nameless, "inside", 1);
+    ASSERT_TRUE(DirLoader::SaveObjects("ui/nameless.tolv", &nameless));
+    scene.SetName("scene", &scene);
+    AddProxy(scene, "place", "")->SetProxyFile(FilePath("ui/nameless.tolv"), false);
+    EXPECT_EQ(SizeOf(scene.Find<ObjectDir>("place"), "inside"), 1);
+}
+
 TEST_F(ObjectFiles, AFileThatContainsItselfEnds) {
     {
         ObjectDir scene;
