@@ -327,11 +327,13 @@ void MemTracker::Report(int minBytes, TextStream& out) {
 
 void MemTracker::DiffDump(TextStream& out) {
     if (mGeneration > 0) {
-        std::vector<const AllocInfo*> came, gone(mFreed, mFreed + mNumFreed);
+        // Copies: records come and go with the blocks that this dump itself takes.
+        std::vector<AllocInfo> came, gone;
         ForEachRecord([&](const AllocInfo* info) {
-            if (info->generation == mGeneration) came.push_back(info);
+            if (info->generation == mGeneration && info->block != came.data()) came.push_back(*info);
         });
-        const auto before = [](const AllocInfo* a, const AllocInfo* b) { return a->StackCompare(*b) < 0; };
+        for (int i = 0; i < mNumFreed; ++i) gone.push_back(*mFreed[i]);
+        const auto before = [](const AllocInfo& a, const AllocInfo& b) { return a.StackCompare(b) < 0; };
         std::sort(came.begin(), came.end(), before);
         std::sort(gone.begin(), gone.end(), before);
 
@@ -341,10 +343,10 @@ void MemTracker::DiffDump(TextStream& out) {
         };
         auto newer = came.begin(), older = gone.begin();
         while (newer != came.end() || older != gone.end()) {
-            const int order = newer == came.end() ? 1 : older == gone.end() ? -1 : (*newer)->Compare(**older);
+            const int order = newer == came.end() ? 1 : older == gone.end() ? -1 : newer->Compare(*older);
             // One that came and one that went cancel out.
-            if (order < 0) print("alloc", **newer);
-            if (order > 0) print("free", **older);
+            if (order < 0) print("alloc", *newer);
+            if (order > 0) print("free", *older);
             if (order <= 0) ++newer;
             if (order >= 0) ++older;
         }
