@@ -85,7 +85,7 @@ DataArray::~DataArray() {
 // A command may redefine or delete its own holder. Holding each one while it runs would cost more than most
 // commands do, so one that may be running is kept until the outermost script has ended.
 void DataArray::Destroy() {
-    if (!std::exchange(mHasRun, false) || !DataNesting::Running()) return delete this;
+    if (!mHasRun || !DataNesting::Running()) return delete this;
     AddRef();
     DataNesting::ReleaseLater(this);
 }

@@ -193,7 +193,8 @@ MessageTask::~MessageTask() {
 void MessageTask::Poll(float) {
     if (!mTarget || !mMessage) return;
     const ObjectId self(this); // the message may delete the target, and with it this task
-    if (mTarget->Handle(mMessage, false).Type() != kDataUnhandled && self) delete this;
+    const DataNode message(mMessage, kDataArray);
+    if (mTarget->Handle(message.LiteralArray(), false).Type() != kDataUnhandled && self) delete this;
 }
 
 void MessageTask::Replace(Yrn::Object* from, Yrn::Object* to) {

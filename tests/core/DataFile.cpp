@@ -2,11 +2,13 @@
 #include "core/DataFile.h"
 
 #include "core/BufStream.h"
+#include "core/Config.h"
 #include "core/DataFunc.h"
 #include "core/DataLoader.h"
 #include "core/DataUtl.h"
 #include "core/FileStream.h"
 #include "core/HostFolder.h"
+#include "core/Locale.h"
 #include "core/MemStream.h"
 #include "core/Str.h"
 
@@ -135,6 +137,25 @@ TEST(ScriptRecord, RoundTrip) {
     }
 }
 
+TEST(ScriptRecord, SingleValues) {
+    const DataArrayPtr command(DataReadString("exit", ScriptTrust::kDisc));
+    MemStream stream;
+    for (const DataNode& node : {DataNode(""), DataNode::Adopt(new DataArray("a\0b", 3), kDataGlob),
+                                 DataNode(command, kDataCommand)})
+        node.Save(stream);
+    Rewind(stream);
+    DataNode node;
+    node.Load(stream);
+    EXPECT_EQ(node, DataNode(""));
+    node.Load(stream);
+    EXPECT_EQ(std::string(node.LiteralArray()->Bytes(), node.LiteralArray()->ByteCount()),
+              std::string("a\0b", 3));
+    EXPECT_FALSE(stream.Fail());
+    node.Load(stream); // nobody said that it may hold code
+    EXPECT_TRUE(stream.Fail());
+    EXPECT_EQ(node, DataNode(0));
+}
+
 // What reading text does at once, a compiled file does when it is loaded.
 TEST(ScriptRecord, CompiledDirectives) {
     DataInitFuncs();
@@ -253,6 +274,22 @@ TEST_F(ScriptFiles, FilesThatIncludeOneAnother) {
     Compile("a.dta", "a #include b.dta");
     Compile("b.dta", "b #include a.dta");
     EXPECT_STREQ(Read("a.dta").c_str(), "(a b)");
+}
+
+TEST_F(ScriptFiles, TheLatestTextOfATokenWins) {
+    Compile("first.dta", R"((play "Play") (quit "Quit") (quit "Leave") (locale_separator ".") stray ())");
+    Compile("second.dta", R"((play "Rock") (locale_decimal_separator ","))");
+    SetSystemConfig(
+        DataArrayPtr(DataReadString("(locale first.dta lost.dta second.dta)", ScriptTrust::kDisc)));
+    TheLocale.Init();
+    EXPECT_STREQ(Localize("play"), "Rock");
+    EXPECT_STREQ(Localize("quit"), "Leave");
+    EXPECT_EQ(TheLocale.Localize("stray"), nullptr);
+    EXPECT_STREQ(LocalizeSeparatedInt(1234567), "1.234.567");
+    EXPECT_STREQ(LocalizeFloat("%.2f", 3.5f), "3,50");
+    TheLocale.Terminate();
+    SetSystemConfig(nullptr);
+    EXPECT_STREQ(Localize("play"), "play");
 }
 
 TEST_F(ScriptFiles, ABatchReadsAFileOnce) {

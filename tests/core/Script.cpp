@@ -48,6 +48,7 @@ TEST_F(ScriptTest, ControlFlow) {
         {"{set $x 9} {foreach $x (1 2) {set $y $x}} $x", "9"},
         {"{set $sum 0} {foreach_int $i 0 4 {+= $sum $i}} $sum", "6"},
         {"{set $n 0} {foreach_int $i 0 10 {++ $n} {set $i 20}} $n", "1"},
+        {"{set $n 0} {foreach_int $i 0 10 {++ $n} {set $i 0x7FFFFFFF}} $n", "1"},
         {"{set $n 0} {foreach_int $i 3 3 {++ $n}} $n", "0"},
         {"{set $n 0} {set $l {array (1 2 3)}} {foreach $x $l {++ $n} {resize $l 0}} $n", "1"},
         {"{switch b (a 1) ((b c) {+ 1 1}) 3}", "2"},
