@@ -97,7 +97,8 @@ public:
     }
     void Load(const std::string& chart) {
         mFolder.Write("songs/test/test.mid", chart);
-        mSongs.AddSongs(DataArrayPtr(DataReadString(kSong, ScriptTrust::kOutside)), Symbol());
+        const std::string entry = kSong + mMoreOfTheEntry + ")";
+        mSongs.AddSongs(DataArrayPtr(DataReadString(entry.c_str(), ScriptTrust::kOutside)), Symbol());
         mGame = std::make_unique<Game>();
         mGame->Load(true);
         mGame->Start(0);
@@ -127,6 +128,7 @@ public:
     GameRules mRules;
     TempFolder mFolder;
     MidiWriter mChart;
+    std::string mMoreOfTheEntry; // in the catalogue
     GameMode mMode;
     GameConfig mConfig;
     SongMgr mSongs;
@@ -144,7 +146,7 @@ private:
                 (name "songs/test/test")
                 (tracks ((drum (0 1 2 3)) (bass (4)) (guitar (5 6)) (vocals (7))))
                 (pans (0 0 0 0 0 -1 1 0 0 0)) (vols (0 0 0 0 0 0 0 -3 0 0)) (cores (-1 -1 -1 -1 1 1 1 -1 -1 -1))
-                (crowd_channels (9)) (vocal_parts 3))))";
+                (crowd_channels (9)) (vocal_parts 3)))";
 
     Symbol Song() const override { return "test"; }
 

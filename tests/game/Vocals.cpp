@@ -176,6 +176,16 @@ TEST_F(MicrophoneTest, AVoiceIsScored) {
     EXPECT_TRUE(band.Vocals().IsDeployingRovuEnergy());
 }
 
+TEST_F(MicrophoneTest, IsHeardInTheSongsTuning) {
+    Hear(220, 5);
+    Band band({"vocals"});
+    band.mMoreOfTheEntry = "(tuning_offset_cents -40)";
+    Sing(band, "PART VOCALS", 3, 57);
+    band.Load();
+    PlayTo(band, 6);
+    EXPECT_NEAR(band.Vocals().GetSinger(0)->GetFrameMicPitch(), 57.4, 0.1);
+}
+
 // Singers have no gems to hit at the end of the big ending: they scream.
 TEST_F(MicrophoneTest, AScreamEndsTheCoda) {
     Hear(440, 30);

@@ -1,5 +1,8 @@
-// Every song on the disc, played by the whole game: perfectly, and by nobody.
+// Every song on the disc, played by the whole game: perfectly, by nobody, and with a fixed pattern of
+// mistakes.
+#include "Hands.h"
 #include "Stage.h"
+#include "Voice.h"
 
 #include "beatmatch/MasterAudio.h"
 #include "beatmatch/TimeConversion.h"
@@ -9,6 +12,8 @@
 #include "game/SongMgr.h"
 
 #include <gtest/gtest.h>
+
+#include <list>
 
 namespace {
 
@@ -116,6 +121,32 @@ TEST_P(DiscSong, IsLostWhenNobodyPlays) {
             EXPECT_NEAR(band.PollMs(), GivesUpMs(player), 2 * kFrameMs);
         }
     }
+}
+
+// Late, early, missing and extra presses, and an unsure voice, for the first half minute.
+std::vector<float> PlayWithMistakes(const char* song, Difficulty difficulty) {
+    Stage stage(song, difficulty, {{"guitar", false}, {"bass", false}, {"drum", false}, {"vocals", false}});
+    stage.mEnergy = true;
+    std::list<Hands> band;
+    for (const Player* player : stage.GetGame().GetActivePlayers())
+        if (player->GetTrackType() != kTrackVocals) band.emplace_back(*player, Skill{130, 0.15f});
+    stage.Screen().StartGame();
+    stage.PlayTo(0);
+    const Voices singer({{*TheSongDB->GetVocalNoteList(0), {.mUnsure = 2, .mNoise = 0.1f}}});
+    stage.PlayTo(30000, [&] {
+        for (Hands& hands : band) hands.Frame(stage.GetGame().GetSongMs());
+    });
+    std::vector<float> results;
+    for (const Player* player : stage.GetGame().GetActivePlayers()) {
+        EXPECT_GT(player->GetScore(), 0);
+        results.insert(results.end(), {float(player->GetScore()), float(player->GetLongestStreak()),
+                                       player->GetCrowdRating(), player->GetEnergy()});
+    }
+    return results;
+}
+
+TEST_P(DiscSong, ChargesTheSameForTheSameMistakes) {
+    EXPECT_EQ(PlayWithMistakes(mSong, mDifficulty), PlayWithMistakes(mSong, mDifficulty));
 }
 
 } // namespace
