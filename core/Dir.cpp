@@ -95,6 +95,8 @@ ObjectDir::ObjectDir() : mEntries(0, Entry(), Entry()), mNames(0) {}
 ObjectDir::~ObjectDir() {
     mSubDirs.clear();
     DeleteLoader();
+    // Whatever else this directory was is gone already, so its objects must not reach it as they die.
+    ReplaceRefs(nullptr);
     if (TheLoadMgr.AsyncUnload())
         new DirUnloader(this);
     else
@@ -467,9 +469,11 @@ void ObjectDir::PostLoad(BinStream& stream) {
     else if (revision >= 17)
         Yrn::Object::Load(stream);
     HandleType(Message("change_proxies"));
+    // A directory at the head of a file is no proxy, whatever it says: its loader is not done with it.
+    const bool headsFile = mLoader && mLoader->mStep == &DirLoader::LoadDir;
     if (mProxyOverride)
         mProxyOverride = false;
-    else if (!TopLevel() && !mProxyFile.empty())
+    else if (!TopLevel() && !headsFile && !mProxyFile.empty())
         LoadProxy(stream);
 }
 

@@ -92,6 +92,11 @@ void RndTex::SetBitmap(const RndBitmap& from, const char* name, bool useMips) {
 }
 
 void RndTex::SetBitmap(int width, int height, int bpp, Type type, bool useMips, const char*) {
+    constexpr int kLargestSide = 2048;
+    if (std::max(width, height) > kLargestSide) {
+        TheDebug.Notify(MakeString("%s: a texture cannot be %d by %d", Name(), width, height));
+        width = height = 0;
+    }
     PresyncBitmap();
     mFile = FilePath();
     mType = type;

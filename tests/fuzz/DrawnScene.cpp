@@ -12,8 +12,7 @@
 // The name of the scene's file on the first line, since others are found from there; then its bytes.
 std::vector<std::string> FuzzSeeds() {
     constexpr size_t kLargest = 40000;
-    static const Session* const sSession = new Session; // for as long as the process lives
-    (void)sSession;
+    static const Session sSession;
     std::vector<std::string> seeds;
     const std::filesystem::path data = FALWEN_SOURCE_DIR "/data";
     for (std::filesystem::path source : std::filesystem::recursive_directory_iterator(data)) {
