@@ -21,7 +21,8 @@ namespace {
 constexpr double kFrameMs = 1000.0 / 60, kLongestMs = 33;
 
 struct Frame {
-    double mMs, mBusyMs; // by the clock, and of the main thread
+    double mMs;              // by the clock
+    double mBusyMs, mWorkMs; // of the main thread, and of all: a slow frame without work was kept waiting
     float mSongMs;
     int mFaces, mMeshes, mNewShaders;
 };
@@ -34,12 +35,14 @@ double Ms(clockid_t clock) {
 
 Frame DrawFrame(Session& session) {
     const double start = Ms(CLOCK_MONOTONIC), busy = Ms(CLOCK_THREAD_CPUTIME_ID);
+    const double work = Ms(CLOCK_PROCESS_CPUTIME_ID);
     const int shaders = gx::ProgramCount();
     session.DrawnFrames();
     GXDrawDone();
     const NgStats& stats = gNgStats[0];
     return {Ms(CLOCK_MONOTONIC) - start,
             Ms(CLOCK_THREAD_CPUTIME_ID) - busy,
+            Ms(CLOCK_PROCESS_CPUTIME_ID) - work,
             TheGame->GetSongMs(),
             stats.mFaces,
             stats.mRegularMeshes + stats.mMutableMeshes + stats.mMultiMeshes,
@@ -61,12 +64,12 @@ bool Report(std::vector<Frame> frames) {
     std::ranges::sort(frames, std::greater(), &Frame::mMs);
     std::printf("%zu frames of %.0f meshes and %.0f triangles\n", frames.size(), mean(&Frame::mMeshes),
                 mean(&Frame::mFaces));
-    std::printf("mean %.1f ms (main thread %.1f), 99 in 100 within %.1f ms\n", mean(&Frame::mMs),
-                mean(&Frame::mBusyMs), frames[frames.size() / 100].mMs);
+    std::printf("mean %.1f ms (main thread %.1f, all %.1f), 99 in 100 within %.1f ms\n", mean(&Frame::mMs),
+                mean(&Frame::mBusyMs), mean(&Frame::mWorkMs), frames[frames.size() / 100].mMs);
     for (const Frame& frame : frames)
         if (&frame == &frames[0] || frame.mMs > kLongestMs || frame.mNewShaders > 0)
-            std::printf("%.1f ms (main thread %.1f) at %.2f s of the song, with %d new shaders\n", frame.mMs,
-                        frame.mBusyMs, frame.mSongMs / 1000, frame.mNewShaders);
+            std::printf("%.1f ms (main thread %.1f, all %.1f) at %.2f s of the song, with %d new shaders\n",
+                        frame.mMs, frame.mBusyMs, frame.mWorkMs, frame.mSongMs / 1000, frame.mNewShaders);
     return mean(&Frame::mMs) <= kFrameMs && frames[0].mMs <= kLongestMs;
 }
 

@@ -108,6 +108,8 @@ void ShowFrame() {
     glBindFramebuffer(GL_FRAMEBUFFER, 0);
     Present(width, height, true);
     WindowSwap();
+    // A driver that is let run ahead of the display shows every press that many frames later.
+    if (WindowPacesFrames()) GXDrawDone();
 }
 
 // "120:a.bmp,300:b.bmp": each of these frames goes into its file.

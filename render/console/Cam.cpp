@@ -10,18 +10,15 @@
 
 namespace {
 
-// The engine's view space has y forward and z up.
-constexpr Transform kToWii({1, 0, 0, 0, 0, -1, 0, 1, 0}, {});
-
 uint32_t Pixels(float value) { return uint32_t(std::max(Truncate(value), 0)); }
 
 } // namespace
 
-Transform WiiCam::sView = kToWii;
+Transform WiiCam::sView = sWiiXfm;
 
 void WiiCam::Select() {
     RndCam::Select();
-    Multiply(ViewXfm(), kToWii, sView);
+    Multiply(ViewXfm(), sWiiXfm, sView);
     SetProjection();
     SetViewport();
     WiiMat::Forget();

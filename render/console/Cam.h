@@ -21,5 +21,7 @@ private:
     void SetProjection() const;
     void SetViewport() const;
 
+    // From the engine's view space, which has y forward and z up.
+    static constexpr Transform sWiiXfm{{1, 0, 0, 0, 0, -1, 0, 1, 0}, {}};
     static Transform sView;
 };

@@ -19,6 +19,11 @@ public:
     unsigned DiffuseLightMask() const { return mDiffuseLightMask; }
     unsigned SpecularLightMask() const { return mSpecularLightMask; }
     bool HasProjectedLights() const { return mProjLightSelected; }
+    // The next projected light of the list, shown or not.
+    template <class Iterator> static Iterator FindProjLight(Iterator from, Iterator end) {
+        while (from != end && (*from)->GetType() != RndLight::kProjected) ++from;
+        return from;
+    }
 
     // For shiny materials. From the first one on, every light is paired with one for its highlight, which
     // halves how many fit.

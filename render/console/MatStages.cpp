@@ -264,8 +264,11 @@ void WiiMat::SetProjectedLights(Supply& supply, WiiEnviron& env) const {
     sUsesModel = true;
     if (!sCurrentModelXfm) return;
     int number = 0;
-    for (RndLight* light : env.Lights()) {
-        if (light->GetType() != RndLight::kProjected || !light->Texture()) continue;
+    const auto end = env.Lights().end();
+    for (auto at = env.FindProjLight(env.Lights().begin(), end); at != end;
+         at = env.FindProjLight(++at, end)) {
+        RndLight* const light = *at;
+        if (!light->Texture()) continue;
         if (number == kMaxProjected || supply.mMaps == kMaxMaps) return;
         ConfigProjectedLightStages(supply, *static_cast<WiiLight*>(light), number++);
     }
