@@ -1,10 +1,8 @@
 #include "app/Falwen.h"
 
 #include "beatmatch/MidiParser.h"
-#include "core/Config.h"
 #include "core/Task.h"
 #include "game/GameInit.h"
-#include "game/QuickPlay.h"
 #include "game/WiiContentMgr.h"
 #include "hud/Hud.h"
 #include "render/Splash.h"
@@ -17,19 +15,11 @@
 #include "ui/UIPanel.h"
 #include "ui/WayIn.h"
 
-#include <algorithm>
-#include <cstring>
 #include <memory>
 
 static std::unique_ptr<UIManager> sUI;
-static std::unique_ptr<QuickPlay> sQuickPlay; // in its place, for a song from the command line
 
 static void StartInterface() {
-    const auto isSong = [](const char* argument) { return std::strcmp(argument, "-song") == 0; };
-    if (std::any_of(TheSystemArgs.begin(), TheSystemArgs.end(), isSong)) {
-        sQuickPlay = std::make_unique<QuickPlay>();
-        return;
-    }
     RegisterWayIn();
     sUI = std::make_unique<UIManager>();
     TheUI = sUI.get();
@@ -38,7 +28,6 @@ static void StartInterface() {
 
 // The panels go before the game that they show.
 static void EndInterface() {
-    sQuickPlay.reset();
     std::vector<Yrn::Object*> panels;
     for (ObjDirItr<UIPanel> panel(ObjectDir::sMainDir, false); panel; ++panel) panels.push_back(panel);
     for (Yrn::Object* panel : panels) delete panel;
@@ -64,10 +53,7 @@ static constexpr AppPart kParts[] = {
     {.mName = "tracks", .mInit = TrackInit},
     {.mName = "display", .mInit = RegisterHudClasses},
     {.mName = "game", .mInit = GameInit, .mTerminate = GameTerminate},
-    {.mName = "interface",
-     .mInit = StartInterface,
-     .mPoll = [] { sUI ? sUI->Poll() : sQuickPlay->Poll(); },
-     .mTerminate = EndInterface},
+    {.mName = "interface", .mInit = StartInterface, .mPoll = [] { sUI->Poll(); }, .mTerminate = EndInterface},
     {.mName = "tasks", .mPoll = [] { TheTaskMgr.Poll(); }},
 };
 

@@ -15,6 +15,7 @@ const Messages<GamePanel> GamePanel::kMessages = {
     {"game_state", [](GamePanel& panel) { return panel.mPlay.GetState(); }},
     {"is_game_over", [](GamePanel& panel) { return panel.mPlay.IsGameOver(); }},
     {"check_instruments", &GamePanel::CheckInstruments},
+    {"lacks_controller", &GamePanel::LacksController},
     {"stand_in", &GamePanel::StandIn},
     {"user_from_slot", &GamePanel::UserFromSlot},
 };
@@ -69,6 +70,10 @@ void GamePanel::Unload() {
 
 void GamePanel::Enter() {
     mNumMics = TheSynth->NumConnectedMics();
+    std::vector<LocalRovuUser*> users;
+    TheRovuUserMgr->GetLocalParticipants(users);
+    for (const LocalRovuUser* user : users)
+        mHandsFree[user->GetSlot()] = user->GetTrackType() == kTrackVocals && !user->IsJoypadConnected();
     UIPanel::Enter();
     if (mPlay.HasSongFailed())
         Handle(Message("song_unplayable"), false);
@@ -81,13 +86,17 @@ void GamePanel::Poll() {
     UIPanel::Poll();
 }
 
+bool GamePanel::LacksController(LocalRovuUser* user) const {
+    return user && user->IsParticipating() && !user->TakeUpInstrument() && !mHandsFree[user->GetSlot()];
+}
+
 LocalRovuUser* GamePanel::CheckInstruments() {
     std::vector<LocalRovuUser*> users;
     TheRovuUserMgr->GetLocalParticipants(users);
     int mics = 0; // that singers have so far
     for (LocalRovuUser* user : users) {
         if (user->IsAutoplay()) continue;
-        if (!user->TakeUpInstrument()) return user;
+        if (LacksController(user)) return user;
         const bool sings = user->GetTrackType() == kTrackVocals;
         if (sings && ++mics <= mNumMics && mics > TheSynth->NumConnectedMics()) return user;
     }
@@ -96,7 +105,7 @@ LocalRovuUser* GamePanel::CheckInstruments() {
 
 bool GamePanel::StandIn(LocalRovuUser* spare) {
     LocalRovuUser* const player = CheckInstruments();
-    if (!spare || spare->IsParticipating() || !player || player->TakeUpInstrument()) return false;
+    if (!spare || spare->IsParticipating() || !LacksController(player)) return false;
     JoypadSwapUsers(player, spare);
     return true;
 }

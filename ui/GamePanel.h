@@ -39,6 +39,7 @@ private:
 
     Yrn::Object* UserFromSlot(int slot) const;
     void LoadSongOnceMounted();
+    bool LacksController(LocalRovuUser* user) const;
     // Who cannot play on, or null. A controller that has come back is the instrument again.
     LocalRovuUser* CheckInstruments();
     // The pad of somebody who doesn't play takes the place of one that was lost. False when none was.
@@ -47,5 +48,6 @@ private:
     Play mPlay{*this};
     int mMountTries = 0;
     int mNumMics = 0;          // that the singers began with
+    bool mHandsFree[4] = {};   // by slot: a singer who began without a controller, and misses none
     TrackDisplay mNoTracks[4]; // for players whose tracks nobody shows
 };

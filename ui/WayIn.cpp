@@ -4,6 +4,7 @@
 #include "ui/GamePanel.h"
 #include "ui/KeyNames.h"
 #include "ui/MenuMusicPanel.h"
+#include "ui/QuickPlayPanel.h"
 #include "ui/SongProvider.h"
 
 void RegisterWayIn() {
@@ -11,5 +12,6 @@ void RegisterWayIn() {
     Yrn::Object::Register<GamePanel>();
     Yrn::Object::Register<KeyNames>();
     Yrn::Object::Register<MenuMusicPanel>();
+    Yrn::Object::Register<QuickPlayPanel>();
     Yrn::Object::Register<SongProvider>();
 }

@@ -26,10 +26,10 @@ Session::Session(const Machine& machine) : mStorage(TempFolder::MakeFolder()) {
     setenv("FALWEN_SOUND", "/dev/null", 1);
     setenv("FALWEN_INPUT", "/dev/null", 1);
     setenv("FALWEN_MIC", machine.mMicrophones.c_str(), 1);
-    static char name[] = "falwen";
-    static char* arguments[] = {name, nullptr};
-    mApp = StartFalwen(1, arguments);
-    UntilScreen("start_screen");
+    mArguments = machine.mSongOptions;
+    mArguments.insert(mArguments.begin(), "falwen");
+    mApp = StartFalwen(static_cast<int>(mArguments.size()), const_cast<char**>(mArguments.data()));
+    UntilScreen(machine.mSongOptions.empty() ? "start_screen" : "play_screen");
 }
 
 Session::~Session() {

@@ -22,7 +22,8 @@ class Session {
 public:
     struct Machine {
         bool mWidescreen = true;
-        std::string mMicrophones = {}; // as in FALWEN_MIC
+        std::string mMicrophones = {};              // as in FALWEN_MIC
+        std::vector<const char*> mSongOptions = {}; // "-song" and so on: the session begins in that song
     };
     struct Member {
         const char* mPart; // "guitar", "bass", "drum" or "vocals"
@@ -57,5 +58,6 @@ public:
 
 private:
     std::filesystem::path mStorage;
+    std::vector<const char*> mArguments;
     std::optional<App> mApp;
 };

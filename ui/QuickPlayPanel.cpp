@@ -1,0 +1,99 @@
+#include "ui/QuickPlayPanel.h"
+
+#include "core/Config.h"
+#include "core/Debug.h"
+#include "core/Msg.h"
+#include "game/Game.h"
+#include "game/Player.h"
+#include "game/RovuPerformer.h"
+#include "game/RovuUserMgr.h"
+#include "game/SongMgr.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <sstream>
+
+const Messages<QuickPlayPanel> QuickPlayPanel::kMessages = {
+    {"is_wanted", [](QuickPlayPanel& panel) { return panel.mWanted; }},
+    {"quit_unplayable", &QuickPlayPanel::QuitUnplayable},
+    {"quit_with_results", &QuickPlayPanel::QuitWithResults},
+};
+const Properties<QuickPlayPanel> QuickPlayPanel::kProperties = {};
+
+QuickPlayPanel::QuickPlayPanel() : mWanted(std::ranges::count(TheSystemArgs, std::string_view("-song")) > 0) {
+    if (!mWanted) return;
+    mSong = OptionStr("song", "");
+    mParts = OptionStr("part", mParts);
+    mDifficulty = OptionStr("difficulty", mDifficulty.Str());
+    mAutoplay = OptionBool("autoplay", false);
+}
+
+// ---- Before the song
+
+// Whoever holds a controller gets the instrument of the part. A real instrument stays what it is.
+static bool HandOutInstruments() {
+    std::vector<LocalRovuUser*> users;
+    TheRovuUserMgr->GetLocalRovuUsers(&users,
+                                      RovuUserMgr::kOnlyParticipating | RovuUserMgr::kOnlyWithController);
+    const auto isChanging = [](LocalRovuUser* user) {
+        return !user->TakeUpInstrument() && PadsSource(user->GetPadNum()) != PadSource::Instrument;
+    };
+    return std::ranges::count_if(users, isChanging) == 0;
+}
+
+// Which songs there are is known once the downloads have been looked through.
+void QuickPlayPanel::Poll() {
+    UIPanel::Poll();
+    if (!TheContentMgr->RefreshDone()) return;
+    if (TheRovuUserMgr->GetNumParticipants() == 0) {
+        if (mSong.Null() && !TheSongMgr->GetSongs().empty()) mSong = TheSongMgr->GetSongs().front();
+        if (!TheSongMgr->HasSong(mSong) || !SeatBand()) return QuitWithHelp();
+    }
+    if (HandOutInstruments()) HandleType(Message("band_ready", DataNode(mSong)));
+}
+
+// The first part is for the first pad, and so on.
+bool QuickPlayPanel::SeatBand() const {
+    if (SymToDifficulty(mDifficulty) == kNumDifficulties) return false;
+    std::istringstream list(mParts);
+    int slot = 0;
+    for (std::string part; std::getline(list, part, ','); ++slot) {
+        const TrackType track = SymToTrackType(part.c_str());
+        if (slot == RovuUserMgr::kNumSlots || track == kTrackNone) return false;
+        RovuUser* const user = TheRovuUserMgr->GetRovuUsers()[slot];
+        user->SetSlot(slot);
+        user->SetTrackType(track);
+        user->SetControllerType(TrackTypeToControllerType(track));
+        user->SetDifficulty(mDifficulty);
+        user->SetAutoplay(mAutoplay);
+    }
+    return slot > 0 && !TheSongMgr->IsSongUnplayable(mSong, kEveryPartNeeded, *TheRovuUserMgr);
+}
+
+// ---- The end
+
+void QuickPlayPanel::QuitWithHelp() const {
+    std::printf("-song NAME -part PART[,PART...] -difficulty easy|medium|hard|expert [-autoplay]\n");
+    for (Symbol song : TheSongMgr->GetSongs())
+        std::printf("  %-12s %s\n", song.Str(), TheSongMgr->SongName(song));
+    TheDebug.Exit(EXIT_FAILURE, true);
+}
+
+void QuickPlayPanel::QuitUnplayable() const {
+    std::printf("%s cannot be played\n", TheSongMgr->SongName(mSong));
+    TheDebug.Exit(EXIT_FAILURE, true);
+}
+
+void QuickPlayPanel::QuitWithResults() const {
+    const RovuPerformer& band = *TheGame->GetMainPerformer();
+    std::printf("%s\n%s after %d %%: %d points, %d stars\n", TheSongMgr->SongName(mSong),
+                band.IsLost() ? "Lost" : "Played", band.GetPercentComplete(), band.GetScore(),
+                band.GetNumStars());
+    for (const Player* player : TheGame->GetActivePlayers())
+        std::printf("  %-8s %-8s %7d points  %3.0f %% hit  longest streak %d\n",
+                    player->GetUser()->GetTrackSym().Str(),
+                    DifficultyToSym(player->GetUser()->GetDifficulty()).Str(), player->GetScore(),
+                    100 * player->GetNotesHitFraction(), player->GetLongestStreak());
+    TheDebug.Exit(EXIT_SUCCESS, true);
+}
