@@ -21,47 +21,22 @@
 #include "core/MakeString.h"
 #include "core/Trig.h"
 #include "render/Font.h"
+#include "tools/disc/Canvas.h"
 #include "tools/disc/Faults.h"
 
 #include <algorithm>
 #include <bit>
 #include <cmath>
-#include <vector>
 
 namespace {
 
 constexpr float kReach = 10.5f; // of a cell, so that pictures don't bleed into one another
-constexpr int kSamples = 3;     // of a texel, each way
 
-Vector2 Point(const DataArray& step, int i) {
-    const DataArray& point = *step.LiteralArray(i);
-    return {point.Float(0), point.Float(1)};
-}
-
-bool InDisc(const DataArray& disc, const Vector2& at) {
-    const float across = disc.Float(3), upright = disc.Size() > 4 ? disc.Float(4) : across;
-    return std::hypot((at.x - disc.Float(1)) / across, (at.y - disc.Float(2)) / upright) <= 1;
-}
-
-bool OnLine(const DataArray& line, const Vector2& at) {
-    for (int i = 3; i < line.Size(); ++i) {
-        const Vector2 from = Point(line, i - 1), to = Point(line, i);
-        const float x = at.x - from.x, y = at.y - from.y, runX = to.x - from.x, runY = to.y - from.y;
-        const float nearest = std::clamp((x * runX + y * runY) / (runX * runX + runY * runY), 0.0f, 1.0f);
-        if (std::hypot(x - nearest * runX, y - nearest * runY) <= line.Float(1)) return true;
-    }
-    return false;
-}
-
-// From inside, the way to the right crosses the outline an odd number of times.
-bool InShape(const DataArray& shape, const Vector2& at) {
-    bool inside = false;
-    for (int i = 1; i < shape.Size(); ++i) {
-        const Vector2 from = Point(shape, i), to = Point(shape, i + 1 < shape.Size() ? i + 1 : 1);
-        if ((from.y > at.y) == (to.y > at.y)) continue;
-        inside ^= at.x < from.x + (to.x - from.x) * (at.y - from.y) / (to.y - from.y);
-    }
-    return inside;
+Canvas::Contour Points(const DataArray& step, int first) {
+    Canvas::Contour points;
+    for (int i = first; i < step.Size(); ++i)
+        points.emplace_back(step.LiteralArray(i)->Float(0), step.LiteralArray(i)->Float(1));
+    return points;
 }
 
 Vector2 Unturned(const Vector2& at, float degrees) {
@@ -69,29 +44,35 @@ Vector2 Unturned(const Vector2& at, float degrees) {
     return {at.x * cosine - at.y * sine, at.x * sine + at.y * cosine};
 }
 
-// The steps stand behind the list's first word.
-bool Covers(const DataArray& steps, Vector2 at) {
-    static const Symbol kDisc("disc"), kLine("line"), kShape("shape"), kCut("cut"), kTurn("turn");
-    bool covered = false;
-    for (int i = 1; i < steps.Size(); ++i) {
-        const DataArray& step = *steps.LiteralArray(i);
-        const Symbol kind = step.LiteralSym(0);
-        if (kind == kTurn) at = Unturned(at, step.Float(1));
-        if (kind == kCut) covered = covered && !Covers(step, at);
-        covered = covered || (kind == kDisc && InDisc(step, at)) || (kind == kLine && OnLine(step, at)) ||
-                  (kind == kShape && InShape(step, at));
-    }
-    return covered;
+Canvas::Shape Drawing(const DataArray& steps);
+
+Canvas::Shape ShapeOf(const DataArray& step) {
+    const Symbol kind = step.LiteralSym(0);
+    if (kind == "disc")
+        return Canvas::Oval({step.Float(1), step.Float(2)}, {step.Float(3), step.Float(step.Size() - 1)});
+    if (kind == "line") return Canvas::Stroke(Points(step, 2), 2 * step.Float(1));
+    if (kind == "shape") return Canvas::Area({Points(step, 1)});
+    if (kind != "cut") Fault(&step, MakeString("an icon has no step %s", kind));
+    return Drawing(step);
 }
 
-uint8_t Coverage(const DataArray& icon, int side, int x, int y) {
-    const auto place = [side](int texel, int sample) {
-        return kReach * (2 * (texel + (sample + 0.5f) / kSamples) / side - 1);
-    };
-    int covered = 0;
-    for (int i = 0; i < kSamples * kSamples; ++i)
-        covered += Covers(icon, {place(x, i % kSamples), -place(y, i / kSamples)});
-    return uint8_t(255 * covered / (kSamples * kSamples));
+// The steps, which stand behind the list's first word, as one shape.
+Canvas::Shape Drawing(const DataArray& steps) {
+    Canvas::Shape all{[](const Vector2&) { return kReach; }, {-kReach, -kReach}, {kReach, kReach}};
+    float degrees = 0;
+    for (int i = 1; i < steps.Size(); ++i) {
+        const DataArray& step = *steps.LiteralArray(i);
+        if (step.LiteralSym(0) == "turn") {
+            degrees += step.Float(1);
+            continue;
+        }
+        all.mDistance = [before = all.mDistance, next = ShapeOf(step).mDistance, degrees,
+                         cuts = step.LiteralSym(0) == "cut"](const Vector2& at) {
+            const float distance = next(Unturned(at, degrees));
+            return cuts ? std::max(before(at), -distance) : std::min(before(at), distance);
+        };
+    }
+    return all;
 }
 
 DataNode Misplaced(const DataArray* command, const char* needs) {
@@ -106,19 +87,17 @@ DataNode DrawIcons(DataArray* command) {
     if (!tex) return Misplaced(command, "a font with a texture");
     const int side = int(std::bit_ceil(unsigned(std::clamp(command->Int(1), 8, 128))));
     const int count = command->Size() - 2, width = side * int(std::bit_ceil(unsigned(count)));
-    std::vector<GXColor> texels(size_t(width) * side, GXColor{255, 255, 255, 0});
+    Canvas canvas(width, side);
+    canvas.mFrame.x.x = side / (2 * kReach);
+    canvas.mFrame.y.y = -canvas.mFrame.x.x;
     font->SetCells(float(side), float(side));
     for (int cell = 0; cell < count; ++cell) {
         const DataArray& icon = *command->LiteralArray(2 + cell);
         font->SetGlyph(icon.Str(0)[0], {.mCellX = cell, .mWidth = 1, .mAdvance = 1});
-        for (int y = 0; y < side; ++y)
-            for (int x = 0; x < side; ++x) texels[y * width + cell * side + x].a = Coverage(icon, side, x, y);
+        canvas.mFrame.z = Vector3((cell + 0.5f) * side, 0.5f * side, 1);
+        canvas.Paint(Drawing(icon), {});
     }
-    tex->SetBitmap(width, side, 32, RndTex::kRegular, false, nullptr);
-    RndBitmap picture;
-    tex->LockBitmap(picture, RndTex::kLockWrite);
-    picture.SetPixels(texels.data());
-    tex->UnlockBitmap();
+    SetTexels(*tex, width, side, canvas.Texels().data());
     return DataNode(0);
 }
 
