@@ -1,6 +1,7 @@
-#include "platform/PadSources.h"
+#include "platform/PadKeyboard.h"
 
 #include "platform/Events.h"
+#include "platform/PadSources.h"
 
 #include <SDL2/SDL.h>
 
@@ -83,9 +84,9 @@ Player sPlayers[] = {
 
 const char* CapOf(SDL_Scancode key) {
     constexpr std::pair<SDL_Scancode, const char*> kShort[] = {
-        {SDL_SCANCODE_RETURN, "Enter"}, {SDL_SCANCODE_ESCAPE, "Esc"}, {SDL_SCANCODE_SPACE, "Space"},
-        {SDL_SCANCODE_UP, "↑"},         {SDL_SCANCODE_DOWN, "↓"},     {SDL_SCANCODE_LEFT, "←"},
-        {SDL_SCANCODE_RIGHT, "→"}};
+        {SDL_SCANCODE_RETURN, "Enter"}, {SDL_SCANCODE_ESCAPE, "Esc"},    {SDL_SCANCODE_SPACE, "Space"},
+        {SDL_SCANCODE_UP, "↑"},         {SDL_SCANCODE_DOWN, "↓"},        {SDL_SCANCODE_LEFT, "←"},
+        {SDL_SCANCODE_RIGHT, "→"},      {SDL_SCANCODE_RSHIFT, "R Shift"}};
     for (const auto& [code, cap] : kShort) {
         if (code == key) return cap;
     }
@@ -142,4 +143,9 @@ const char* PadsKeyName(int keyboardPlayer, PadKind kind, JoypadButton button, b
         if (key.ButtonOf(kind) == button && (inMenus || !found)) found = &key;
     }
     return found ? CapOf(found->mKey) : "";
+}
+
+const char* PadsWhammyKeyName(int keyboardPlayer) {
+    if (keyboardPlayer < 0 || keyboardPlayer >= int(std::size(sPlayers))) return "";
+    return CapOf(sPlayers[keyboardPlayer].mWhammy);
 }

@@ -3,6 +3,7 @@
 #include "core/Locale.h"
 #include "core/MakeString.h"
 #include "game/RovuUserMgr.h"
+#include "platform/PadKeyboard.h"
 #include "platform/Pads.h"
 
 static int PadOf(const LocalUser* user) { return user ? user->GetPadNum() : 0; }
@@ -23,6 +24,7 @@ static const char* KeyboardKey(int pad, Symbol purpose, JoypadButton button) {
         purpose == "frets" || purpose == "strum" || purpose == "energy" || purpose == "effect";
     const PadKind kind = drums ? PadKind::Drums : guitar ? PadKind::Guitar : PadsKind(pad);
     const int corner = PadsKeyboardPlayer(pad);
+    if (purpose == "whammy") return PadsWhammyKeyName(corner);
     const char* const name = PadsKeyName(corner, kind, button, !drums && !guitar);
     // The number pad's keys have twins elsewhere.
     constexpr int kNumberPad = 3;

@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <set>
 #include <sstream>
 
 const Messages<QuickPlayPanel> QuickPlayPanel::kMessages = {
@@ -53,14 +54,16 @@ void QuickPlayPanel::Poll() {
     if (HandOutInstruments()) HandleType(Message("band_ready", DataNode(mSong)));
 }
 
-// The first part is for the first pad, and so on.
+// The first part is for the first pad, and so on. A band has each part once.
 bool QuickPlayPanel::SeatBand() const {
     if (SymToDifficulty(mDifficulty) == kNumDifficulties) return false;
     std::istringstream list(mParts);
+    std::set<TrackType> taken;
     int slot = 0;
     for (std::string part; std::getline(list, part, ','); ++slot) {
         const TrackType track = SymToTrackType(part.c_str());
-        if (slot == RovuUserMgr::kNumSlots || track == kTrackNone) return false;
+        if (track == kTrackNone || !taken.insert(track).second || slot == RovuUserMgr::kNumSlots)
+            return false;
         RovuUser* const user = TheRovuUserMgr->GetRovuUsers()[slot];
         user->SetSlot(slot);
         user->SetTrackType(track);

@@ -16,6 +16,7 @@
 #include <cstring>
 
 const Messages<SongProvider> SongProvider::kMessages = {
+    {"mount", &SongProvider::Mount},
     {"cover", &SongProvider::Cover},
     {"cover_file",
      [](SongProvider&, Args args) { return DataNode(TheSongMgr->GetAlbumArtPath(args.Sym(0))); }},
@@ -30,6 +31,7 @@ const Properties<SongProvider> SongProvider::kProperties = {};
 
 void SongProvider::InitData(RndDir* dir) {
     mLook = dir;
+    mMounted = Symbol();
     mSongs = TheSongMgr->GetSongs();
     std::sort(mSongs.begin(), mSongs.end(), [](Symbol a, Symbol b) {
         return std::strcmp(TheSongMgr->SongName(a), TheSongMgr->SongName(b)) < 0;
@@ -58,11 +60,19 @@ RndMat* SongProvider::Mat(int, int data, UIListMesh* slot) const {
     return slot->Matches("cover") ? Cover(DataSymbol(data)) : slot->DefaultMat();
 }
 
+bool SongProvider::Mount(Symbol song) {
+    const char* const pack = TheSongMgr->ContentName(song);
+    if (!pack) return true;
+    mMounted = TheContentMgr->MountContent(pack) ? pack : "";
+    return !mMounted.Null();
+}
+
 RndMat* SongProvider::Cover(Symbol song) const {
     RndMat* const blank = mLook ? mLook->Find<RndMat>("cover.mat") : nullptr;
     if (!blank) return nullptr;
     const String name = MakeString("%s_cover.mat", song);
     if (auto* const known = mLook->Find<RndMat>(name.c_str(), false)) return known;
+    if (const char* const pack = TheSongMgr->ContentName(song); pack && mMounted != pack) return blank;
     const String file = TheSongMgr->GetAlbumArtPath(song);
     if (file.empty() || FileGetStat(CacheResource(file.c_str()), nullptr) < 0) return blank;
 

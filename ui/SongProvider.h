@@ -17,9 +17,13 @@ public:
     void InitData(RndDir* dir) override; // downloads may have come
 
 private:
-    // Loaded into the list's look when first asked for. For a song without one it is the look's "cover.mat".
+    // Whether the song's files can be read. If not, its download is asked for, in place of any other.
+    bool Mount(Symbol song);
+    // Loaded into the list's look when first asked for. For a song without one, and for a download that has
+    // not been mounted yet, it is the look's "cover.mat".
     RndMat* Cover(Symbol song) const;
 
     std::vector<Symbol> mSongs;
+    Symbol mMounted; // packs may have files of the same name
     ObjPtr<RndDir> mLook{this};
 };

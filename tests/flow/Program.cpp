@@ -92,6 +92,8 @@ TEST_F(Program, RefusesWhatItDoesNotKnow) {
     unsetenv("FALWEN_FRAMES");
     Start({"-song", "nothing"});
     EXPECT_EQ(End(), EXIT_FAILURE);
+    Start({"-song", "gaslight", "-part", "bass,bass"});
+    EXPECT_EQ(End(), EXIT_FAILURE);
 }
 
 TEST_F(Program, DoesNotRunUnseen) {
