@@ -13,6 +13,7 @@
 #include "game/Player.h"
 #include "game/RovuUserMgr.h"
 #include "game/SongMgr.h"
+#include "platform/Mic.h"
 #include "platform/PadSources.h"
 #include "platform/SoundFile.h"
 #include "render/Mat.h"
@@ -26,6 +27,8 @@
 
 #include <SDL2/SDL.h>
 #include <gtest/gtest.h>
+
+#include <unistd.h>
 
 #include <random>
 
@@ -63,6 +66,13 @@ void SetKey(SDL_Scancode key, bool down) {
     event.type = down ? SDL_KEYDOWN : SDL_KEYUP;
     event.key.keysym.scancode = key;
     SDL_PushEvent(&event);
+}
+
+// For Machine::mMicrophones.
+std::string SilentMicrophone(const TempFolder& folder) {
+    const std::filesystem::path file = folder.Path() / "silence.wav";
+    SoundFileWriter(file, 1, 16000).Write(std::vector<float>(100));
+    return file;
 }
 
 // A session in which no script or scene may complain.
@@ -148,6 +158,27 @@ TEST(WayIn, KeysAloneLeadThroughASongAndBackAndKeepNoMemory) {
         used[round] = gMemTracker->RequestedBytes();
     }
     EXPECT_EQ(used[0], used[1]);
+    EXPECT_EQ(used[1], used[2]);
+}
+
+TEST(WayIn, RoundsThatAreWonKeepNoMemoryEither) {
+    Visit visit;
+    MemTrackInit();
+    for (int i = 0; i < 40; ++i) visit.Tap(0, kPadLeft);
+    int used[3];
+    for (int& bytes : used) {
+        visit.Play("gaslight", {{"guitar"}, {"drum"}, {"vocals"}});
+        visit.UntilScreen("results_screen");
+        EXPECT_EQ(Script("{game_panel get result}").Sym(), "game_won");
+        visit.Frames(100);
+        visit.DrawnFrames();
+        visit.Tap(0, kConfirm);
+        visit.UntilScreen("song_screen");
+        visit.Tap(0, kCancel);
+        visit.Frames(180);
+        bytes = gMemTracker->RequestedBytes();
+    }
+    EXPECT_NEAR(used[0], used[1], 32) << "something small settles only in the second round";
     EXPECT_EQ(used[1], used[2]);
 }
 
@@ -258,13 +289,30 @@ TEST(WayIn, ADownloadPlaysForAsLongAsItIsThere) {
     EXPECT_EQ(Shown("song_panel", {"notice.lbl"}), "Sorry, that song could not be loaded");
 }
 
+TEST(WayIn, ADownloadShowsItsCoverAndIsHeardOnceItIsSelected) {
+    Visit visit;
+    const std::filesystem::path pack = DownloadMoonlight();
+    visit.DrawnFrames(2);
+    ASSERT_TRUE(VIWritePicture((pack / "songs/lanterns/lanterns_keep.png").c_str()));
+    TheContentMgr->StartRefresh();
+    visit.Plug(PadKind::Guitar, PadSource::Instrument);
+    visit.Tap(0, kConfirm);
+    visit.UntilScreen("song_screen");
+    visit.Look("songs_with_download");
+    while (Script("{with song_panel {songs.lst selected_sym}}").Sym() != "moonlight") {
+        visit.Tap(0, kPadDown);
+        visit.Frames(30);
+    }
+    visit.Look("songs_on_download");
+    EXPECT_STREQ(Script("{music_panel playing}").Str(), "dlc/content/songs/lanterns/lanterns_prev");
+    EXPECT_STREQ(Script("{with song_panel {cover.mesh get mat}}").GetObj()->Name(), "moonlight_cover.mat");
+}
+
 // ---- The band
 
 TEST(WayIn, FourAtOneKeyboardSeeTheirOwnKeysAndGetWhatTheyChose) {
-    const std::filesystem::path folder = TempFolder::MakeFolder(), silence = folder / "silence.wav";
-    SoundFileWriter(silence, 1, 16000).Write(std::vector<float>(100));
-    Visit visit({.mWidescreen = false, .mMicrophones = silence});
-    std::filesystem::remove_all(folder);
+    const TempFolder folder;
+    Visit visit({.mWidescreen = false, .mMicrophones = SilentMicrophone(folder)});
     visit.UseKeyboard();
     visit.GoToTheBand();
     EXPECT_EQ(Seat(1, {"join.pxy", "cap.lbl"}), "F2");
@@ -274,6 +322,7 @@ TEST(WayIn, FourAtOneKeyboardSeeTheirOwnKeysAndGetWhatTheyChose) {
     EXPECT_EQ(Seat(1, {"confirm.pxy", "cap.lbl"}), "Z");
     visit.Keys({SDL_SCANCODE_M, SDL_SCANCODE_Z, SDL_SCANCODE_M, SDL_SCANCODE_Z, SDL_SCANCODE_Z}); // drums
     EXPECT_EQ(Seat(1, {"more0.pxy", "cap.lbl"}), "B");
+    EXPECT_EQ(Seat(0, {"more2.pxy", "cap.lbl"}), "R Shift") << "the whammy bar";
     visit.Keys({SDL_SCANCODE_U, SDL_SCANCODE_Q, SDL_SCANCODE_Q}); // vocals
     visit.Keys({SDL_SCANCODE_U, SDL_SCANCODE_Q, SDL_SCANCODE_U, SDL_SCANCODE_Q});
     visit.Look("band_choosing");
@@ -454,29 +503,178 @@ TEST(WayIn, HandsThatStillPlayChooseNothingInTheResults) {
     visit.UntilSongMs(1000);
 }
 
-TEST(WayIn, MashingButtonsAndPullingPlugsBreaksNothing) {
+TEST(WayIn, TheSystemMenuHoldsTheSongWheneverItOpens) {
     Visit visit;
-    constexpr JoypadButton kButtons[] = {kConfirm, kConfirm,  kConfirm, kConfirm,
-                                         kCancel,  kPadStart, kPadUp,   kPadDown};
-    for (int pad = 0; pad < 3; ++pad)
-        visit.Plug(pad == 2 ? PadKind::Drums : PadKind::Guitar,
-                   pad ? PadSource::Instrument : PadSource::Controller);
-    std::minstd_rand random;
-    std::set<std::string> seen;
-    for (int frame = 0; frame < 5000; ++frame) {
-        seen.insert(visit.Screen());
-        const bool atStart = Script("{start_panel is_up}").Int(); // where "Quit" is
-        const int pad = random() % 3;
-        if (random() % 300 == 0)
-            PadsSetKind(pad, PadsKind(pad) == PadKind::None ? PadKind::Guitar : PadKind::None);
-        if (random() % 30 == 0 && PadsKind(pad) == PadKind::None) PadsSetKind(pad, PadKind::Guitar);
-        const JoypadButton button = atStart ? kPadStart : kButtons[random() % std::size(kButtons)];
-        for (const bool down : {true, false}) PadsSetButton(pad, button, down);
-        visit.Frames(random() % 2);
+    visit.Play("gaslight", {{"guitar"}});
+    visit.UntilSongMs(500);
+    for (int frames = 0; frames < 4; ++frames) { // since going on was chosen in the pause before
+        SCOPED_TRACE(frames);
+        PadsPressHome();
+        visit.DrawnFrames(2);
+        const float ms = TheGame->GetSongMs();
+        visit.Frames(150); // longer than a count-in
+        EXPECT_EQ(TheGame->GetSongMs(), ms);
+        PadsPressHome();
+        visit.DrawnFrames();
+        visit.Frames(90);
+        ASSERT_EQ(visit.Screen(), "pause_screen");
+        EXPECT_EQ(TheGame->GetSongMs(), ms);
+        for (const bool down : {true, false}) PadsSetButton(0, kCancel, down);
+        visit.Frames(frames + 1);
     }
-    for (const char* screen : {"song_screen", "band_screen", "loading_screen", "play_screen", "pause_screen"})
-        EXPECT_TRUE(seen.contains(screen)) << screen;
-    visit.Until("a screen at rest", [&] { return !visit.Screen().empty(); });
+    visit.UntilSongMs(1000);
 }
+
+TEST(WayIn, TwoSingersDuelAndWaitForTheirMicrophones) {
+    const TempFolder folder;
+    Visit visit({.mMicrophones = SilentMicrophone(folder) + "," + SilentMicrophone(folder)});
+    for (int pad = 0; pad < 2; ++pad) visit.Plug(PadKind::Guitar, PadSource::Controller);
+    visit.GoToTheBand();
+    visit.Taps(1, {kConfirm, kPadUp, kConfirm, kConfirm, kConfirm});
+    UserAt(1).SetAutoplay(true);
+    visit.Taps(0, {kPadUp, kConfirm, kConfirm, kConfirm, kConfirm});
+    visit.UntilScreen("play_screen");
+    ASSERT_EQ(TheGame->NumBands(), 2);
+    visit.UntilSongMs(15000);
+    visit.Look("vocal_duel");
+
+    MicTerminate();
+    visit.UntilScreen("pause_screen");
+    EXPECT_EQ(Shown("pause_panel", {"title.lbl"}), Script("{localize microphone_lost}").Str());
+    visit.Frames(90);
+    visit.Tap(0, kPadStart);
+    visit.Look("microphone_lost");
+    EXPECT_EQ(visit.Screen(), "pause_screen");
+    MicInit();
+    visit.Frames(2);
+    visit.Tap(0, kPadStart);
+    visit.UntilScreen("results_screen");
+    EXPECT_EQ(Shown("results_panel", {"result.lbl"}), std::string(UserAt(1).UserName()) + " wins!");
+}
+
+// ---- From the command line
+
+// The drummer's controller comes late, and the singer needs none. Nobody plays.
+void LoseASongFromTheCommandLine() {
+    dup2(STDERR_FILENO, STDOUT_FILENO);
+    Session session({.mSongOptions = {"-song", "gaslight", "-part", "drum,vocals", "-difficulty", "expert"}});
+    session.UntilScreen("pause_screen");
+    PadsConnect(PadKind::Guitar, PadSource::Controller);
+    session.Frames(90);
+    session.Tap(0, kPadStart);
+    session.UntilScreen("results_screen");
+}
+
+TEST(WayIn, ASongFromTheCommandLineWaitsForItsInstrumentsAndPrintsItsResults) {
+    const TempFolder folder; // for the storage, which a program that ends leaves behind
+    setenv("TMPDIR", folder.Path().c_str(), 1);
+    EXPECT_EXIT(LoseASongFromTheCommandLine(), testing::ExitedWithCode(EXIT_SUCCESS),
+                "Gaslight Runaway\nLost after .* drum +expert +0 points.* vocals +expert");
+}
+
+// ---- Rough handling
+
+// Four people who press anything and pull their plugs, but never leave the game.
+class Mob {
+public:
+    Mob(Visit& visit, int seed) : mVisit(visit), mRandom(seed) {
+        while (PlugAny() != kNoPad) {
+        }
+    }
+
+    void Frame() {
+        if (OneIn(200) && mVisit.Screen() == "play_screen") LetTheSongEnd();
+        if (OneIn(200)) mHaste = 1 + mRandom() % 12;
+        if (OneIn(500)) PadsDisconnect(mRandom() % kNumPads);
+        if (OneIn(60)) PlugAny();
+        if (OneIn(900)) MicTerminate();
+        if (OneIn(60) && !MicConnected(0)) MicInit();
+        if (OneIn(400)) ThePlatformMgr.Export(FocusLostMsg(), false);
+        if (OneIn(400)) return VisitSystemMenu();
+        for (int pad = 0; pad < kNumPads; ++pad)
+            if (PadsKind(pad) != PadKind::None && OneIn(mHaste)) Press(pad);
+        mVisit.Frames();
+    }
+
+private:
+    bool OneIn(int count) { return mRandom() % count == 0; }
+
+    int PlugAny() {
+        return PadsConnect(OneIn(2) ? PadKind::Guitar : PadKind::Drums,
+                           OneIn(3) ? PadSource::Instrument : PadSource::Controller);
+    }
+
+    // A button that goes down stays so until it is pressed again.
+    void Press(int pad) {
+        constexpr JoypadButton kLikely[] = {kConfirm, kConfirm, kConfirm, kConfirm, kPadUp, kPadDown};
+        JoypadButton button =
+            OneIn(3) ? JoypadButton(mRandom() % 16) : kLikely[mRandom() % std::size(kLikely)];
+        if (button == kPadStart && mVisit.Screen() == "play_screen" && !OneIn(30)) return;
+        if (Script("{start_panel is_up}").Int()) button = kPadStart; // the others lead to "Quit"
+        PadsSetButton(pad, button, false);
+        PadsSetButton(pad, button, true);
+        if (!OneIn(20)) PadsSetButton(pad, button, false);
+    }
+
+    void LetTheSongEnd() {
+        if (!ThePlayScreen->IsGameOver()) ThePlayScreen->SetGameOver(OneIn(2));
+    }
+
+    // The game hears of the menu when it is drawn.
+    void VisitSystemMenu() {
+        PadsPressHome();
+        mVisit.DrawnFrames();
+        if (!ThePlatformMgr.IsHomeMenuShown()) return;
+        mVisit.Frames(mRandom() % 150);
+        PadsPressHome();
+        mVisit.DrawnFrames();
+    }
+
+    Visit& mVisit;
+    std::minstd_rand mRandom;
+    int mHaste = 4; // frames from one press of a pad to its next, on average
+};
+
+// With one controller, from wherever the game is.
+void GoBackToTheStart(Visit& visit) {
+    for (int pad = 0; pad < kNumPads; ++pad) PadsDisconnect(pad);
+    visit.Frames(2);
+    visit.Plug(PadKind::Guitar, PadSource::Instrument);
+    for (int step = 0; visit.Frames(100), visit.Screen() != "start_screen"; ++step) {
+        const std::string screen = visit.Screen();
+        ASSERT_LT(step, 20) << "stuck on " << screen;
+        const std::string row = "{{{{ui focus_panel} loaded_dir} find next.lst} selected_sym}";
+        if (screen == "pause_screen" || screen == "results_screen")
+            visit.Tap(0, Script(row).Sym() == "leave_song" ? kConfirm
+                         : screen == "pause_screen"        ? kPadDown
+                                                           : kPadUp);
+        else
+            visit.Tap(0, screen == "play_screen" ? kPadStart : kCancel);
+    }
+}
+
+using Mashing = testing::TestWithParam<int>;
+
+TEST_P(Mashing, LeavesAGameThatStillPlays) {
+    const TempFolder folder;
+    Visit visit({.mMicrophones = SilentMicrophone(folder)});
+    Mob mob(visit, GetParam());
+    std::set<std::string> seen;
+    for (int frame = 0; frame < 4000 || !seen.contains("pause_screen") || !seen.contains("results_screen");
+         ++frame) {
+        ASSERT_LT(frame, 60000) << "no song was paused and ended";
+        mob.Frame();
+        seen.insert(visit.Screen());
+    }
+
+    ASSERT_NO_FATAL_FAILURE(GoBackToTheStart(visit));
+    visit.GoToTheBand();
+    visit.Tap(0, kConfirm);
+    while (Script("{band_panel choice 0}").Sym() != "expert") visit.Tap(0, kPadUp);
+    visit.Taps(0, {kConfirm, kConfirm, kConfirm});
+    visit.UntilScreen("results_screen");
+    EXPECT_EQ(Shown("results_panel", {"result.lbl"}), "They threw you out");
+}
+INSTANTIATE_TEST_SUITE_P(Seeds, Mashing, testing::Values(1, 2, 3));
 
 } // namespace
