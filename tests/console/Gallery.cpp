@@ -108,7 +108,7 @@ TEST(Gallery, ShowsTheSameEveryTime) {
         const std::string picture = first.Read(page + ".bmp");
         EXPECT_TRUE(!picture.empty() && picture == second.Read(page + ".bmp")) << page;
     }
-    EXPECT_TRUE(std::regex_match(first.Read("log.txt"), std::regex("Started in \\d+ ms\n")))
+    EXPECT_TRUE(std::regex_match(first.Read("log.txt"), std::regex("(After \\d+ ms: \\w+\n)+Started\n")))
         << first.Read("log.txt");
 
     const std::string sound = first.Read("sound.wav");
