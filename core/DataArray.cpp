@@ -6,10 +6,10 @@
 #include "core/PoolAlloc.h"
 #include "core/Str.h"
 #include "core/TextStream.h"
+#include "platform/CLibrary.h"
 
 #include <algorithm>
 #include <memory>
-#include <strings.h>
 
 namespace {
 
@@ -45,9 +45,9 @@ bool SortsBefore(const DataNode& a, const DataNode& b) {
         return a.LiteralFloat() < b.LiteralFloat();
     case kDataSymbol:
     case kDataString:
-        return strcasecmp(a.LiteralStr(), b.LiteralStr()) < 0;
+        return stricmp(a.LiteralStr(), b.LiteralStr()) < 0;
     case kDataObject:
-        return strcasecmp(DataObjectName(a.LiteralObj()), DataObjectName(b.LiteralObj())) < 0;
+        return stricmp(DataObjectName(a.LiteralObj()), DataObjectName(b.LiteralObj())) < 0;
     case kDataArray: {
         const DataArray* other = b.LiteralArray();
         const DataNesting nesting;

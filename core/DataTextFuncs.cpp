@@ -6,10 +6,10 @@
 #include "core/Locale.h"
 #include "core/MakeString.h"
 #include "core/Str.h"
+#include "platform/CLibrary.h"
 
 #include <algorithm>
 #include <string>
-#include <strings.h>
 
 namespace {
 
@@ -90,7 +90,7 @@ DataNode DataEndsWith(DataArray* command) {
 
 DataNode DataStricmp(DataArray* command) {
     const std::string b = command->Str(2);
-    return strcasecmp(command->Str(1), b.c_str());
+    return stricmp(command->Str(1), b.c_str());
 }
 
 // Editing

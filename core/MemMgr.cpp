@@ -6,10 +6,9 @@
 #include "core/MemTrack.h"
 #include "core/PoolAlloc.h"
 #include "core/Symbol.h"
+#include "platform/CLibrary.h"
 #include "platform/MEM.h"
 #include "platform/OS.h"
-
-#include <malloc.h>
 
 #include <algorithm>
 #include <bit>
@@ -101,7 +100,7 @@ void* MemTruncate(void* block, int size) {
 void* MemRealloc(void* block, int size, int align) {
     void* copy = MemAlloc(size, align);
     if (!block || !copy) return copy;
-    const size_t oldSize = HeapOf(block) >= 0 ? MemAllocSize(block) : malloc_usable_size(block);
+    const size_t oldSize = HeapOf(block) >= 0 ? MemAllocSize(block) : MallocSize(block);
     std::memcpy(copy, block, std::min(oldSize, static_cast<size_t>(size)));
     MemFree(block);
     return copy;

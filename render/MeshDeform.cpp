@@ -3,10 +3,10 @@
 #include "core/Debug.h"
 #include "core/Dir.h"
 #include "core/Record.h"
+#include "platform/CLibrary.h"
 
 #include <algorithm>
 #include <cmath>
-#include <strings.h>
 
 const Messages<RndMeshDeform> RndMeshDeform::kMessages = {
     {"num_bones", [](RndMeshDeform& deform) { return static_cast<int>(deform.mBones.size()); }},
@@ -16,9 +16,7 @@ const Properties<RndMeshDeform> RndMeshDeform::kProperties = {
     {"num_verts", [](RndMeshDeform& deform) { return deform.mNumVerts; }},
 };
 
-bool RndMeshDeform::IsExoBone(const RndTransformable* bone) {
-    return strncasecmp(bone->Name(), "exo_", 4) == 0;
-}
+bool RndMeshDeform::IsExoBone(const RndTransformable* bone) { return strnicmp(bone->Name(), "exo_", 4) == 0; }
 
 void RndMeshDeform::BoneDesc::ExportWorldXfm(Transform& out) const {
     out.Reset();

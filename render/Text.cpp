@@ -6,13 +6,13 @@
 #include "core/MakeString.h"
 #include "core/Record.h"
 #include "core/UTF8.h"
+#include "platform/CLibrary.h"
 #include "render/TextCase.h"
 
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <string>
-#include <strings.h>
 
 namespace {
 
@@ -260,7 +260,7 @@ const char* RndText::ParseMarkup(const char* tag, Style& style, float baseSize) 
     const char* const name = tag + 1 + closing;
     for (const Tag& known : kTags) {
         const size_t length = std::strlen(known.name);
-        if (strncasecmp(name, known.name, length) != 0) continue;
+        if (strnicmp(name, known.name, length) != 0) continue;
         if (closing)
             known.close(style, mStyle, baseSize);
         else
