@@ -17,7 +17,6 @@ public:
     // One more copy, which lives until the animation ends, in the space of `attach` if there is one.
     void Launch(RndTransAnim* anim, RndTransformable* attach);
     void LaunchParticles();
-    int NumLaunched() const { return static_cast<int>(mLaunched.size()); }
 
     void Poll() override;
     void SyncRecord(Record& record) override;

@@ -119,27 +119,9 @@ RovuCrowdMeter* RovuTrack::GetCrowdMeter() {
 // ---- Coming and going
 
 void RovuTrack::Reset() {
-    const bool hasPlayer = mTrack && mTrack->HasPlayer();
     ListenToPlayer();
-    if (mStarPowerMeter) {
-        TellType(mStarPowerMeter, Message("reset"));
-        if (hasPlayer && !mNoOverdrive) mStarPowerMeter->SetShowing(true);
-        if (mTrack) mTrack->SetCanDeploy(false);
-    }
-    if (mStreakMeter) {
-        mStreakMeter->Reset();
-        if (hasPlayer) {
-            mStreakMeter->SetShowing(true);
-            SetMaxMultiplier(kPlainMaxMultiplier);
-        }
-    }
-    TellType(mPlayerFeedback, Message("reset"));
-    if (mFailedFeedback) {
-        TellType(mFailedFeedback, Message("reset"));
-        if (mTrack && mTrack->GetNoBackFromBrink())
-            mFailedFeedback->SetProperty(Symbol("no_saving"), DataNode(1));
-        mFailedTask.Cancel();
-    }
+    ResetMeters();
+    ResetFeedback();
     ClearFinaleHelp();
     if (mTrack) {
         mTrack->SetBonusGems(false);
@@ -157,6 +139,31 @@ void RovuTrack::Reset() {
     UpdatePopupHelp();
     SetupPlayerIntro();
     if (mTrack && mTrack->InGame()) SetupCrowdMeter();
+}
+
+void RovuTrack::ResetMeters() {
+    const bool hasPlayer = mTrack && mTrack->HasPlayer();
+    if (mStarPowerMeter) {
+        TellType(mStarPowerMeter, Message("reset"));
+        if (hasPlayer && !mNoOverdrive) mStarPowerMeter->SetShowing(true);
+        if (mTrack) mTrack->SetCanDeploy(false);
+    }
+    if (mStreakMeter) {
+        mStreakMeter->Reset();
+        if (hasPlayer) {
+            mStreakMeter->SetShowing(true);
+            SetMaxMultiplier(kPlainMaxMultiplier);
+        }
+    }
+}
+
+void RovuTrack::ResetFeedback() {
+    TellType(mPlayerFeedback, Message("reset"));
+    if (!mFailedFeedback) return;
+    TellType(mFailedFeedback, Message("reset"));
+    if (mTrack && mTrack->GetNoBackFromBrink())
+        mFailedFeedback->SetProperty(Symbol("no_saving"), DataNode(1));
+    mFailedTask.Cancel();
 }
 
 void RovuTrack::SetupPlayerIntro() {

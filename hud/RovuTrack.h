@@ -147,6 +147,8 @@ protected:
 private:
     void SetParent(Yrn::Object* track);
     void ListenToPlayer();
+    void ResetMeters();
+    void ResetFeedback();
     bool ShowMultiplier(int multiplier);
     void UpdatePopupHelp();
     void WarnOfCrowd(CrowdMeterState state);

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <span>
 
 namespace {
 
@@ -234,51 +235,62 @@ void RndBitmap::Compress(const RndBitmap& from) {
         }
 }
 
+namespace {
+
+int Channel(const GXColor& color, int channel) { return (&color.r)[channel]; }
+
+auto ByChannel(int channel) {
+    return [=](const GXColor& a, const GXColor& b) { return Channel(a, channel) < Channel(b, channel); };
+}
+
+// Pixels that are to share one colour of a palette, and the longest side of the box around their colours.
+struct ColorBox {
+    explicit ColorBox(std::span<GXColor> pixels) : mPixels(pixels) {
+        for (int channel = 0; channel < 4; ++channel) {
+            const auto [low, high] = std::minmax_element(pixels.begin(), pixels.end(), ByChannel(channel));
+            const int length = Channel(*high, channel) - Channel(*low, channel);
+            if (length > mLength) mLength = length, mLongest = channel;
+        }
+    }
+
+    // Keeps the lower half of its pixels along that side, and gives the others away.
+    ColorBox Split() {
+        const std::span<GXColor> all = mPixels;
+        const size_t half = all.size() / 2;
+        std::nth_element(all.begin(), all.begin() + half, all.end(), ByChannel(mLongest));
+        *this = ColorBox(all.first(half));
+        return ColorBox(all.subspan(half));
+    }
+
+    GXColor Mean() const {
+        const auto mean = [&](int channel) {
+            size_t sum = 0;
+            for (const GXColor& pixel : mPixels) sum += Channel(pixel, channel);
+            return uint8_t(sum / mPixels.size());
+        };
+        return {mean(0), mean(1), mean(2), mean(3)};
+    }
+
+    std::span<GXColor> mPixels;
+    int mLongest = 0, mLength = 0;
+};
+
+} // namespace
+
 // Median cut: the box of colours that is longest on one side is split in the middle of its pixels, until
 // there are as many boxes as the palette has entries.
 void RndBitmap::SetPaletteFor(const RndBitmap& from) {
     std::vector<GXColor> pixels;
     for (int y = 0; y < from.mHeight; ++y)
         for (int x = 0; x < from.mWidth; ++x) pixels.push_back(from.Pixel(x, y));
-    const auto channel = [](const GXColor& color, int i) { return (&color.r)[i]; };
 
-    struct Cut {
-        std::size_t mStart, mEnd;
-        int mLongest = 0, mLength = 0;
-    };
-    const auto measured = [&](std::size_t start, std::size_t end) {
-        Cut cut{start, end};
-        for (int i = 0; i < 4; ++i) {
-            const auto [low, high] = std::minmax_element(
-                pixels.begin() + start, pixels.begin() + end,
-                [&](const GXColor& a, const GXColor& b) { return channel(a, i) < channel(b, i); });
-            const int length = channel(*high, i) - channel(*low, i);
-            if (length > cut.mLength) cut.mLength = length, cut.mLongest = i;
-        }
-        return cut;
-    };
-    std::vector<Cut> cuts = {measured(0, pixels.size())};
-    while (int(cuts.size()) < 1 << mBpp) {
-        const auto widest = std::max_element(
-            cuts.begin(), cuts.end(), [](const Cut& a, const Cut& b) { return a.mLength < b.mLength; });
-        if (widest->mLength == 0) break;
-        const Cut cut = *widest;
-        const std::size_t middle = (cut.mStart + cut.mEnd) / 2;
-        std::nth_element(pixels.begin() + cut.mStart, pixels.begin() + middle, pixels.begin() + cut.mEnd,
-                         [&](const GXColor& a, const GXColor& b) {
-                             return channel(a, cut.mLongest) < channel(b, cut.mLongest);
-                         });
-        *widest = measured(cut.mStart, middle);
-        cuts.push_back(measured(middle, cut.mEnd));
+    std::vector<ColorBox> boxes = {ColorBox(pixels)};
+    while (int(boxes.size()) < 1 << mBpp) {
+        ColorBox& longest = *std::ranges::max_element(boxes, {}, &ColorBox::mLength);
+        if (longest.mLength == 0) break;
+        boxes.push_back(longest.Split());
     }
-    for (std::size_t i = 0; i < cuts.size(); ++i) {
-        std::size_t sum[4] = {};
-        const std::size_t count = cuts[i].mEnd - cuts[i].mStart;
-        for (std::size_t p = cuts[i].mStart; p < cuts[i].mEnd; ++p)
-            for (int c = 0; c < 4; ++c) sum[c] += channel(pixels[p], c);
-        SetPaletteColor(int(i), {uint8_t(sum[0] / count), uint8_t(sum[1] / count), uint8_t(sum[2] / count),
-                                 uint8_t(sum[3] / count)});
-    }
+    for (size_t i = 0; i < boxes.size(); ++i) SetPaletteColor(int(i), boxes[i].Mean());
 }
 
 // ---- Records
@@ -332,6 +344,7 @@ namespace {
 struct BmpHeader {
     int mStart = 0, mWidth = 0, mHeight = 0, mBpp = 0, mColors = 0;
     bool mTopFirst = false;
+    GXColor mPalette[256] = {};
 };
 
 // Only what nearly everybody writes: no compression, and masks that leave the usual order.
@@ -352,6 +365,23 @@ bool ReadBmpHeader(BinStream& stream, BmpHeader& header) {
     return plain && (bpp == 4 || bpp == 8 || bpp == 24 || bpp == 32);
 }
 
+void ReadBmpPalette(BinStream& stream, BmpHeader& header) {
+    if (header.mBpp > 8) return;
+    const int most = 1 << header.mBpp;
+    const int count = header.mColors > 0 ? std::min(header.mColors, most) : most;
+    for (GXColor& color : std::span(header.mPalette, count)) {
+        uint8_t unused;
+        stream >> color.b >> color.g >> color.r >> unused;
+        color.a = 255;
+    }
+}
+
+GXColor BmpPixel(const BmpHeader& header, const uint8_t* row, int x) {
+    const uint8_t* const at = row + x * header.mBpp / 8;
+    if (header.mBpp <= 8) return header.mPalette[header.mBpp == 8 ? *at : *at >> (x & 1 ? 0 : 4) & 15];
+    return {at[2], at[1], at[0], header.mBpp == 32 ? at[3] : uint8_t(255)};
+}
+
 } // namespace
 
 bool RndBitmap::LoadBmp(BinStream& stream) {
@@ -359,13 +389,7 @@ bool RndBitmap::LoadBmp(BinStream& stream) {
     const int start = stream.Tell();
     BmpHeader header;
     if (!ReadBmpHeader(stream, header)) return false;
-    if (header.mColors <= 0 || header.mColors > 256) header.mColors = 256;
-    GXColor palette[256] = {};
-    for (int i = 0; header.mBpp <= 8 && i < std::min(header.mColors, 1 << header.mBpp); ++i) {
-        uint8_t unused;
-        stream >> palette[i].b >> palette[i].g >> palette[i].r >> unused;
-        palette[i].a = 255;
-    }
+    ReadBmpPalette(stream, header);
     const int64_t rowBytes = (int64_t(header.mWidth) * header.mBpp + 31) / 32 * 4;
     if (!Sound(header.mWidth, header.mHeight, 32, kOrderRows)) return false;
     stream.Seek(start + header.mStart, BinStream::kSeekBegin);
@@ -379,12 +403,7 @@ bool RndBitmap::LoadBmp(BinStream& stream) {
         stream.Read(row.data(), int(rowBytes));
         const int y = header.mTopFirst ? i : header.mHeight - 1 - i;
         for (int x = 0; x < header.mWidth; ++x) {
-            const uint8_t* at = &row[x * header.mBpp / 8];
-            GXColor color;
-            if (header.mBpp <= 8)
-                color = palette[header.mBpp == 8 ? *at : *at >> (x & 1 ? 0 : 4) & 15];
-            else
-                color = {at[2], at[1], at[0], header.mBpp == 32 ? at[3] : uint8_t(255)};
+            const GXColor color = BmpPixel(header, row.data(), x);
             anyAlpha |= color.a != 0;
             made.SetPixel(x, y, color);
         }

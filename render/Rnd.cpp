@@ -133,12 +133,7 @@ DataNode Rnd::OnClearColor(Args args) {
 Rnd::Rnd() : mDefaultCam(this), mDefaultEnv(this), mDefaultLit(this), mDefaultMat(this), mNullTexture(this) {}
 Rnd::~Rnd() = default;
 
-void Rnd::PreInit() {
-    SetName("rnd", ObjectDir::sMainDir);
-    if (DataArray* const config = SystemConfig("rnd")) {
-        config->FindData("clear_color", mClearColor, false);
-        config->FindData("sync", mSync, false);
-    }
+static void RegisterSceneClasses() {
     Yrn::Object::Register<RndTransformable>();
     Yrn::Object::Register<RndGroup>();
     Yrn::Object::Register<RndTriggerGroup>();
@@ -175,6 +170,15 @@ void Rnd::PreInit() {
     Yrn::Object::Register<RndLightAnim>();
     Yrn::Object::Register<RndEnvAnim>();
     Yrn::Object::Register<RndAnimFilter>();
+}
+
+void Rnd::PreInit() {
+    SetName("rnd", ObjectDir::sMainDir);
+    if (DataArray* const config = SystemConfig("rnd")) {
+        config->FindData("clear_color", mClearColor, false);
+        config->FindData("sync", mSync, false);
+    }
+    RegisterSceneClasses();
     EventTrigger::Init();
     RndTex::RegisterLoaders();
     RndText::Init();

@@ -315,19 +315,20 @@ Surface MakeLathe(const DataArray* command) {
     return Revolve(ReadOutline(command), Read(command, "sides", 24));
 }
 
-Surface MakeTube(const DataArray* command) {
+std::vector<Vector3> ReadPath(const DataArray* command) {
     std::vector<Vector3> path;
-    if (const DataArray* points = command->FindArray("path", false))
-        for (int i = 1; i < points->Size(); ++i) {
-            const DataArray* const p = points->Array(i);
-            path.push_back({p->Float(0), p->Float(1), p->Float(2)});
-        }
-    if (path.size() < 2) return {};
-    const bool closed = Read(command, "closed", false);
-    const int sides = Read(command, "sides", 12), count = static_cast<int>(path.size());
-    const float radius = Read(command, "radius", 0.1f);
+    const DataArray* const points = command->FindArray("path", false);
+    for (int i = 1; points && i < points->Size(); ++i) {
+        const DataArray* const p = points->Array(i);
+        path.push_back({p->Float(0), p->Float(1), p->Float(2)});
+    }
+    return path;
+}
 
-    // A ring about each point, square to the way there. Its frame turns no more than the path does.
+// A ring about each point, square to the way there. Its frame turns no more than the path does.
+std::vector<std::vector<Vector3>> RingsAlong(const std::vector<Vector3>& path, bool closed, int sides,
+                                             float radius) {
+    const int count = static_cast<int>(path.size());
     std::vector<std::vector<Vector3>> rings;
     Vector3 up(0, 0, 1);
     for (int i = 0; i < count; ++i) {
@@ -350,8 +351,17 @@ Surface MakeTube(const DataArray* command) {
         }
         rings.push_back(std::move(ring));
     }
+    return rings;
+}
+
+Surface MakeTube(const DataArray* command) {
+    const std::vector<Vector3> path = ReadPath(command);
+    if (path.size() < 2) return {};
+    const bool closed = Read(command, "closed", false);
+    const auto rings = RingsAlong(path, closed, Read(command, "sides", 12), Read(command, "radius", 0.1f));
+
     Surface surface;
-    const int spans = closed ? count : count - 1;
+    const int count = static_cast<int>(rings.size()), spans = closed ? count : count - 1;
     for (int i = 0; i < spans; ++i)
         AddBand(surface, rings[i], rings[(i + 1) % count], float(i) / spans, float(i + 1) / spans, true);
     if (closed) return surface;
@@ -447,26 +457,38 @@ struct Paint {
 };
 
 // A vertex's normal is that of all faces around it that are not too far from its own.
-void AddToMesh(RndMesh& mesh, const Surface& surface, const Paint& paint, float smooth) {
-    std::multimap<std::tuple<int, int, int>, Vector3> around;
-    for (const Polygon& polygon : surface)
-        for (const Corner& corner : polygon) around.emplace(PlaceOf(corner.pos), Normal(polygon));
+class Smoother {
+public:
+    Smoother(const Surface& surface, float degrees) : mLeastCosine(std::cos(degrees * kRadians) - 1e-4f) {
+        for (const Polygon& polygon : surface)
+            for (const Corner& corner : polygon) mAround.emplace(PlaceOf(corner.pos), Normal(polygon));
+    }
 
-    const float leastCosine = std::cos(smooth * kRadians) - 1e-4f;
+    Vector3 NormalAt(const Vector3& pos, const Vector3& own) const {
+        Vector3 sum;
+        const auto [begin, end] = mAround.equal_range(PlaceOf(pos));
+        for (auto at = begin; at != end; ++at)
+            if (Dot(at->second, own) >= mLeastCosine * Length(at->second)) sum += at->second;
+        Normalize(sum, sum);
+        return sum;
+    }
+
+private:
+    float mLeastCosine;
+    std::multimap<std::tuple<int, int, int>, Vector3> mAround;
+};
+
+void AddToMesh(RndMesh& mesh, const Surface& surface, const Paint& paint, float smooth) {
+    const Smoother smoother(surface, smooth);
     Welder welder(mesh);
     for (const Polygon& polygon : surface) {
         Vector3 own;
         Normalize(Normal(polygon), own);
         std::vector<int> verts;
         for (const Corner& corner : polygon) {
-            Vector3 sum;
-            const auto [begin, end] = around.equal_range(PlaceOf(corner.pos));
-            for (auto at = begin; at != end; ++at)
-                if (Dot(at->second, own) >= leastCosine * Length(at->second)) sum += at->second;
-            Normalize(sum, sum);
             RndMesh::Vert vertex;
             vertex.pos = corner.pos;
-            vertex.norm = sum;
+            vertex.norm = smoother.NormalAt(corner.pos, own);
             vertex.uv = corner.uv;
             vertex.color = paint.At(corner.pos.z);
             verts.push_back(welder.Add(vertex));

@@ -19,6 +19,14 @@ int LowestPitch(const std::string& part) {
     return part == "guitar" || part == "rhythm" ? 40 : 57;
 }
 
+// As the list of words spells them.
+std::string Letters(const std::string& text) {
+    std::string letters;
+    for (char c : text)
+        if (std::isalpha(static_cast<unsigned char>(c)) || c == '\'') letters += char(std::tolower(c));
+    return letters;
+}
+
 // Splits "win- dow, / * we're go- ing + home" into syllables with the word each belongs to. A slash begins a
 // new phrase, a star one that fills the band's energy, and a # one that is spoken.
 struct Syllable {
@@ -49,10 +57,7 @@ std::vector<Syllable> SplitLyrics(const std::string& lyrics) {
             continue;
         }
         std::erase_if(text, [](char c) { return c == ',' || c == '.' || c == ';' || c == '"'; });
-        if (text != "+") {
-            for (char c : text)
-                if (std::isalpha(static_cast<unsigned char>(c)) || c == '\'') word += char(std::tolower(c));
-        }
+        word += Letters(text);
         if (spoken) text += '#';
         syllables.push_back(
             {text, "", text == "+" ? std::max(part - 1, 0) : part, newPhrase, newPhrase && energy});

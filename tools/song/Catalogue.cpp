@@ -31,6 +31,34 @@ bool HasEffects(const Channel& channel) {
     return channel.instrument == "guitar" || channel.instrument == "bass";
 }
 
+std::string Tracks(const std::vector<Channel>& channels) {
+    std::string tracks;
+    for (const std::string instrument : {"drum", "bass", "guitar", "vocals"}) {
+        const std::string list = ChannelsOf(channels, instrument);
+        if (!list.empty()) tracks += (tracks.empty() ? "(" : " (") + instrument + " (" + list + "))";
+    }
+    return tracks;
+}
+
+// What the game needs to play the song: its files, and what is in each channel.
+std::string SoundEntry(const std::string& name, const Arrangement& song,
+                       const std::vector<Channel>& channels) {
+    const std::string path = "songs/" + name + "/" + name;
+    std::ostringstream entry;
+    entry << "   (song\n"
+          << "      (name " << Quoted(path) << ")\n"
+          << "      (midi_file " << Quoted(path + ".mid") << ")\n"
+          << "      (tracks (" << Tracks(channels) << "))\n"
+          << "      (pans (" << ForEach(channels, [](const Channel& c) { return c.pan; }) << "))\n"
+          << "      (vols (" << ForEach(channels, [](const Channel&) { return "0"; }) << "))\n"
+          << "      (cores (" << ForEach(channels, [](const Channel& c) { return HasEffects(c) ? 1 : -1; })
+          << "))\n"
+          << "      (vocal_parts " << song.voices.size() << ")\n"
+          << "      (hopo_threshold 170)\n"
+          << "      (drum_solo (seqs (\"kick.cue\" \"snare.cue\" \"tom1.cue\" \"tom2.cue\" \"crash.cue\"))))";
+    return entry.str();
+}
+
 } // namespace
 
 double PreviewStart(const Score& score, const Arrangement& song) {
@@ -43,7 +71,6 @@ double PreviewStart(const Score& score, const Arrangement& song) {
 std::string CatalogueEntry(const Score& score, const Arrangement& song,
                            const std::vector<Channel>& channels) {
     const std::string& name = score.shortName;
-    const std::string path = "songs/" + name + "/" + name;
     std::ostringstream entry;
     entry << "(" << name << "\n"
           << "   (name " << Quoted(score.Header("title", name)) << ")\n"
@@ -64,26 +91,7 @@ std::string CatalogueEntry(const Score& score, const Arrangement& song,
     entry << "   (preview " << preview << " " << preview + 15000 << ")\n   (rank";
     const std::vector<std::string> ranks = Words(score.Header("rank"));
     for (size_t i = 0; i + 1 < ranks.size(); i += 2) entry << " (" << ranks[i] << " " << ranks[i + 1] << ")";
-    entry << ")\n   (song\n"
-          << "      (name " << Quoted(path) << ")\n"
-          << "      (midi_file " << Quoted(path + ".mid") << ")\n"
-          << "      (tracks (";
-    bool first = true;
-    for (const char* instrument : {"drum", "bass", "guitar", "vocals"}) {
-        const std::string list = ChannelsOf(channels, instrument);
-        if (list.empty()) continue;
-        entry << (first ? "" : " ") << "(" << instrument << " (" << list << "))";
-        first = false;
-    }
-    entry << "))\n"
-          << "      (pans (" << ForEach(channels, [](const Channel& c) { return c.pan; }) << "))\n"
-          << "      (vols (" << ForEach(channels, [](const Channel&) { return "0"; }) << "))\n"
-          << "      (cores (" << ForEach(channels, [](const Channel& c) { return HasEffects(c) ? 1 : -1; })
-          << "))\n"
-          << "      (vocal_parts " << song.voices.size() << ")\n"
-          << "      (hopo_threshold 170)\n"
-          << "      (drum_solo (seqs (\"kick.cue\" \"snare.cue\" \"tom1.cue\" \"tom2.cue\" "
-             "\"crash.cue\")))))\n";
+    entry << ")\n" << SoundEntry(name, song, channels) << ")\n";
     return entry.str();
 }
 

@@ -289,6 +289,18 @@ Buffer ShakeTambourine(double v, int take) {
     return out;
 }
 
+// An open hat rings until the next hit that stops it.
+static void CloseTheHat(Buffer& sample, const Arrangement& song, size_t opened) {
+    const int tick = song.drums[opened].tick;
+    const auto closing = std::find_if(song.drums.begin() + opened, song.drums.end(), [=](const DrumHit& hit) {
+        return hit.tick != tick && StopsTheOpenHat(hit.drum);
+    });
+    if (closing == song.drums.end()) return;
+    const size_t stop = Frames(song.clock.Seconds(closing->tick)) - Frames(song.clock.Seconds(tick));
+    for (size_t k = stop; k < sample.size(); ++k)
+        sample[k] *= float(std::exp(-double(k - stop) / (0.008 * kRate)));
+}
+
 DrumChannels PlayDrums(const Arrangement& song, const DrumSound& sound, size_t frames) {
     DrumChannels out{Buffer(frames), Buffer(frames), Stereo(frames)};
     Kit kit;
@@ -299,15 +311,7 @@ DrumChannels PlayDrums(const Arrangement& song, const DrumSound& sound, size_t f
         const double velocity = std::clamp(hit.velocity * (1 + 0.07 * random.Signed()), 0.05, 1.0);
         Buffer sample = kit.Hit(hit.drum, velocity, int(i));
         const size_t at = Frames(song.clock.Seconds(hit.tick));
-        if (hit.drum == Drum::OpenHat) {
-            for (size_t next = i + 1; next < song.drums.size(); ++next) {
-                if (!StopsTheOpenHat(song.drums[next].drum) || song.drums[next].tick == hit.tick) continue;
-                const size_t stop = Frames(song.clock.Seconds(song.drums[next].tick)) - at;
-                for (size_t k = stop; k < sample.size(); ++k)
-                    sample[k] *= float(std::exp(-double(k - stop) / (0.008 * kRate)));
-                break;
-            }
-        }
+        if (hit.drum == Drum::OpenHat) CloseTheHat(sample, song, i);
         const double gain = Kit::Gain(velocity);
         const Place& place = kPlaces[size_t(hit.drum)];
         if (hit.drum == Drum::Kick) AddInto(out.kick, sample, at, gain);

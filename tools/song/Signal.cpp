@@ -92,13 +92,6 @@ Biquad Biquad::Peak(double hertz, double q, double db) {
     return {1 + w.alpha * a, -2 * w.cosine, 1 - w.alpha * a, 1 + w.alpha / a, -2 * w.cosine, 1 - w.alpha / a};
 }
 
-Biquad Biquad::LowShelf(double hertz, double db) {
-    const Angle w(hertz, 0.7071);
-    const double a = std::pow(10, db / 40), s = 2 * std::sqrt(a) * w.alpha, c = w.cosine;
-    return {a * (a + 1 - (a - 1) * c + s), 2 * a * (a - 1 - (a + 1) * c), a * (a + 1 - (a - 1) * c - s),
-            a + 1 + (a - 1) * c + s,       -2 * (a - 1 + (a + 1) * c),    a + 1 + (a - 1) * c - s};
-}
-
 Biquad Biquad::HighShelf(double hertz, double db) {
     const Angle w(hertz, 0.7071);
     const double a = std::pow(10, db / 40), s = 2 * std::sqrt(a) * w.alpha, c = w.cosine;

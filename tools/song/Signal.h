@@ -50,7 +50,6 @@ public:
     static Biquad HighPass(double hertz, double q = 0.7071);
     static Biquad BandPass(double hertz, double q);
     static Biquad Peak(double hertz, double q, double db);
-    static Biquad LowShelf(double hertz, double db);
     static Biquad HighShelf(double hertz, double db);
 
     float operator()(float x) {
