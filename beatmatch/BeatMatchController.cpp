@@ -59,6 +59,14 @@ bool BeatMatchController::IsHeld(JoypadButton button) const {
     return pad && button != kPadNoButton && pad->IsHeld(button);
 }
 
+void BeatMatchController::Disable(bool disable) {
+    mDisabled = disable;
+    if (disable)
+        ReleaseFrets();
+    else
+        ReconcileFretState();
+}
+
 void BeatMatchController::ReconcileFretState() {
     if (!GetPad()) return;
     for (int slot = 0; slot < kNumLanes; ++slot) {

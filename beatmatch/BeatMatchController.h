@@ -24,15 +24,14 @@ public:
     bool IsLefty() const { return mLefty; }
     // How the lanes of a left-handed layout are mirrored: 1 keeps the kick drum where it is.
     void SetDrumTrack(int drumTrack) { mDrumTrack = drumTrack; }
-    int DrumTrack() const { return mDrumTrack; }
 
     virtual int ButtonToSlot(JoypadButton button) const; // -1 for other buttons
     virtual JoypadButton SlotToButton(int slot) const;   // kPadNoButton when there is none
     virtual void Poll() {}                               // once a frame
 
     // While disabled, nothing is reported; held frets are let go and taken up again.
-    virtual void Disable(bool disable) = 0;
-    virtual bool IsDisabled() const = 0;
+    virtual void Disable(bool disable);
+    bool IsDisabled() const { return mDisabled; }
 
     virtual float GetWhammyBar() const = 0; // 0 at rest, -1 fully pressed
     virtual int GetFretButtons() const = 0; // mask of lanes held

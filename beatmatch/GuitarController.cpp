@@ -82,14 +82,6 @@ void GuitarController::ReconcileFretState() {
     if (mTiltButton != kPadNoButton) mSink->MercurySwitch(IsHeld(mTiltButton) ? 1 : 0);
 }
 
-void GuitarController::Disable(bool disable) {
-    mDisabled = disable;
-    if (disable)
-        ReleaseFrets();
-    else
-        ReconcileFretState();
-}
-
 bool GuitarController::IsShifted() const { return GetPad() && (mAutoSoloButtons || IsHeld(mShiftButton)); }
 
 const GuitarController::Layout& GuitarController::GetLayout(const JoypadData& pad) const {

@@ -12,8 +12,6 @@ public:
                      bool lefty);
 
     void Poll() override; // reports the tilt
-    void Disable(bool disable) override;
-    bool IsDisabled() const override { return mDisabled; }
     float GetWhammyBar() const override;
     int GetFretButtons() const override { return mFretsHeld; }
     bool IsShifted() const override;

@@ -94,14 +94,6 @@ void JoypadController::OnButtonUp(JoypadButton button) {
     mSink->FretButtonUp(slot);
 }
 
-void JoypadController::Disable(bool disable) {
-    mDisabled = disable;
-    if (disable)
-        ReleaseFrets();
-    else
-        ReconcileFretState();
-}
-
 float JoypadController::GetWhammyBar() const {
     const JoypadData* pad = GetPad();
     return pad ? std::min(pad->mAxes[kAxisLY], 0.0f) : 0;

@@ -13,8 +13,6 @@ public:
     JoypadButton SlotToButton(int slot) const override;
     int MapSlot(int slot) const; // mirrors the lanes of a left-handed player
 
-    void Disable(bool disable) override;
-    bool IsDisabled() const override { return mDisabled; }
     float GetWhammyBar() const override;
     int GetFretButtons() const override { return 0; }
 

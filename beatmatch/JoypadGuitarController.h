@@ -9,7 +9,6 @@ public:
                            bool lefty);
 
     void Disable(bool disable) override;
-    bool IsDisabled() const override { return mDisabled; }
     float GetWhammyBar() const override;
     int GetFretButtons() const override { return mFretsHeld; }
 
