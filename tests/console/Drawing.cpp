@@ -7,11 +7,7 @@
 
 #include "render/Bitmap.h"
 
-namespace {
-
-constexpr int kMiddleX = 304, kMiddleY = 228;
-
-} // namespace
+namespace {} // namespace
 
 // A square of (0.5, 0.25, 1) with half alpha over (0.4, 0.4, 0.4).
 TEST_F(StageTest, MaterialsBlendWithThePicture) {

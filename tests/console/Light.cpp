@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr int kMiddleX = 304, kMiddleY = 228;
-
 struct LightTest : StageTest {
     LightTest() {
         cam = AddCam();

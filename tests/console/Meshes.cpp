@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr int kMiddleX = 304, kMiddleY = 228;
-
 struct MeshTest : StageTest {
     MeshTest() {
         cam = AddCam();

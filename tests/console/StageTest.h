@@ -9,6 +9,8 @@
 
 #include <functional>
 
+constexpr int kMiddleX = 304, kMiddleY = 228; // of the screen
+
 class StageTest : public testing::Test, protected Stage {
 protected:
     static void SetUpTestSuite() { Start(); }

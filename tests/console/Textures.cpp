@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr int kMiddleX = 304, kMiddleY = 228;
-
 struct TextureTest : StageTest {
     TextureTest() {
         cam = AddCam();

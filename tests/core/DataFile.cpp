@@ -7,13 +7,12 @@
 #include "core/DataLoader.h"
 #include "core/DataUtl.h"
 #include "core/FileStream.h"
-#include "core/HostFolder.h"
 #include "core/Locale.h"
 #include "core/MemStream.h"
 #include "core/Str.h"
+#include "tests/TempFolder.h"
 
 #include <filesystem>
-#include <fstream>
 #include <gtest/gtest.h>
 
 namespace {
@@ -221,13 +220,6 @@ TEST(ScriptRecord, SurvivesDamage) {
 
 class ScriptFiles : public testing::Test {
 protected:
-    ScriptFiles() {
-        char name[] = "/tmp/script_files_XXXXXX";
-        mPath = mkdtemp(name);
-        mFolder.emplace(mPath.c_str(), true);
-    }
-    ~ScriptFiles() override { std::filesystem::remove_all(mPath); }
-
     // Compiles a text to where its readers look for it.
     void Compile(const char* path, const char* text) {
         DataInitFuncs();
@@ -235,7 +227,7 @@ protected:
         DataArrayPtr source(DataReadSource(&in));
         bool binary;
         const std::string file = CachedDataFile(path, binary);
-        std::filesystem::create_directories((mPath / file).parent_path());
+        std::filesystem::create_directories((mFolder.Path() / file).parent_path());
         FileStream out(file.c_str(), FileStream::kWrite, kLittleEndian);
         DataWriteCompiled(out, source);
         ASSERT_FALSE(out.Fail()) << file;
@@ -248,8 +240,7 @@ protected:
         return printed;
     }
 
-    std::filesystem::path mPath;
-    std::optional<HostFolder> mFolder;
+    TempFolder mFolder;
 };
 
 TEST_F(ScriptFiles, CompiledFileNames) {
@@ -310,9 +301,8 @@ TEST_F(ScriptFiles, DownloadedFilesRunNothing) {
 
 TEST_F(ScriptFiles, TheBackgroundLoaderChoosesTheForm) {
     Compile("config/x.dta", "(built 1)");
-    std::filesystem::create_directories(mPath / "dlc");
-    std::ofstream(mPath / "dlc/x.dta") << "(written 1)";
-    std::ofstream(mPath / "dlc/bad.dta") << "{exit}";
+    mFolder.Write("dlc/x.dta", "(written 1)");
+    mFolder.Write("dlc/bad.dta", "{exit}");
     const Case cases[] = {{"config/x.dta", "((built 1))"},
                           {"dlc/x.dta", "((written 1))"},
                           {"dlc/bad.dta", "<null>"},

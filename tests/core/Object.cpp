@@ -100,11 +100,9 @@ protected:
     void TearDown() override { SetSystemConfig(nullptr); }
 
     DataNode Run(const char* text) {
-        DataArrayPtr script(DataReadString(text, ScriptTrust::kDisc));
-        DataSetThis(&dir);
-        const DataNode result = *script->Evaluate(0);
-        DataSetThis(nullptr);
-        return result;
+        const DataArrayPtr script(DataReadString(text, ScriptTrust::kDisc));
+        const DataThisScope scope(&dir);
+        return script->Value(0);
     }
     String Print(const char* text) {
         String printed;

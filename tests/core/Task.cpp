@@ -48,11 +48,9 @@ protected:
     }
 
     DataNode Run(const char* text) {
-        DataArrayPtr script(DataReadString(text, ScriptTrust::kDisc));
-        DataSetThis(&dir);
-        const DataNode result = *script->Evaluate(0);
-        DataSetThis(nullptr);
-        return result;
+        const DataArrayPtr script(DataReadString(text, ScriptTrust::kDisc));
+        const DataThisScope scope(&dir);
+        return script->Value(0);
     }
     void PollAt(float seconds) {
         TheTaskMgr.SetSecondsAndBeat(seconds, 2 * seconds, false);
