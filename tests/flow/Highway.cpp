@@ -289,6 +289,19 @@ TEST(Highway, ArrivesShowsEnergySoloAndEndingAndLeaves) {
     session.Until("the track to leave", [&] { return !track.Showing(); });
 }
 
+TEST(Highway, ABeginnerIsToldWhatToDoInTheBigEnding) {
+    Session session;
+    session.Play("gaslight", {{"guitar", kDifficultyEasy}});
+    const Highway highway(0);
+    const float codaMs = TickToMs(TheSongDB->GetCodaStartTick());
+    session.UntilSongMs(codaMs - 100);
+    highway.GetPlayer().SetAutoplay(false); // the first strum would send the hint away
+    session.UntilSongMs(codaMs + 700);
+    EXPECT_TRUE(highway.Shows("popup_object", "card.grp"));
+    EXPECT_STREQ(highway.Part<UILabel>("popup_object", "help.lbl").DisplayText(),
+                 "Play anything, then hit the last notes");
+}
+
 TEST(Highway, ComesAndGoesAsScriptsSayAndForgetsItsMoodWhenItComesBack) {
     Session session;
     session.Play("gaslight", {{"guitar"}});
