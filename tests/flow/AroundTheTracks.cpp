@@ -46,14 +46,17 @@ Area Singing(const char* name) {
             kDotsAUnit * (z + track.mTrackBottom), kDotsAUnit * (z + track.mTrackTop)};
 }
 
+// Of a place in lanes from the middle of the now line.
+Vector2 OnRoad(const char* name, float screenWidth, float x, float y) {
+    const Vector3 now = OnHud<RndTransformable>({name, "travel.trans"}).WorldXfm().v;
+    Vector2 place;
+    OnHud<RndCam>({name, "game.cam"}).WorldToScreen({now.x + x, now.y + y, now.z}, place);
+    return {(place.x - 0.5f) * screenWidth, (0.5f - place.y) * 480};
+}
+
 // As wide as its five lanes and rails are at the now line, from its meters to where notes appear.
 Area Road(const char* name, float screenWidth) {
-    const Vector3 now = OnHud<RndTransformable>({name, "travel.trans"}).WorldXfm().v;
-    const auto onScreen = [&](float x, float y) {
-        Vector2 place;
-        OnHud<RndCam>({name, "game.cam"}).WorldToScreen({now.x + x, now.y + y, now.z}, place);
-        return Vector2((place.x - 0.5f) * screenWidth, (0.5f - place.y) * 480);
-    };
+    const auto onScreen = [&](float x, float y) { return OnRoad(name, screenWidth, x, y); };
     const float length = OnHud<GemTrackDir>({name}).Property("top_y")->Float();
     return {name, onScreen(-3.05f, 0).x, onScreen(3.05f, 0).x, onScreen(0, -1.6f).y, onScreen(0, length).y};
 }
@@ -111,6 +114,19 @@ TEST_P(Layout, HasEverythingOnTheScreenAndNothingOverAnother) {
         pins.push_back(Around(part, middle, 20, 20));
     }
     ExpectApart(pins, width);
+
+    if (roads.size() < 2) return;
+    std::vector<Area> signs;
+    for (int slot = 1; slot <= static_cast<int>(roads.size()); ++slot) {
+        const std::string sign = "player_feedback_0" + std::to_string(slot),
+                          hint = "popup_help_0" + std::to_string(slot);
+        const Transform& place = OnHud<RndDir>({sign.c_str()}).WorldXfm();
+        const float scale = kDotsAUnit * place.m.x.x;
+        signs.push_back(Around(sign.c_str(), place.v, 106 * scale, 70 * scale));
+        const Area card = Around(hint.c_str(), OnHud<RndDir>({hint.c_str()}).WorldXfm().v, 193, 45);
+        EXPECT_LT(card.mTop, OnRoad(roads[0].mName.c_str(), width, 0, -0.5f).y) << hint << " hides notes";
+    }
+    ExpectApart(signs, width);
 }
 
 INSTANTIATE_TEST_SUITE_P(
