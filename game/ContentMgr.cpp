@@ -72,7 +72,7 @@ void ContentMgr::MountNext() {
 // ---- One pack
 
 bool ContentMgr::MountContent(Symbol pack) {
-    if (pack == mMounted) return true;
+    if (pack == mMounted && RefreshDone()) return true;
     const std::vector<Symbol> packs = ListContent();
     if (std::find(packs.begin(), packs.end(), pack) != packs.end()) mRequested = pack;
     return false;
@@ -84,16 +84,20 @@ void ContentMgr::Show(Symbol pack) {
     mMounted = pack;
     const char* const folder = MountFolder();
     Tell([&](Callback& callback) { callback.ContentMounted(pack.Str(), folder); });
-    if (mState != kMount) return;
-    Tell([&](Callback& callback) {
-        if (!callback.ContentDir() || !*callback.ContentPattern()) return;
-        const String pattern =
-            MakeString("%s/%s/%s", folder, callback.ContentDir(), callback.ContentPattern());
-        const auto load = [&](const char* place, const char* name) {
-            callback.ContentLoaded(MakeString("%s/%s", place, name), pack);
-        };
+    if (mState == kMount) Tell([&](Callback& callback) { ShowFiles(callback, pack); });
+}
+
+void ContentMgr::ShowFiles(Callback& callback, Symbol pack) const {
+    const char* const files =
+        callback.ContentPatternDLC() ? callback.ContentPatternDLC() : callback.ContentPattern();
+    const auto load = [&](const char* place, const char* name) {
+        callback.ContentLoaded(MakeString("%s/%s", place, name), pack);
+    };
+    for (const char* folder : {callback.ContentDir(), callback.ContentDirAlt()}) {
+        if (!folder || !*files) continue;
+        const String pattern = MakeString("%s/%s/%s", MountFolder(), folder, files);
         FileRecursePattern(pattern.c_str(), load, false);
-    });
+    }
 }
 
 void ContentMgr::Leave() {

@@ -27,8 +27,10 @@ public:
         virtual void ContentAllMounted() {}
         virtual void ContentDone() {}
 
-        virtual const char* ContentDir() { return "."; } // null: no files of packs
+        virtual const char* ContentDir() { return "."; }        // null: no files of packs
+        virtual const char* ContentDirAlt() { return nullptr; } // a second folder to look into
         virtual const char* ContentPattern() { return ""; }
+        virtual const char* ContentPatternDLC() { return nullptr; } // where packs name the files otherwise
     };
 
     ContentMgr();
@@ -43,7 +45,8 @@ public:
     void PollRefresh(); // once a frame
 
     // Whether the pack's files are there. Otherwise, if it exists, it is mounted in place of the present one,
-    // and the listeners hear how that went; nobody hears anything of a pack that doesn't exist.
+    // and the listeners hear how that went; nobody hears anything of a pack that doesn't exist. A
+    // refresh mounts every pack for a moment only, so a request waits for its end.
     bool MountContent(Symbol pack);
 
 protected:
@@ -60,6 +63,7 @@ private:
     void Discover();
     void MountNext();
     void Show(Symbol pack);
+    void ShowFiles(Callback& callback, Symbol pack) const;
     void Leave();
 
     std::vector<Callback*> mCallbacks;

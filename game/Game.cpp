@@ -87,7 +87,8 @@ void Game::CreateBands() {
 
 void Game::Load(bool wait) {
     DataArray* song = TheSongMgr->SongAudioData(mSong);
-    if (!song) return TheDebug.Notify(MakeString("There is no song \"%s\"", mSong));
+    if (!song) return Refuse("it is not in the catalogue");
+    if (!TheSongMgr->CheckVersion(mSong)) return Refuse("it needs a newer program");
     const bool contest = TheGameMode->InMode("h2h");
     mSongData->SetSeparateParts(TheGameMode->Has("separate_parts"));
     GetAudio()->SetHeadToHead(contest);
@@ -99,10 +100,17 @@ void Game::Load(bool wait) {
     if (wait) PollLoading();
 }
 
-bool Game::Failed() const { return !TheSongMgr->HasSong(mSong) || mMaster->Failed(); }
+bool Game::Failed() const { return mState == kRefused; }
 
 void Game::PollLoading() {
-    if (mState == kLoading && mMaster->IsLoaded() && !Failed()) PostLoad();
+    if (mState == kLoading && mMaster->IsLoaded())
+        mMaster->Failed() ? Refuse("its chart or its entry is broken") : PostLoad();
+    if (mState == kLoaded && GetAudio()->Fail()) Refuse("its sound is broken");
+}
+
+void Game::Refuse(const char* why) {
+    mState = kRefused;
+    TheDebug.Notify(MakeString("The song \"%s\" cannot be played: %s", mSong, why));
 }
 
 // Players exist before the chart does, so only now they learn which track is theirs.
@@ -136,7 +144,7 @@ void Game::SetCodaEnds() {
 }
 
 bool Game::IsReady() const {
-    return mState != kLoading && (GetAudio()->Fail() || GetAudio()->IsReady()) &&
+    return mState >= kLoaded && (GetAudio()->Fail() || GetAudio()->IsReady()) &&
            std::all_of(mPlayers.begin(), mPlayers.end(),
                        [](const Player* player) { return player->IsReady(); });
 }

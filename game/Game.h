@@ -109,10 +109,11 @@ public:
     void BranchToMovie(Symbol) {} // songs whose films have branches would take one here
 
 private:
-    enum State { kLoading, kLoaded, kIntro, kPlaying };
+    enum State { kLoading, kRefused, kLoaded, kIntro, kPlaying };
 
     void CreateBands();
     void PostLoad();
+    void Refuse(const char* why);
     void SetCodaEnds();
     void KeepToPracticeBounds();
     void PollIntro(float elapsedMs);

@@ -49,6 +49,7 @@ SongMgr::~SongMgr() {
 namespace {
 
 constexpr int kVersion = 1; // of what a song may ask of the program
+constexpr int kMaxVocalParts = 3;
 
 // Where the files of a downloaded song are while its pack is mounted.
 constexpr const char* kPackFolder = "dlc/content/%s";
@@ -61,6 +62,9 @@ bool IsInside(std::string_view path) {
 
 constexpr const char* kPathKeys[] = {"name", "name_alt", "midi_file"};
 
+// Every pack's catalogue has the same path, so notices name the pack.
+String SourceName(Symbol pack) { return pack.Null() ? "The disc" : MakeString("The download \"%s\"", pack); }
+
 } // namespace
 
 // The disc's catalogue is compiled like every script; that of a download is text.
@@ -72,7 +76,7 @@ void SongMgr::AddSongsOf(const char* file, Symbol pack) {
         FileStream stream(file, FileStream::kRead, kLittleEndian);
         catalogue = stream.Fail() ? nullptr : DataReadStream(&stream, ScriptTrust::kOutside);
     }
-    if (!catalogue) return;
+    if (!catalogue) return TheDebug.Notify(MakeString("%s: its catalogue cannot be read", SourceName(pack)));
     AddSongs(catalogue, pack);
     catalogue->Release();
 }
@@ -82,8 +86,7 @@ void SongMgr::AddSongs(const DataArray* catalogue, Symbol pack) {
         DataArray* const entry = node.Type() == kDataArray ? node.LiteralArray() : nullptr;
         if (const char* fault = entry ? FindFault(entry) : "it is no entry") {
             const Symbol song = entry ? entry->LiteralSym(0) : node.LiteralSym();
-            TheDebug.Notify(
-                MakeString("%s: the song \"%s\" is left out: %s", catalogue->File(), song, fault));
+            TheDebug.Notify(MakeString("%s: the song \"%s\" is left out: %s", SourceName(pack), song, fault));
             continue;
         }
         const Symbol song = entry->LiteralSym(0);
@@ -154,6 +157,7 @@ bool SongMgr::Lists(Symbol song, Symbol key, Symbol value, const DataArray* entr
 }
 
 int SongMgr::GetSongIDFromShortName(Symbol song, bool fail) const {
+    if (const int id = Get(song, "song_id", 0)) return id; // the save file may remember an older one
     for (const auto& [id, name] : mNames)
         if (name == song) return id;
     if (fail) TheDebug.Notify(MakeString("The song \"%s\" has no number", song));
@@ -239,7 +243,7 @@ int SongMgr::GetNumVocalParts(Symbol song, const DataArray* entry) const {
     if (!PartPlaysInSong(song, TrackTypeToSym(kTrackVocals), entry)) return 0;
     int parts = 1;
     if (const DataArray* audio = FindArray(song, "song", entry)) audio->FindData("vocal_parts", parts, false);
-    return parts;
+    return std::clamp(parts, 1, kMaxVocalParts);
 }
 
 // ---- Kinds of songs
@@ -336,7 +340,11 @@ void SongMgr::SongVisualizerSets(std::vector<Symbol>& sets, Symbol song) const {
     for (int i = 1; list && i < list->Size(); ++i) sets.push_back(list->Sym(i));
 }
 
-const char* SongMgr::SongVideo(Symbol song) const { return Get(song, "video", ""); }
+String SongMgr::SongVideo(Symbol song) const {
+    const char* const video = Get(song, "video", "");
+    if (!IsInside(video)) return "";
+    return IsDownload(song) ? MakeString(kPackFolder, video) : video;
+}
 
 int SongMgr::GetNumSoundCategoryEntries(Symbol song, Symbol category, const DataArray* entry) const {
     const DataArray* list = FindArray(song, category, entry);
@@ -346,7 +354,8 @@ int SongMgr::GetNumSoundCategoryEntries(Symbol song, Symbol category, const Data
 String SongMgr::GetSoundCategoryEntry(Symbol song, Symbol category, int i, const DataArray* entry) const {
     if (i < 0 || i >= GetNumSoundCategoryEntries(song, category, entry)) return "";
     const String folder = FileGetPath(SongFilePath(song, "").c_str());
-    return MakeString("%s/%s", folder, FindArray(song, category, entry)->Str(i + 1));
+    const char* const file = FindArray(song, category, entry)->Str(i + 1);
+    return IsInside(file) ? MakeString("%s/%s", folder, file) : "";
 }
 
 // ---- Sound and play

@@ -91,7 +91,7 @@ public:
     String GetAlbumArtPath(Symbol song) const;
     bool SongHasVisualizer(Symbol song) const { return FindArray(song, "visualizer") != nullptr; }
     void SongVisualizerSets(std::vector<Symbol>& sets, Symbol song) const;
-    const char* SongVideo(Symbol song) const;
+    String SongVideo(Symbol song) const;
     // Recordings that go with a song, by their category.
     int GetNumSoundCategoryEntries(Symbol song, Symbol category, const DataArray* entry = nullptr) const;
     String GetSoundCategoryEntry(Symbol song, Symbol category, int i, const DataArray* entry = nullptr) const;

@@ -80,6 +80,8 @@ int VorbisReader::Read(std::span<float* const> channels, int offset, int count) 
         if (mSkip == 0) done += mDecoder.Read(channels, offset + done, count - done);
         if (done == count || FeedBlock()) continue;
         mEnded = mDecoder.Ended() || mBlocks.AtEnd();
+        // A file with a map was written whole: without its last page it is damaged.
+        mFailed = mEnded && !mDecoder.Ended() && mHead.points.size() > 1;
         break;
     }
     return done;

@@ -1,5 +1,5 @@
 #pragma once
-// A downloaded pack "moon" in the storage, whose one song "moonlight" is a song of the disc by another name.
+// Downloaded packs in the storage, whose one song is a song of the disc by another name.
 
 #include "platform/NAND.h"
 
@@ -8,17 +8,20 @@
 #include <sstream>
 #include <string>
 
-// Answers the pack's folder.
-inline std::filesystem::path DownloadMoonlight() {
+// Answers the folder of the pack. Its song's name ends in "light".
+inline std::filesystem::path Download(const std::string& name, int number) {
     namespace fs = std::filesystem;
-    const fs::path pack = NANDFolder() + "/content/moon";
+    const fs::path pack = NANDFolder() + "/content/" + name;
     const fs::path made = FALWEN_MADE_DIR "/songs/lanterns";
     fs::create_directories(pack / "songs");
     fs::copy(made, pack / "songs/lanterns", fs::copy_options::recursive);
     std::stringstream entry;
     entry << std::ifstream(made / "lanterns.dta").rdbuf();
     std::string text = entry.str();
-    text.replace(text.find("lanterns"), 8, "moonlight").replace(text.find("1002"), 4, "9002");
+    text.replace(text.find("lanterns"), 8, name + "light");
+    text.replace(text.find("1002"), 4, std::to_string(number));
     std::ofstream(pack / "songs.dta") << text;
     return pack;
 }
+
+inline std::filesystem::path DownloadMoonlight() { return Download("moon", 9002); }

@@ -44,6 +44,10 @@ void GamePanel::Load() {
 void GamePanel::LoadSongOnceMounted() {
     constexpr int kPatience = 30;
     const char* const pack = TheSongMgr->ContentName(mPlay.mSong);
+    if (TheContentMgr->RefreshInProgress() && (pack || !TheSongMgr->HasSong(mPlay.mSong))) {
+        mMountTries = 1; // patience begins when the downloads have been looked through
+        return;
+    }
     if (!pack || TheContentMgr->MountContent(pack) || ++mMountTries > kPatience) mPlay.StartLoadSong();
 }
 

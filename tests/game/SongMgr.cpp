@@ -58,7 +58,11 @@ TEST_F(Catalogue, RefusesBrokenEntriesAndKeepsTheRest) {
 }
 
 TEST_F(Catalogue, DownloadsStayInTheirPack) {
-    Add("(there (song_id 5) " SOUND ")", "pack");
+    Add("(there (song_id 5) (video \"v/film\") (cheers \"yes\" \"../../../../nand/save\") " SOUND ")",
+        "pack");
+    EXPECT_STREQ(mSongs.SongVideo("there").c_str(), "dlc/content/v/film");
+    EXPECT_STREQ(mSongs.GetSoundCategoryEntry("there", "cheers", 0).c_str(), "dlc/content/songs/x/yes");
+    EXPECT_STREQ(mSongs.GetSoundCategoryEntry("there", "cheers", 1).c_str(), "");
     EXPECT_STREQ(mSongs.ContentName("there"), "pack");
     EXPECT_STREQ(mSongs.MidiFile("there").c_str(), "dlc/content/songs/x/x.mid");
     EXPECT_STREQ(mSongs.GetAlbumArtPath("there").c_str(), "dlc/content/songs/x/x_keep.png");
