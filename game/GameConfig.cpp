@@ -49,7 +49,7 @@ GameConfig::~GameConfig() {
 
 void GameConfig::Reset() {
     mTrackConfig.Reset();
-    mFirstSection = mLastSection = 0;
+    SetPracticeSections(0, kLastOfTheSong);
     mJoiningAllowed = true;
 }
 
@@ -150,9 +150,11 @@ void GameConfig::SetPracticeSections(int first, int last) {
     mLastSection = last;
 }
 
+// They may have been chosen for a longer song.
 void GameConfig::GetPracticeSections(int& first, int& last) const {
-    first = mFirstSection;
-    last = mLastSection;
+    const int lastOfSong = TheSongDB ? std::max(TheSongDB->GetNumSections() - 1, 0) : 0;
+    first = std::clamp(mFirstSection, 0, lastOfSong);
+    last = mLastSection == kLastOfTheSong ? lastOfSong : std::clamp(mLastSection, first, lastOfSong);
 }
 
 void GameConfig::GetSectionBoundsTick(int section, int& start, int& end) const {
@@ -167,13 +169,15 @@ void GameConfig::GetSectionBounds(int section, float& startMs, float& endMs) con
 }
 
 void GameConfig::GetPracticeBoundsTick(int& start, int& end) const {
-    int unused;
-    GetSectionBoundsTick(mFirstSection, start, unused);
-    GetSectionBoundsTick(mLastSection, unused, end);
+    int first, last, unused;
+    GetPracticeSections(first, last);
+    GetSectionBoundsTick(first, start, unused);
+    GetSectionBoundsTick(last, unused, end);
 }
 
 void GameConfig::GetPracticeBounds(float& startMs, float& endMs) const {
-    float unused;
-    GetSectionBounds(mFirstSection, startMs, unused);
-    GetSectionBounds(mLastSection, unused, endMs);
+    int start, end;
+    GetPracticeBoundsTick(start, end);
+    startMs = TickToMs(static_cast<float>(start));
+    endMs = TickToMs(static_cast<float>(end));
 }

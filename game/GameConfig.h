@@ -38,7 +38,7 @@ public:
     void SetJoiningAllowed(bool allowed);
     bool IsJoiningAllowed() const { return mJoiningAllowed; }
 
-    // The sections being practised, the first to the last.
+    // The sections being practised, the first to the last: all of the song's until some are chosen.
     void SetPracticeSections(int first, int last);
     void GetPracticeSections(int& first, int& last) const;
     void GetSectionBoundsTick(int section, int& start, int& end) const;
@@ -47,11 +47,13 @@ public:
     void GetPracticeBounds(float& startMs, float& endMs) const;
 
 private:
+    static constexpr int kLastOfTheSong = -1;
+
     void OnButtonDown(Args args);
 
     PlayerTrackConfigList mTrackConfig{4};
     int mFirstSection = 0;
-    int mLastSection = 0;
+    int mLastSection = kLastOfTheSong;
     bool mJoiningAllowed = true;
 };
 

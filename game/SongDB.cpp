@@ -45,7 +45,8 @@ void SongDB::ReadMarkers(const DataEventList& markers) {
 
 void SongDB::GetSectionBounds(int section, int& start, int& end) const {
     start = section >= 0 && section < GetNumSections() ? mSections[section] : 0;
-    end = section + 1 < GetNumSections() ? mSections[section + 1] : WholeTick(MsToTick(mDurationMs));
+    const bool followed = section >= 0 && section < GetNumSections() - 1;
+    end = followed ? mSections[section + 1] : WholeTick(MsToTick(mDurationMs));
 }
 
 MBT SongDB::GetMBT(int tick) const {

@@ -190,6 +190,22 @@ TEST(PlayScreen, PracticeKeepsToItsSections) {
     TheGameConfig->Reset();
 }
 
+TEST(PlayScreen, PracticeTakesTheWholeSongUntilSectionsAreChosen) {
+    const Mode mode("practice");
+    Stage stage("lanterns", kDifficultyHard, {{"vocals"}});
+    float start, end;
+    TheGameConfig->GetPracticeBounds(start, end);
+    EXPECT_EQ(start, 0);
+    EXPECT_NEAR(end, TheSongDB->GetSongDurationMs(), 5);
+
+    int first, last;
+    TheGameConfig->SetPracticeSections(-7, 700);
+    TheGameConfig->GetPracticeSections(first, last);
+    EXPECT_EQ(first, 0);
+    EXPECT_EQ(last, TheSongDB->GetNumSections() - 1);
+    TheGameConfig->Reset();
+}
+
 TEST(PlayScreen, PracticeBeginsAtOnceAndNeverEnds) {
     const Mode mode("practice");
     Stage stage("lanterns", kDifficultyHard, {{"bass", false}});
