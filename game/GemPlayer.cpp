@@ -86,13 +86,13 @@ void GemPlayer::ConfigureBehavior() {
     const bool drums = GetTrackType() == kTrackDrum;
     const bool bass = GetTrackType() == kTrackBass;
     const bool energy = TheGameMode->Has("enable_star_power");
-    mBehavior.mMaxMultiplier = bass ? 6 : 4;
-    mBehavior.mCanDeployStarPower = energy && !TheRovuUserMgr->IsMultiplayerGame();
-    mBehavior.mTiltDeploysRovuEnergy = energy && !drums;
-    mBehavior.mFillsDeployRovuEnergy = energy && drums;
-    mBehavior.mRequireAllCodaLanes = !drums;
-    mBehavior.mHasSolos = !bass;
-    mBehavior.mStreakType = GetUser()->GetTrackSym();
+    mBehavior.SetMaxMultiplier(bass ? 6 : 4);
+    mBehavior.SetCanDeployStarPower(energy && !TheRovuUserMgr->IsMultiplayerGame());
+    mBehavior.SetTiltDeploysRovuEnergy(energy && !drums);
+    mBehavior.SetFillsDeployRovuEnergy(energy && drums);
+    mBehavior.SetRequireAllCodaLanes(!drums);
+    mBehavior.SetHasSolos(!bass);
+    mBehavior.SetStreakType(GetUser()->GetTrackSym());
 }
 
 int GemPlayer::GetNumStars() const { return GetStarsForScore(GetScore(), GetUserGuid()); }

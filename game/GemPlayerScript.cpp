@@ -45,9 +45,9 @@ const Messages<GemPlayer> GemPlayer::kMessages = {
 
     // Fills and the coda
     {"disable_fills_deploy_rovu_energy",
-     [](GemPlayer& p, Args) { p.mBehavior.mFillsDeployRovuEnergy = false; }},
+     [](GemPlayer& p, Args) { p.mBehavior.SetFillsDeployRovuEnergy(false); }},
     {"enable_fills_deploy_rovu_energy",
-     [](GemPlayer& p, Args) { p.mBehavior.mFillsDeployRovuEnergy = true; }},
+     [](GemPlayer& p, Args) { p.mBehavior.SetFillsDeployRovuEnergy(true); }},
     {"enable_fills", &GemPlayer::EnableFills},
     {"disable_fills", &GemPlayer::DisableFills},
     {"are_fills_forced", &GemPlayer::AreFillsForced},

@@ -48,6 +48,7 @@ public:
     virtual void Hit() { mStats.Hit(); }
     int GetTotalHits() const { return mStats.mHitCount; }
     virtual float GetNotesHitFraction() const = 0;
+    virtual bool CanStreak() const { return false; }
     void BuildStreak();
     void EndStreak();
     void SetStreak(int streak) { mStats.mCurrentStreak = streak; }

@@ -43,10 +43,20 @@ struct PlayerParams {
 
 // What a player's instrument allows.
 struct PlayerBehavior {
+    void SetCanDeployStarPower(bool can) { mCanDeployStarPower = can; }
+    void SetTiltDeploysRovuEnergy(bool deploys) { mTiltDeploysRovuEnergy = deploys; }
+    void SetFillsDeployRovuEnergy(bool deploy) { mFillsDeployRovuEnergy = deploy; }
+    void SetRequireAllCodaLanes(bool require) { mRequireAllCodaLanes = require; }
+    void SetCanFreestyleBeforeGems(bool can) { mCanFreestyleBeforeGems = can; }
+    void SetHasSolos(bool has) { mHasSolos = has; }
+    void SetStreakType(Symbol type) { mStreakType = type; }
+    void SetMaxMultiplier(int multiplier) { mMaxMultiplier = multiplier; }
+
     bool mCanDeployStarPower = true;
     bool mTiltDeploysRovuEnergy = false;
     bool mFillsDeployRovuEnergy = false;
     bool mRequireAllCodaLanes = false; // each lane earns for itself
+    bool mCanFreestyleBeforeGems = false;
     bool mHasSolos = false;
     Symbol mStreakType = "default";
     int mMaxMultiplier = 2;
@@ -89,6 +99,9 @@ public:
     void Restart() override;
     virtual void Jump(float ms, bool matcherToo) = 0;
     virtual void SetPaused(bool paused) = 0;
+    // For a player with sound or a clock of its own. Instruments and singers leave both to the conductor.
+    virtual void PollAudio() {}
+    virtual void SetRealtime(bool) {}
     void SetMusicSpeed(float speed);
     float GetSongMs() const;        // as it is heard
     virtual void HookupTrack() = 0; // takes the user's track

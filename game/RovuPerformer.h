@@ -18,7 +18,8 @@ public:
     int GetScore() const override { return ComputePoints(); }
     int GetAccumulatedScore() const override;
     int CodaScore() const override;
-    void ForceScore(int score) override; // the first player gets it all
+    void ForceScore(int score) override;    // the first player gets it all
+    int GetGhostScore() const { return 0; } // no band plays against a recorded one
 
     int GetNumStars() const override;
     float GetNumStarsFloat(bool gated) const override;

@@ -11,6 +11,7 @@
 #include "game/GameMode.h"
 #include "game/Ruza.h"
 #include "game/SongMgr.h"
+#include "platform/Events.h"
 #include "synth/Mic.h"
 #include "synth/Synth.h"
 #include "synth/WiiFX.h"
@@ -66,8 +67,8 @@ VocalPlayer::~VocalPlayer() {
 }
 
 void VocalPlayer::ConfigureBehavior() {
-    mBehavior.mStreakType = GetUser()->GetTrackSym();
-    mBehavior.mMaxMultiplier = 4;
+    mBehavior.SetStreakType(GetUser()->GetTrackSym());
+    mBehavior.SetMaxMultiplier(4);
 }
 
 float VocalPlayer::GetCompensatedTime(float ms) const {
@@ -309,6 +310,7 @@ void VocalPlayer::AssignParts(float now) {
             found = true;
         }
         if (!found) return;
+        EventsResetDimmingCount(); // a singer touches no button
         std::erase_if(mNearParts, [this](VocalPart* part) {
             if (!part->HasBestSingerCandidate()) return false;
             part->GetBestSingerCandidate()->SetAssignedPart(part->Index(), mPartBias);

@@ -16,6 +16,22 @@ std::vector<void (*)(const SDL_Event&)>& Listeners() {
 }
 
 bool sQuitRequested = false;
+bool sScreenSaverAllowed = true;
+int sLastPlayedFrame = 0;
+
+bool IsPlaying(const SDL_Event& event) {
+    return event.type == SDL_KEYDOWN || event.type == SDL_JOYBUTTONDOWN || event.type == SDL_JOYHATMOTION ||
+           event.type == SDL_CONTROLLERBUTTONDOWN;
+}
+
+// The host knows nothing of controllers and microphones, so the count is kept here.
+void PollScreenSaver() {
+    constexpr int kFramesToDimming = 5 * 60 * 60;
+    if (!SDL_WasInit(SDL_INIT_VIDEO)) return;
+    const bool dim = sScreenSaverAllowed && ClockFrame() - sLastPlayedFrame >= kFramesToDimming;
+    if (dim == bool(SDL_IsScreenSaverEnabled())) return;
+    dim ? SDL_EnableScreenSaver() : SDL_DisableScreenSaver();
+}
 
 void StartEvents() {
     if (SDL_InitSubSystem(SDL_INIT_EVENTS) != 0) OSReport("No input from this host: %s\n", SDL_GetError());
@@ -31,15 +47,15 @@ void EventsPump() {
     SDL_Event event;
     while (SDL_PollEvent(&event)) {
         if (event.type == SDL_QUIT) EventsRequestQuit();
+        if (IsPlaying(event)) EventsResetDimmingCount();
         for (auto* listener : Listeners()) listener(event);
     }
+    PollScreenSaver();
     if (lastFrame > 0 && ClockFrame() >= lastFrame) EventsRequestQuit();
 }
 
 bool EventsQuitRequested() { return sQuitRequested; }
 void EventsRequestQuit() { sQuitRequested = true; }
 
-void EventsAllowScreenSaver(bool allow) {
-    if (!SDL_WasInit(SDL_INIT_VIDEO)) return;
-    allow ? SDL_EnableScreenSaver() : SDL_DisableScreenSaver();
-}
+void EventsAllowScreenSaver(bool allow) { sScreenSaverAllowed = allow; }
+void EventsResetDimmingCount() { sLastPlayedFrame = ClockFrame(); }

@@ -14,5 +14,7 @@ void EventsPump();
 bool EventsQuitRequested();
 void EventsRequestQuit();
 
-// Whether the host may darken the screen when no key is touched for a while.
+// The host may darken the screen once nobody has played for five minutes, unless that is forbidden. Keys and
+// controllers count as playing by themselves; whoever knows of other players resets the count.
 void EventsAllowScreenSaver(bool allow);
+void EventsResetDimmingCount();

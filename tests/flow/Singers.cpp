@@ -8,11 +8,13 @@
 #include "game/SongMgr.h"
 #include "game/VocalPlayer.h"
 #include "hud/VocalTrackDir.h"
+#include "platform/Clock.h"
 #include "platform/SoundFile.h"
 #include "render/MultiMesh.h"
 #include "tests/TempFolder.h"
 #include "track/SongTime.h"
 
+#include <SDL2/SDL_video.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -171,3 +173,21 @@ INSTANTIATE_TEST_SUITE_P(
     [](const auto& info) {
         return std::string(info.param.mSong) + (info.param.mStyle == kVocalStatic ? "_static" : "");
     });
+
+TEST(Singer, KeepsTheScreenFromDimming) {
+    Session session;
+    for (int frame = 0; frame < 5 * 60 * 60; ++frame) ClockNextFrame();
+    session.Play("lanterns", {{"vocals"}});
+    session.UntilSongMs(0);
+    EXPECT_TRUE(SDL_IsScreenSaverEnabled());
+    session.UntilSongMs(LeadNotes()[1].EndMs());
+    EXPECT_FALSE(SDL_IsScreenSaverEnabled());
+}
+
+TEST(Singer, HasWordsToPractiseWithoutChoosingASection) {
+    Session session;
+    session.Play("oddsocks", {{"vocals"}}, "practice");
+    session.UntilSongMs(LeadNotes()[1].mMs);
+    session.TakePicture("vocal_practice");
+    EXPECT_FALSE(Syllables("lyrics.grp", "lead_now").empty());
+}
