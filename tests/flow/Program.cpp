@@ -114,6 +114,7 @@ TEST_F(Program, RunsWithoutASoundDevice) {
 TEST_F(Program, EndsInOrderWhenItIsToldTo) {
     unsetenv("FALWEN_FRAMES");
     for (const int signal : {SIGINT, SIGTERM}) {
+        std::signal(signal, SIG_DFL); // a shell has its background jobs ignore it, and the program would too
         const std::string log = std::to_string(signal) + ".log";
         Start({"-log", (mFolder.Path() / log).c_str()});
         while (mFolder.Read(log).find("Started") == std::string::npos) {
