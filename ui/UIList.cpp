@@ -20,7 +20,6 @@
 #include <algorithm>
 
 static constexpr int kRevision = 17;
-static constexpr int kMostDisplay = 1000; // rows in a window that a file may ask for
 
 const Messages<UIList> UIList::kMessages = {
     {"button_down", [](UIList& list, Args args) { return list.OnMsg(ButtonDownMsg(args.Message())); }},
@@ -445,7 +444,7 @@ void UIList::SyncState(Record& record, int revision) {
     if (revision >= 10) record(minDisplay);
     if (revision >= 6) record(maxDisplay);
     if (record.Saving()) return;
-    mListState.SetNumDisplay(std::clamp(numDisplay, 0, kMostDisplay), false);
+    mListState.SetNumDisplay(numDisplay, false);
     mListState.SetCircular(circular, false);
     mListState.SetSpeed(speed);
     mListState.SetScrollPastMinDisplay(pastMin);

@@ -220,6 +220,8 @@ void UIListDir::PostLoad(BinStream& stream) {
     float seconds = 0;
     stream >> mOrientation >> mFadeOffset >> mTestMode >> count >> mElementSpacing >> seconds >>
         mTestNumData >> mTestListState >> mTestGapSize >> mTestDisableElements;
+    constexpr int kMostTestRows = 10000;
+    mTestNumData = std::clamp(mTestNumData, 0, kMostTestRows);
     SetTestNumDisplay(count);
     SetTestScrollTime(seconds);
 }

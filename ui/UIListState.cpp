@@ -47,8 +47,10 @@ int UIListState::NumShowing() const { return mProvider->NumData() - static_cast<
 
 // ---- Settings
 
+static constexpr int kMostDisplay = 1000; // rows in a window that a file may ask for
+
 void UIListState::SetNumDisplay(int count, bool reset) {
-    mNumDisplay = std::max(0, count);
+    mNumDisplay = std::clamp(count, 0, kMostDisplay);
     if (reset) SetSelected(0, -1, true);
 }
 
@@ -58,8 +60,8 @@ void UIListState::SetCircular(bool circular, bool reset) {
 }
 
 void UIListState::SetMinDisplay(int place) {
-    mMinDisplay = place;
-    mSelectedDisplay = std::max(mSelectedDisplay, place);
+    mMinDisplay = std::clamp(place, 0, kMostDisplay);
+    mSelectedDisplay = std::max(mSelectedDisplay, mMinDisplay);
 }
 
 void UIListState::SetScrollPastMinDisplay(bool past) {

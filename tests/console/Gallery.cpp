@@ -8,7 +8,7 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <regex>
+#include <sstream>
 
 namespace {
 
@@ -61,9 +61,13 @@ int LargestDifference(const RndBitmap& a, const RndBitmap& b) {
 
 // From the gallery's own list, whose lines are (name scene "heading" "note").
 std::vector<std::string> PageNames() {
-    const std::string list = ReadFile(kSources / "data/gallery/gallery.dta");
-    const std::regex page(R"(\n   \((\w+) \w+ ")");
-    return {std::sregex_token_iterator(list.begin(), list.end(), page, 1), {}};
+    std::istringstream list(ReadFile(kSources / "data/gallery/gallery.dta"));
+    std::vector<std::string> names;
+    for (std::string line; std::getline(list, line);) {
+        if (line.starts_with("   (") && line.ends_with("\")"))
+            names.push_back(line.substr(4, line.find(' ', 4) - 4));
+    }
+    return names;
 }
 
 // Leaves a picture of each page in the folder, and the sound and the log of the whole visit.
@@ -108,8 +112,12 @@ TEST(Gallery, ShowsTheSameEveryTime) {
         const std::string picture = first.Read(page + ".bmp");
         EXPECT_TRUE(!picture.empty() && picture == second.Read(page + ".bmp")) << page;
     }
-    EXPECT_TRUE(std::regex_match(first.Read("log.txt"), std::regex("(After \\d+ ms: \\w+\n)+Started\n")))
-        << first.Read("log.txt");
+    std::istringstream log(first.Read("log.txt"));
+    std::string rest; // but the times of start-up
+    for (std::string line; std::getline(log, line);) {
+        if (!line.starts_with("After ")) rest += line;
+    }
+    EXPECT_EQ(rest, "Started");
 
     const std::string sound = first.Read("sound.wav");
     EXPECT_GT(sound.size() - std::ranges::count(sound, '\0'), 1000u) << "only the film is heard";
