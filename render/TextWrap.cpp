@@ -95,7 +95,8 @@ bool LineBreaker::FillsLine(const WrapPoint& from) const {
 // paragraphs; those in the middle of their box look best when their lines are alike.
 int LineBreaker::Cost(const WrapPoint& from, const WrapPoint& to, float width, bool hard) const {
     constexpr int kLine = 10, kShortLine = 50;
-    const float room = 1 - width / mMax;
+    const float fill = width / mMax; // a damaged font may have any widths
+    const float room = fill > 0 ? 1 - std::min(fill, 1.0f) : 1;
     if (!hard) {
         if (width >= 0.95f * mMax || !FillsLine(from)) return kLine;
         return static_cast<int>(room * 60) + (width < 0.7f * mMax ? 200 : 0);
