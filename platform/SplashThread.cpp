@@ -55,8 +55,7 @@ void Show(const SplashPicture& picture) {
 }
 
 // By the wall clock: the game's may stand still until the first retrace.
-void* Run(void*) {
-    if (SDL_GL_MakeCurrent(sSplash.mWindow, sSplash.mContext) != 0) return nullptr;
+void Animate() {
     BindPictureTexture();
     const auto start = std::chrono::steady_clock::now();
     while (sSplash.mRunning) {
@@ -65,7 +64,14 @@ void* Run(void*) {
         Show(sSplash.mPicture);
         std::this_thread::sleep_until(now + kFrame);
     }
-    SDL_GL_MakeCurrent(sSplash.mWindow, nullptr);
+}
+
+void* Run(void*) {
+    if (SDL_GL_MakeCurrent(sSplash.mWindow, sSplash.mContext) == 0) {
+        Animate();
+        SDL_GL_MakeCurrent(sSplash.mWindow, nullptr);
+    }
+    SDL_TLSCleanup(); // SDL only does that for threads of its own making
     return nullptr;
 }
 
