@@ -15,6 +15,9 @@ constexpr int kSharedParticles = 2560;
 constexpr int kMaxFromShared = 250; // for one system
 constexpr int kMaxCount = 0x7FFF;   // of whatever files and scripts count
 constexpr float kFramesPerSecond = 30;
+// Of the samples in a step, the waves at a time and the steps that fill a system. These multiply into the
+// work of one update, and more of any than there can be particles would show nothing more.
+constexpr int kMaxSteps = kMaxFromShared;
 
 std::unique_ptr<ParticleCommonPool> sSharedPool;
 
@@ -197,10 +200,10 @@ void RndParticleSys::RunFastForward() {
     mPreSpawnPending = false;
     const float rate = (mEmitRate.x + mEmitRate.y) / 2, life = (mLife.x + mLife.y) / 2;
     if (rate < 0.0001f) return;
-    const float interval = 1 / rate, step = std::max(interval, 1.0f), end = CalcFrame();
+    const float interval = 1 / rate, span = std::min(life, interval * mMaxParts);
+    const float step = std::max({interval, 1.0f, span / kMaxSteps}), end = CalcFrame();
     const Transform toParticles = MakeLocToRel();
-    const float span = std::min(life, interval * mMaxParts);
-    for (int i = 0; i <= mMaxParts && i * step <= span; ++i) {
+    for (int i = 0; i <= kMaxSteps && i * step <= span; ++i) {
         const float frame = end - span + i * step;
         MoveParticles(frame, step);
         CreateParticles(frame, step, toParticles);
@@ -223,9 +226,10 @@ void RndParticleSys::Emit(float frame, float dt, const Transform& toParticles) {
     Transform at = toParticles;
     Vector3 step;
     Subtract(start, at.v, step);
-    Scale(step, 1.0f / mSubSamples, step);
-    for (int i = 0; i < mSubSamples; ++i) {
-        CreateParticles(frame, dt / mSubSamples, at);
+    const int samples = std::min(mSubSamples, kMaxSteps);
+    Scale(step, 1.0f / samples, step);
+    for (int i = 0; i < samples; ++i) {
+        CreateParticles(frame, dt / samples, at);
         at.v += step;
     }
 }
@@ -271,7 +275,7 @@ float RndParticleSys::CheckBursts(float dt) {
         owed += std::max(particles, 0.0f);
         return particles < 0;
     });
-    if (static_cast<int>(mBursts.size()) >= mMaxBurst) return owed;
+    if (std::ssize(mBursts) >= std::min(mMaxBurst, kMaxSteps)) return owed;
     mBurstTimer -= dt;
     if (mBurstTimer > 0) return owed;
     const float duration = Pick(mDuration), peak = Pick(mPeakRate);

@@ -1,8 +1,12 @@
 // Scenes that move: every animator with keys, and a trigger. What is read is played as well.
 #include "core/DataFunc.h"
 #include "render/AnimFilter.h"
+#include "render/CamAnim.h"
 #include "render/Dir.h"
+#include "render/EnvAnim.h"
 #include "render/EventTrigger.h"
+#include "render/LitAnim.h"
+#include "render/MatAnim.h"
 #include "render/MeshAnim.h"
 #include "render/Morph.h"
 #include "render/PartAnim.h"
@@ -35,6 +39,10 @@ std::vector<std::string> FuzzSeeds() {
     auto* const mesh = Add<RndMesh>(scene, "mesh");
     drive(Add<RndTransAnim>(scene, "trans"), static_cast<RndTransformable*>(mesh));
     drive(Add<RndParticleSysAnim>(scene, "part"), Add<RndParticleSys>(scene, "particles"));
+    drive(Add<RndCamAnim>(scene, "zoom"), Add<RndCam>(scene, "cam"));
+    drive(Add<RndLightAnim>(scene, "glow"), Add<RndLight>(scene, "light"));
+    drive(Add<RndEnvAnim>(scene, "fog"), Add<RndEnviron>(scene, "env"));
+    drive(Add<RndMatAnim>(scene, "scroll"), Add<RndMat>(scene, "mat"));
     auto* const meshAnim = Add<RndMeshAnim>(scene, "vertices");
     meshAnim->SetTarget(mesh);
     meshAnim->VertPointsKeys().Add({{1, 2, 3}, {4, 5, 6}}, 5, true);
@@ -61,6 +69,7 @@ std::vector<std::string> FuzzSeeds() {
 void FuzzRead(const std::string& input) {
     ObjectDir* const scene = LoadScene(input);
     if (!scene) return;
+    for (ObjDirItr<RndPollable> pollable(scene, false); pollable; ++pollable) pollable->Enter();
     for (ObjDirItr<RndAnimatable> anim(scene, false); anim; ++anim)
         for (float frame : {-5, 4, 10, 1000}) anim->SetFrame(frame, 0.5f);
     for (ObjDirItr<EventTrigger> trigger(scene, false); trigger; ++trigger) trigger->Trigger();

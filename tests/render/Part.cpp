@@ -98,6 +98,16 @@ TEST_F(Particles, AreBornAtTheirRate) {
     EXPECT_NEAR(sys->NumParticles(), 80, 2);
 }
 
+TEST_F(Particles, KeepTheirRateWhateverSamplesAndWavesAreAskedFor) {
+    sys->SetSubSamples(30000);
+    sys->mMaxBurst = 1 << 30; // every sample would begin a wave that never ends
+    sys->mTimeBetween = sys->mPeakRate = {0, 0};
+    sys->mDuration = {1e9f, 1e9f};
+    sys->mEmitRate = {3, 3};
+    Run(20);
+    EXPECT_NEAR(sys->NumParticles(), 60, 1);
+}
+
 TEST_F(Particles, TimeStandsStillUnseen) {
     sys->mEmitRate = {1, 1};
     sys->SetPauseOffscreen(true);
