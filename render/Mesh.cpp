@@ -280,6 +280,10 @@ Vector3 RndMesh::SkinVertex(const Vert& vertex, Vector3* normal) {
 
 void RndMesh::CreateStrip(int firstFace, int numFaces, Striper& striper, STRIPERRESULT& result,
                           bool oneSided) {
+    if (numFaces == 0) { // a stored patch may be empty, and then may begin behind the last face
+        result = {};
+        return;
+    }
     striper.Init({&mFaces[firstFace].v1, numFaces, oneSided});
     striper.Compute(result);
     uint32_t end = 0;
