@@ -90,7 +90,7 @@ void RndCam::UpdateLocal() {
     mProjection.m.x.x = xScale / width;
     mProjection.m.z.y = -yScale / height;
     mLocalFrustum.Set(mNearPlane, mFarPlane, mYFov, ratio);
-    SetDirty();
+    if (!IsDirty()) UpdatedWorldXfm(); // it stays where SetWorldXfm may have put it
 }
 
 void RndCam::UpdatedWorldXfm() {

@@ -2,6 +2,7 @@
 
 #include "core/Record.h"
 #include "render/Env.h"
+#include "render/Visit.h"
 
 #include <algorithm>
 #include <cstring>
@@ -120,13 +121,33 @@ void RndDir::RemovingObject(Yrn::Object* object) {
     mAnims.Remove(object);
 }
 
+// A scene may be drawn into a texture, or asked for its last frame, by something of its own.
+template <class T, class F> void RndDir::ForItems(const List<T>& list, F function) {
+    const Visit visit(*this, Visit::kFollowCircles);
+    if (visit.Refused()) return;
+    for (std::size_t i = 0; i < list.mItems.size(); ++i)
+        if (list.mItems[i]) function(*list.mItems[i]);
+}
+
 // ---- Polling. The lists may change while something of them runs.
 
 void RndDir::Poll() {
     if (!Showing()) return;
     for (std::size_t i = 0; i < mPolls.mItems.size(); ++i)
         if (mPolls.mItems[i]) mPolls.mItems[i]->Poll();
-    for (auto next = mCustomPolls.begin(); next != mCustomPolls.end();) (*next++)->Poll();
+    if (!mCustomPolls.empty()) PollCustom();
+}
+
+// One of them may delete another, or poll this directory in turn.
+void RndDir::PollCustom() {
+    const Visit visit(*this, Visit::kEndCircles);
+    if (visit.Refused()) return;
+    ObjPtrList<RndPollable> polls(mCustomPolls);
+    while (!polls.empty()) {
+        RndPollable* const poll = polls.front();
+        polls.erase(polls.begin());
+        poll->Poll();
+    }
 }
 
 void RndDir::Enter() {
@@ -150,14 +171,12 @@ void RndDir::ListPollChildren(std::list<RndPollable*>& children) const {
 
 void RndDir::SetFrame(float frame, float blend) {
     RndAnimatable::SetFrame(frame, blend);
-    for (std::size_t i = 0; i < mAnims.mItems.size(); ++i)
-        if (mAnims.mItems[i]) mAnims.mItems[i]->SetFrame(frame, blend);
+    ForItems(mAnims, [&](RndAnimatable& anim) { anim.SetFrame(frame, blend); });
 }
 
 float RndDir::EndFrame() {
     float end = 0;
-    for (RndAnimatable* anim : mAnims.mItems)
-        if (anim) end = std::max(end, anim->EndFrame());
+    ForItems(mAnims, [&](RndAnimatable& anim) { end = std::max(end, anim.EndFrame()); });
     return end;
 }
 
@@ -169,8 +188,7 @@ void RndDir::ListAnimChildren(std::list<RndAnimatable*>& children) const {
 // ---- Drawing
 
 void RndDir::ForDraws(const std::function<void(RndDrawable&)>& function) {
-    for (std::size_t i = 0; i < mDraws.mItems.size(); ++i)
-        if (mDraws.mItems[i]) function(*mDraws.mItems[i]);
+    ForItems(mDraws, std::cref(function));
 }
 
 void RndDir::DrawShowing() {

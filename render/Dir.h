@@ -72,6 +72,8 @@ private:
     };
     template <class T> std::vector<T*> Collect();
     void ForDraws(const std::function<void(RndDrawable&)>& function) override;
+    template <class T, class F> void ForItems(const List<T>& list, F function);
+    void PollCustom();
     void SyncPolls();
     void SyncAnims();
     void SyncRecord(Record& record) override; // what stands after the directory's own record

@@ -10,6 +10,16 @@ namespace {
 
 constexpr int kRevision = 1;
 
+// A prelit material shows the rectangle's colour, any other one its own.
+void DrawFaded(const Yrn::Rect& rect, RndMat& mat, float strength) {
+    const Yrn::Color full = mat.mColor;
+    mat.mColor = {full.r * strength, full.g * strength, full.b * strength, full.a * strength};
+    mat.MarkColor();
+    TheRnd->DrawRect(rect, mat.mColor, &mat, nullptr, nullptr);
+    mat.mColor = full;
+    mat.MarkColor();
+}
+
 } // namespace
 
 const Messages<RndFlare> RndFlare::kMessages = {{"restart", &RndFlare::Restart}};
@@ -76,10 +86,7 @@ void RndFlare::DrawShowing() {
     if (mRestart && mPointTest && !mTestReady) return;
     Fade();
     if (mStep == 0 || !mMat) return;
-    const float strength = float(std::min(mStep, mSteps)) / mSteps;
-    const Yrn::Color& color = mMat->GetColor();
-    TheRnd->DrawRect(rect, {color.r * strength, color.g * strength, color.b * strength, color.a * strength},
-                     mMat, nullptr, nullptr);
+    DrawFaded(rect, *mMat.Ptr(), float(std::min(mStep, mSteps)) / mSteps);
 }
 
 void RndFlare::SyncRecord(Record& record) {

@@ -1,6 +1,7 @@
 #include "render/Group.h"
 
 #include "core/Record.h"
+#include "render/Visit.h"
 
 #include <algorithm>
 
@@ -26,21 +27,18 @@ const Properties<RndGroup> RndGroup::kProperties = {
 // Calls back with every member of a class. A group that contains itself through others is passed over the
 // second time.
 template <class T, class F> void RndGroup::ForMembers(F function) {
-    if (mBusy) return;
-    mBusy = true;
+    const Visit visit(*this, Visit::kEndCircles);
+    if (visit.Refused()) return;
     for (auto next = mObjects.begin(); next != mObjects.end();) {
         Yrn::Object* const object = *next++; // the call may take it out
         if (T* member = dynamic_cast<T*>(object)) function(*member);
     }
-    mBusy = false;
 }
 
 void RndGroup::ForDraws(const std::function<void(RndDrawable&)>& function) {
     if (!mDrawOnly) return ForMembers<RndDrawable>(std::cref(function));
-    if (mBusy) return;
-    mBusy = true;
-    function(*mDrawOnly.Ptr());
-    mBusy = false;
+    const Visit visit(*this, Visit::kEndCircles);
+    if (!visit.Refused()) function(*mDrawOnly.Ptr());
 }
 
 // ---- Members

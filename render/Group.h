@@ -38,7 +38,6 @@ private:
 
     ObjPtrList<Yrn::Object> mObjects{this};
     ObjPtr<RndDrawable> mDrawOnly{this}; // drawn in place of the members
-    bool mBusy = false;                  // walking the members
 };
 
 // The group that the object is a member of, or null.

@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 bool Movie::mDiscError = false;
 
@@ -49,6 +50,8 @@ bool Movie::Begin(const char* file, bool noSound, bool loop, bool preload, bool 
     mAspect = float(mReader->Aspect());
     mFrameRate = rateNumerator > 0 && rateDenominator > 0 ? float(rateNumerator) / rateDenominator
                                                           : float(mReader->FrameRate());
+    constexpr float kFastest = 240; // every frame that is due is decoded, and a file may claim any rate
+    mFrameRate = std::min(mFrameRate, kFastest);
     mLoop = loop;
     mFillWidth = fillWidth;
     const String sound = MakeString("%s/%s", FileGetPath(file), FileGetBase(file));
@@ -110,10 +113,7 @@ void Movie::SetSound(bool on) {
 }
 
 bool Movie::Poll() {
-    if (mDiscError && mReader) {
-        mDiscError = false;
-        End();
-    }
+    if (std::exchange(mDiscError, false)) End();
     if (!mReader) return false;
     if (mPaused || !Ready()) return true;
     mBegun = true;
@@ -125,7 +125,7 @@ bool Movie::Poll() {
             mNewPicture = true;
         } else if (mLoop) {
             SetFrame(0);
-            return true;
+            return mReader != nullptr;
         } else {
             End();
             return false;
@@ -136,7 +136,8 @@ bool Movie::Poll() {
 
 // There is no index: backwards begins anew.
 void Movie::SetFrame(int frame) {
-    if (!mReader || (frame < mFrame && !Rewind())) return;
+    if (!mReader) return;
+    if (frame < mFrame && !Rewind()) return End(); // the file cannot be read any more
     while (mFrame < frame && mReader->NextFrame()) ++mFrame;
     mNewPicture = true;
     mStart = mFrame / mFrameRate;

@@ -12,6 +12,7 @@ public:
     virtual ~PostProcessor() = default;
     virtual void BeginWorld() {}
     virtual void EndWorld() {}
+    virtual void SkipWorld() {} // in its place while post-processing is off: drops what was kept for it
     virtual void DoPost() {}
     virtual float Priority() { return 1; }
 };

@@ -260,21 +260,20 @@ void Rnd::EndDrawing() {
 
 // A post-processor may leave the list while it is called.
 template <class F> void Rnd::ForPostProcessors(F function) {
-    if (!mPostProcsEnabled) return;
     const std::vector<PostProcessor*> processors = mPostProcessors;
     for (PostProcessor* processor : processors)
         if (std::find(mPostProcessors.begin(), mPostProcessors.end(), processor) != mPostProcessors.end())
-            function(*processor);
+            (processor->*function)();
 }
 
 void Rnd::DoWorldBegin() {
-    ForPostProcessors([](PostProcessor& processor) { processor.BeginWorld(); });
+    if (mPostProcsEnabled) ForPostProcessors(&PostProcessor::BeginWorld);
 }
 void Rnd::DoWorldEnd() {
-    ForPostProcessors([](PostProcessor& processor) { processor.EndWorld(); });
+    ForPostProcessors(mPostProcsEnabled ? &PostProcessor::EndWorld : &PostProcessor::SkipWorld);
 }
 void Rnd::DoPostProcess() {
-    ForPostProcessors([](PostProcessor& processor) { processor.DoPost(); });
+    if (mPostProcsEnabled) ForPostProcessors(&PostProcessor::DoPost);
 }
 
 void Rnd::RegisterPostProcessor(PostProcessor* processor) {
@@ -297,7 +296,9 @@ void Rnd::DrawPreClear() {
 // ---- Point tests
 
 void Rnd::TestPoint(RndFlare* flare, const Vector2& screen, float distance) {
-    const PointTest test = {int(screen.x * mWidth), int(screen.y * mHeight),
+    // A large flare reaches into the picture from any distance beside it.
+    const auto pixel = [](float part, int size) { return int(std::clamp(part, -1.f, 2.f) * size); };
+    const PointTest test = {pixel(screen.x, mWidth), pixel(screen.y, mHeight),
                             RndCam::sCurrent->ProjectZ(distance), flare};
     mPointTests.push_back(test);
 }

@@ -29,7 +29,13 @@ void TexMovie::SetPaused(bool paused) {
     mMovie.SetPaused(paused);
 }
 
-void TexMovie::Reset() { mMovie.SetFrame(0); }
+// A film that has played to its end is closed.
+void TexMovie::Reset() {
+    if (mMovie.Ready())
+        mMovie.SetFrame(0);
+    else
+        ReopenFile();
+}
 
 void TexMovie::Poll() {
     if (!Showing() || mFile.empty()) return;

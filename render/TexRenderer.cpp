@@ -10,6 +10,9 @@ constexpr int kRevision = 1;
 
 } // namespace
 
+const Messages<RndCamShot> RndCamShot::kMessages = {};
+const Properties<RndCamShot> RndCamShot::kProperties = {};
+
 const Messages<RndTexRenderer> RndTexRenderer::kMessages = {
     {"set_dirty", &RndTexRenderer::SetDirty},
 };
@@ -35,6 +38,11 @@ void RndTexRenderer::SetDraw(RndDrawable* draw) {
 
 void RndTexRenderer::SetOutputTexture(RndTex* tex) {
     mOutputTexture = tex;
+    SetDirty();
+}
+
+void RndTexRenderer::SetCamShot(RndCamShot* shot) {
+    mCamShot = shot;
     SetDirty();
 }
 
@@ -96,20 +104,30 @@ void RndTexRenderer::DrawShowing() {
     mBusy = mDirty = false;
 }
 
-// The object's own camera, the one that was set, or one that stands before the object and just holds it.
+// The shot's view, the object's own camera, the one that was set, or one that just holds the object.
 RndCam* RndTexRenderer::ChooseCamera() {
-    if (RndCam* own = mDraw->CamOverride()) return own;
-    if (mCamera) return mCamera;
+    if (!mCamShot) {
+        if (RndCam* own = mDraw->CamOverride()) return own;
+        if (mCamera) return mCamera;
+    }
     if (!mOwnCamera) mOwnCamera = Yrn::Object::New<RndCam>();
+    if (!mOwnCamera) return nullptr;
+    if (mCamShot)
+        mCamShot->PlaceCamera(*mOwnCamera.Ptr());
+    else
+        FitCamera(*mOwnCamera.Ptr());
+    return mOwnCamera;
+}
+
+// Before the drawn object, as near as shows all of it.
+void RndTexRenderer::FitCamera(RndCam& cam) {
     Sphere sphere;
-    if (!mOwnCamera || !mDraw->MakeWorldSphere(sphere, true)) return mOwnCamera;
+    if (!mDraw->MakeWorldSphere(sphere, true)) return;
     constexpr float kFov = 0.6f;
     const float distance = sphere.radius / std::sin(kFov / 2);
     const Vector3 center = sphere.center;
-    mOwnCamera->SetFrustum(std::max(distance - sphere.radius, distance / 500), distance + sphere.radius,
-                           kFov);
-    mOwnCamera->SetLocalXfm({{}, {center.x, center.y - distance, center.z}});
-    return mOwnCamera;
+    cam.SetFrustum(std::max(distance - sphere.radius, distance / 500), distance + sphere.radius, kFov);
+    cam.SetLocalXfm({{}, {center.x, center.y - distance, center.z}});
 }
 
 void RndTexRenderer::DrawToTexture() {
@@ -124,6 +142,7 @@ void RndTexRenderer::DrawToTexture() {
     RndCam* const next = former && former != cam ? former : TheRnd->DefaultCam();
     if (next && next != cam) next->Select();
     cam->SetTargetTex(formerTarget);
+    if (cam == former) cam->Select(); // the picture goes on with it
 }
 
 // ---- Records and copies

@@ -6,6 +6,15 @@
 #include "render/Cam.h"
 #include "render/Draw.h"
 
+// What a texture renderer needs of a camera shot.
+class RndCamShot : public virtual Yrn::Object {
+    OBJECT_MIXIN(RndCamShot, "RndCamShot");
+
+public:
+    // Gives the camera the place and the lens that the shot has now.
+    virtual void PlaceCamera(RndCam& cam) = 0;
+};
+
 class RndTexRenderer : public RndAnimatable, public RndDrawable {
     OBJECT_CLASS(RndTexRenderer, "TexRenderer", RndAnimatable, RndDrawable);
 
@@ -18,8 +27,9 @@ public:
     void SetOutputTexture(RndTex* tex);
     void SetForce(bool force) { mForce = force; }
     void SetDirty() { mDirty = true; }
-    // The camera that a shot of the venue moves, instead of one that just holds the drawn object.
-    void SetCamera(RndCam* cam) { mCamera = cam; }
+    // The drawn object is seen as the shot sees it, whatever other camera there is.
+    RndCamShot* GetCamShot() const { return mCamShot; }
+    void SetCamShot(RndCamShot* shot);
 
     void SetFrame(float frame, float blend) override;
     float StartFrame() override;
@@ -41,6 +51,7 @@ protected:
     ObjPtr<RndDrawable> mDraw{this};
     ObjPtr<RndTex> mOutputTexture{this};
     ObjPtr<RndCam> mCamera{this};
+    ObjPtr<RndCamShot> mCamShot{this};
     bool mForce = false;
     bool mDrawPreClear = false;
     bool mDrawWorldOnly = false; // only in frames that draw the world
@@ -49,6 +60,7 @@ protected:
 private:
     void DrawToTexture();
     RndCam* ChooseCamera();
+    void FitCamera(RndCam& cam);
     template <class F> void WithAnimatable(F function);
 
     ObjPtr<RndCam> mOwnCamera{this};

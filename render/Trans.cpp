@@ -10,6 +10,8 @@ namespace {
 
 constexpr int kRevision = 1;
 
+uint64_t sQuestion = 0; // counts how often a dirty world transform was asked for
+
 } // namespace
 
 const Messages<RndTransformable> RndTransformable::kMessages = {
@@ -45,7 +47,16 @@ void RndTransformable::SetDirty() {
 
 const Transform& RndTransformable::WorldXfm() {
     if (!mDirty) return mWorldXfm;
-    const Transform parent = mParent ? mParent->WorldXfm() : Transform();
+    ++sQuestion;
+    return Place();
+}
+
+// Targets and the camera may lead to the same object along many paths, or back to this one. Each is computed
+// once for a question; who comes by again takes it as it stands.
+const Transform& RndTransformable::Place() {
+    if (!mDirty || mPlacedFor == sQuestion) return mWorldXfm;
+    mPlacedFor = sQuestion;
+    const Transform parent = mParent ? mParent->Place() : Transform();
     if (mConstraint == kConstraintParentWorld) {
         mWorldXfm = parent;
     } else {
@@ -104,13 +115,13 @@ void RndTransformable::ApplyConstraint() {
     if (mConstraint == kConstraintLocalRotate) {
         mWorldXfm.m = mLocalXfm.m;
     } else if (mConstraint == kConstraintLookAtTarget && mTarget) {
-        TurnTo(mTarget->WorldXfm().v, mWorldXfm.m.z);
+        TurnTo(mTarget->Place().v, mWorldXfm.m.z);
     } else if (mConstraint == kConstraintShadowTarget && mTarget) {
-        FlattenOnto(mTarget->WorldXfm());
+        FlattenOnto(Transform(mTarget->Place()));
     }
     if (mConstraint < kConstraintBillboardZ || !RndCam::sCurrent) return;
 
-    const Transform& camera = RndCam::sCurrent->WorldXfm();
+    const Transform& camera = RndCam::sCurrent->Place();
     const Vector3 up = mWorldXfm.m.z;
     switch (mConstraint) {
     case kConstraintBillboardZ: { // the camera's place at the height of this object's own

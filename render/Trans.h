@@ -9,6 +9,7 @@
 #include "core/Geo.h"
 #include "core/ObjPtr.h"
 
+#include <cstdint>
 #include <vector>
 
 class RndTransformable : public virtual Yrn::Object {
@@ -68,6 +69,7 @@ protected:
 private:
     bool StandsAlone() const;
     void SetParentHere(RndTransformable* parent) { SetTransParent(parent, false); }
+    const Transform& Place();
     void ApplyConstraint();
     void TurnTo(const Vector3& target, const Vector3& up);
     void FlattenOnto(const Transform& plane);
@@ -80,6 +82,7 @@ private:
     Constraint mConstraint = kConstraintNone;
     bool mPreserveScale = false;
     bool mDirty = true;
+    uint64_t mPlacedFor = 0; // the question for which the world transform was computed last
 };
 
 // The number of steps up from the descendant to the ancestor; 0 when it is none.

@@ -2,6 +2,7 @@
 
 #include "core/Msg.h"
 #include "core/Record.h"
+#include "render/Visit.h"
 
 namespace {
 
@@ -15,6 +16,8 @@ const Properties<RndTriggerGroup> RndTriggerGroup::kProperties = {{"triggers", &
 
 // A trigger may take itself or others out of the group.
 void RndTriggerGroup::FireGroupTrigger() {
+    const Visit visit(*this, Visit::kEndCircles);
+    if (visit.Refused()) return;
     ObjPtrList<Yrn::Object> triggers(mTriggers);
     while (!triggers.empty()) {
         Yrn::Object* const trigger = triggers.front();

@@ -18,6 +18,8 @@ public:
     static Yrn::Object* NewObject() { return new WiiMat; }
     ~WiiMat() override;
 
+    static constexpr int kMaxPasses = 16; // of one draw: materials may name one another in a circle
+
     static void Init(); // the textures that all materials share
     static void Terminate();
 

@@ -130,7 +130,7 @@ void WiiMesh::DrawShowing() {
 
     owner->SetVertexDesc();
     owner->SetVertexBuffers(skinned);
-    while (mat) {
+    for (int passes = 0; mat && passes < WiiMat::kMaxPasses; ++passes) {
         const bool fur = mat->mFur;
         WiiMat* const pass = mat;
         mat = static_cast<WiiMat*>(pass->Select());

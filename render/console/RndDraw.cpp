@@ -100,7 +100,7 @@ void WiiRnd::DrawRect(const Yrn::Rect& r, const Yrn::Color& color, RndMat* mat, 
 
     RndMat* pass = mat ? mat : DefaultMat();
     WiiMat::Forget();
-    while (pass) {
+    for (int passes = 0; pass && passes < WiiMat::kMaxPasses; ++passes) {
         pass = static_cast<WiiMat*>(pass)->Select();
         if (!mat) GXSetZMode(false, GX_ALWAYS, false);
         GXSetFog(GX_FOG_NONE, 0, 0, 0, 0, {});

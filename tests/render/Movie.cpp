@@ -5,6 +5,7 @@
 #include "platform/Film.h"
 #include "render/MoviePlayer.h"
 #include "render/Tex.h"
+#include "render/TexMovie.h"
 
 #include <algorithm>
 #include <cstring>
@@ -30,6 +31,7 @@ public:
     }
     bool Stat(const char* path, FileStat&) override { return !std::strcmp(path, "a.ogv"); }
     void List(const char*, bool, const Visitor&) override {}
+    void Scratch() { std::ranges::fill(mBytes, 0); }
 
 private:
     class Reader : public File {
@@ -95,6 +97,66 @@ TEST(Movie, FollowsTheClock) {
     EXPECT_EQ(movie.GetFrame(), 0);
     FileRemoveSource(&disc);
     ClockSetStepped(false);
+}
+
+class Film : public testing::Test {
+protected:
+    Film() {
+        ClockSetStepped(true);
+        FileAddSource(&disc);
+    }
+    ~Film() override {
+        FileRemoveSource(&disc);
+        ClockSetStepped(false);
+    }
+    static void Wait(int frames) {
+        while (frames--) ClockNextFrame();
+    }
+
+    FilmDisc disc{4};
+    RndTex tex;
+};
+
+TEST_F(Film, ALoopEndsWhenItsFileCannotBeReadAgain) {
+    Movie movie;
+    ASSERT_TRUE(movie.Begin("a.ogv", true, true, false, false));
+    movie.Poll();
+    disc.Scratch();
+    Wait(60);
+    EXPECT_FALSE(movie.Poll());
+    movie.Draw(&tex);
+    EXPECT_EQ(tex.Width(), 0);
+}
+
+TEST_F(Film, ADiscErrorCountsForOnePoll) {
+    Movie movie;
+    for (const bool playing : {true, false}) {
+        if (playing) movie.Begin("a.ogv", true, false, false, false);
+        Movie::mDiscError = true;
+        EXPECT_FALSE(movie.Poll());
+    }
+    ASSERT_TRUE(movie.Begin("a.ogv", true, false, false, false));
+    EXPECT_TRUE(movie.Poll());
+}
+
+TEST_F(Film, InATextureItIsRewoundEvenAfterItsEnd) {
+    TexMovie movie;
+    movie.SetProperty("loop", 0);
+    movie.SetProperty("tex", &tex);
+    movie.SetFile(FilePath("a.ogv"));
+    const auto greyAfter = [&](int frames) {
+        Wait(frames);
+        movie.Poll();
+        movie.Draw();
+        RndBitmap view;
+        tex.LockBitmap(view, RndTex::kLockRead);
+        return int(view.Pixel(5, 5).g);
+    };
+    EXPECT_NEAR(greyAfter(0), 40, 3);
+    EXPECT_NEAR(greyAfter(5), 80, 3);
+    greyAfter(60);
+    movie.Reset();
+    EXPECT_NEAR(greyAfter(0), 40, 3);
 }
 
 } // namespace

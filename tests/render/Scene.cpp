@@ -11,6 +11,9 @@
 #include "render/Group.h"
 #include "render/PostProc.h"
 #include "render/Rnd.h"
+#include "render/TexRenderer.h"
+#include "render/TriggerGroup.h"
+#include "render/Visit.h"
 #include "tests/MemoryFile.h"
 #include "tests/render/AnimScene.h"
 
@@ -41,7 +44,7 @@ public:
     std::function<void()> mThen;
 };
 std::string Probe::sLog;
-const Messages<Probe> Probe::kMessages = {};
+const Messages<Probe> Probe::kMessages = {{"trigger", &Probe::Poll}};
 const Properties<Probe> Probe::kProperties = {};
 
 class Scene : public AnimScene {
@@ -91,6 +94,43 @@ TEST_F(Scene, BillboardsFaceTheCamera) {
         ExpectNear(child->WorldXfm().v, towards);
         ExpectNear(board->WorldXfm().m.z, {0, 0, 1});
     }
+}
+
+TEST_F(Scene, TargetsMayLeadInCirclesAndAlongManyPaths) {
+    const auto lookAt = [](RndTransformable* who, RndTransformable* target) {
+        who->SetTransConstraint(RndTransformable::kConstraintLookAtTarget, target, false);
+    };
+    auto *a = Add<RndTransformable>("a"), *b = Add<RndTransformable>("b");
+    b->SetLocalPos({5, 0, 0});
+    lookAt(a, b);
+    lookAt(b, a);
+    ExpectNear(a->WorldXfm().m.y, {1, 0, 0});
+    ExpectNear(b->WorldXfm().m.y, {-1, 0, 0});
+
+    auto* cam = Add<RndCam>("cam");
+    cam->Select();
+    cam->SetLocalPos({1, 2, 3});
+    cam->SetTransConstraint(RndTransformable::kConstraintBillboardXYZ, nullptr, false);
+    ExpectNear(cam->WorldXfm().v, {1, 2, 3});
+
+    RndTransformable* last = b; // each one doubles the paths to the first
+    for (int i = 0; i < 60; ++i) {
+        auto* next = Add<RndTransformable>(std::to_string(i).c_str());
+        next->SetTransParent(last, false);
+        lookAt(next, last);
+        last = next;
+    }
+    ExpectNear(last->WorldXfm().v, {5, 0, 0});
+}
+
+TEST_F(Scene, ACameraKeepsItsPlaceWhenItsLensChanges) {
+    auto* cam = Add<RndCam>("cam");
+    cam->SetWorldXfm({{}, {0, -10, 0}});
+    const Sphere ball({0, 0, 0}, 1);
+    EXPECT_FALSE(ball > cam->WorldFrustum());
+    cam->SetFrustum(1, 5, 0.6f);
+    ExpectNear(cam->WorldXfm().v, {0, -10, 0});
+    EXPECT_TRUE(ball > cam->WorldFrustum());
 }
 
 // ---- Plays
@@ -298,6 +338,44 @@ TEST_F(Scene, RecordsBringObjectsBack) {
     EXPECT_TRUE(Reloaded(group, "b.grp")->HasObject(mat));
     dir.SetEnviron(env);
     EXPECT_EQ(Reloaded(&dir, "inner")->Environ(), env);
+}
+
+TEST_F(Scene, GroupsThatAllHoldOneAnotherComeToAnEnd) {
+    auto* probe = Add<Probe>("p");
+    std::vector<RndGroup*> groups;
+    for (int i = 0; i < 16; ++i) groups.push_back(Add<RndGroup>(std::to_string(i).c_str()));
+    for (RndGroup* group : groups) {
+        group->AddObject(probe);
+        for (RndGroup* other : groups) group->AddObject(other);
+    }
+    groups[0]->Draw();
+    EXPECT_EQ(int(Probe::sLog.size()), Visit::kMaxVisits);
+    groups[0]->SetFrame(3, 1);
+    EXPECT_EQ(probe->GetFrame(), 3) << "the next walk begins afresh";
+}
+
+TEST_F(Scene, ADirectoryMayBeAnimatedByItsOwnObjects) {
+    for (int i = 0; i < 16; ++i) Add<RndTexRenderer>(std::to_string(i).c_str())->SetDraw(&dir);
+    Add<Probe>("p");
+    dir.SyncObjects();
+    EXPECT_EQ(dir.EndFrame(), 30);
+}
+
+TEST_F(Scene, CustomPollsMayDeleteOneAnotherAndLeadBack) {
+    auto *a = Add<Probe>("a"), *b = Add<Probe>("b"), *c = Add<Probe>("c");
+    for (RndPollable* poll : std::initializer_list<RndPollable*>{a, b, &dir, c}) dir.AddCustomPoll(poll);
+    a->mThen = [&] { delete b; };
+    dir.Poll();
+    EXPECT_EQ(Probe::sLog, "ac");
+}
+
+TEST_F(Scene, ATriggerGroupThatHoldsItselfFiresOnce) {
+    auto* group = Add<RndTriggerGroup>("group");
+    Add<Probe>("p");
+    Run("{group insert (triggers 0) group}");
+    Run("{group insert (triggers 1) p}");
+    group->FireGroupTrigger();
+    EXPECT_EQ(Probe::sLog, "p");
 }
 
 // ---- The frames' commands

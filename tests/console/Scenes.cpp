@@ -1,0 +1,113 @@
+// Scene objects that need the renderer: further passes, flares, texture renderers and post-processors.
+#include "core/Msg.h"
+#include "render/Flare.h"
+#include "render/PostProc.h"
+#include "render/TexRenderer.h"
+#include "tests/console/StageTest.h"
+
+namespace {
+
+class SceneTest : public StageTest {
+protected:
+    RndMat* AddFlatMat(const char* name, const Yrn::Color& color) {
+        auto* mat = Add<RndMat>(name);
+        mat->MakeWhite();
+        mat->SetColor(color);
+        return mat;
+    }
+    // Of a red square at the origin.
+    RndTexRenderer* AddRenderer() {
+        auto* tex = Add<RndTex>("tex");
+        tex->SetBitmap(32, 32, 32, RndTex::kRendered, false, nullptr);
+        auto* renderer = Add<RndTexRenderer>("renderer");
+        renderer->SetOutputTexture(tex);
+        renderer->SetDraw(AddSquare("square", 2, {}, AddFlatMat("red", {1, 0, 0})));
+        return renderer;
+    }
+
+    RndCam* cam = AddCam();
+};
+
+TEST_F(SceneTest, PassesInACircleEnd) {
+    RndMat *a = AddFlatMat("a", {0, 1, 0}), *b = AddFlatMat("b", {0, 1, 0});
+    a->mNextPass = b;
+    b->mNextPass = a;
+    RndMesh* const square = AddSquare("square", 2, {}, a);
+    const RndBitmap picture = Draw([&] {
+        cam->Select();
+        square->Draw();
+        TheRnd->DrawRect({0, 0, 100, 100}, {1, 1, 1}, a, nullptr, nullptr);
+    });
+    ExpectColor(At(picture, kMiddleX, kMiddleY), 0, 255, 0);
+    ExpectColor(At(picture, 50, 50), 0, 255, 0);
+}
+
+TEST_F(SceneTest, AFlareFadesInWithAnyMaterial) {
+    RndMat* const mat = AddFlatMat("mat", {1, 1, 1});
+    mat->SetZMode(RndMat::kZModeDisable);
+    for (const bool prelit : {false, true}) {
+        mat->mPrelit = prelit;
+        auto* flare = Add<RndFlare>(prelit ? "prelit" : "plain");
+        flare->SetMat(mat);
+        flare->SetPointTest(false);
+        flare->SetSteps(2);
+        const RndBitmap picture = Draw([&] {
+            cam->Select();
+            for (const float y : {0.f, -20.f, 0.f}) { // behind the camera it goes out
+                flare->SetLocalPos({0, y, 0});
+                flare->Draw();
+            }
+        });
+        ExpectColor(At(picture, kMiddleX, kMiddleY), 128, 128, 128);
+        EXPECT_EQ(mat->GetColor().r, 1);
+    }
+}
+
+TEST_F(SceneTest, ATextureShowsWhatItsShotSees) {
+    struct Shot : RndCamShot {
+        void PlaceCamera(RndCam& cam) override { cam.SetLocalPos({mX, -5, 0}); }
+        float mX = 0;
+    } shot;
+    RndTexRenderer* const renderer = AddRenderer();
+    RndMat* const shown = AddFlatMat("shown", {1, 1, 1});
+    shown->SetDiffuseTex(renderer->OutputTexture());
+    for (const float x : {0.f, 50.f}) {
+        shot.mX = x;
+        renderer->SetCamShot(&shot);
+        const RndBitmap picture = Draw([&] {
+            renderer->Draw();
+            TheRnd->DrawRect({200, 200, 100, 100}, {1, 1, 1}, shown, nullptr, nullptr);
+        });
+        EXPECT_EQ(At(picture, 250, 250).r > 200, x == 0);
+    }
+}
+
+TEST_F(SceneTest, ACameraLentToATextureGoesOnWithThePicture) {
+    RndTexRenderer* const renderer = AddRenderer();
+    renderer->SetProperty("camera", cam);
+    const RndBitmap picture = Draw([&] {
+        cam->Select();
+        renderer->Draw();
+        renderer->GetDraw()->Draw();
+    });
+    ExpectColor(At(picture, kMiddleX, kMiddleY), 255, 0, 0);
+}
+
+TEST_F(SceneTest, PostProcessorsHearOfAWorldThatTheyMiss) {
+    struct Listener : PostProcessor {
+        void BeginWorld() override { mLog += "begin "; }
+        void EndWorld() override { mLog += "end "; }
+        void SkipWorld() override { mLog += "skip "; }
+        void DoPost() override { mLog += "post "; }
+        std::string mLog;
+    } listener;
+    TheRnd->RegisterPostProcessor(&listener);
+    for (int frame = 0; frame < 2; ++frame) {
+        Draw([] {});
+        TheRnd->Handle(Message("toggle_all_postprocs"), true);
+    }
+    TheRnd->UnregisterPostProcessor(&listener);
+    EXPECT_EQ(listener.mLog, "begin end post skip ");
+}
+
+} // namespace
