@@ -1,6 +1,8 @@
 #include "render/console/Tex.h"
 
 #include "core/Color.h"
+#include "core/Debug.h"
+#include "core/MakeString.h"
 #include "platform/GX.h"
 #include "render/console/Cam.h"
 #include "render/console/Convert.h"
@@ -9,6 +11,14 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
+
+namespace {
+
+// For all textures together: a few bytes of a record ask for megabytes, as often as the file likes.
+size_t sRoomLeft = 256 << 20;
+
+} // namespace
 
 std::unique_ptr<WiiTex> WiiTex::MakeTarget(int width, int height, int bpp, Type type, bool filter) {
     auto tex = std::make_unique<WiiTex>();
@@ -55,12 +65,26 @@ void WiiTex::SyncBitmap() {
         mWidth = TheWiiRnd->Width() / 2;
         mHeight = TheWiiRnd->Height() / 2;
     }
-    if (mWidth <= 0 || mHeight <= 0) return;
+    if (mWidth <= 0 || mHeight <= 0 || !ClaimRoom()) return;
     if (mType == kRegular)
         TakeTexels();
     else
         MakeSurface();
     InitTextures();
+}
+
+// A texture that finds none is left empty.
+bool WiiTex::ClaimRoom() {
+    const size_t bytes = GXGetTexBufferSize(mWidth, mHeight, ChooseFormat(), false, 0);
+    if (bytes > sRoomLeft) {
+        TheDebug.Notify(MakeString("%s: there is no room for more textures", Name()));
+        mBitmap.Reset();
+        mWidth = mHeight = mNumMips = 0;
+        return false;
+    }
+    mClaimed = bytes;
+    sRoomLeft -= bytes;
+    return true;
 }
 
 // Pictures in plain rows come from records; the graphics processor reads tiles.
@@ -141,6 +165,7 @@ void WiiTex::DeleteSurface() {
     WiiMat::Forget(); // it may show this
     // Texels in the bitmap go with it.
     if (mPixels && mPixels == mBitmap.Pixels()) GXReleaseMemory(mPixels, mBitmap.LevelBytes());
+    sRoomLeft += std::exchange(mClaimed, 0);
     mOwnPixels = {};
     mOwnAlpha = {};
     mOwnPalette = {};

@@ -52,6 +52,7 @@ protected:
 private:
     static constexpr int kRenderedKind = 2, kFrameBufferKind = 8; // bits of the type
 
+    bool ClaimRoom();
     void DeleteSurface();
     GXTexFmt ChooseFormat() const;
     void TakeTexels();
@@ -67,6 +68,7 @@ private:
     bool mFilteringDisabled = false;
     int mLevels = 0; // smaller ones
     int mLockFlags = 0;
+    size_t mClaimed = 0; // bytes of the room that all textures share
 
     // The texels lie here, in the bitmap, or in the film's buffers.
     uint8_t* mPixels = nullptr;

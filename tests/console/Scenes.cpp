@@ -42,6 +42,19 @@ TEST_F(SceneTest, PassesInACircleEnd) {
     ExpectColor(At(picture, 50, 50), 0, 255, 0);
 }
 
+TEST_F(SceneTest, TexturesShareLimitedRoom) {
+    const auto addLarge = [&](int number) {
+        auto* tex = Add<RndTex>(std::to_string(number).c_str());
+        tex->SetBitmap(2048, 2048, 32, RndTex::kRendered, false, nullptr);
+        return tex;
+    };
+    RndTex* const first = addLarge(0);
+    for (int i = 1; i < 16; ++i) addLarge(i);
+    EXPECT_EQ(addLarge(16)->Width(), 0);
+    delete first;
+    EXPECT_EQ(addLarge(17)->Width(), 2048);
+}
+
 TEST_F(SceneTest, AFlareFadesInWithAnyMaterial) {
     RndMat* const mat = AddFlatMat("mat", {1, 1, 1});
     mat->SetZMode(RndMat::kZModeDisable);
