@@ -146,7 +146,7 @@ Program& ProgramForShape() {
     for (int i = 0; i < key.mStages; ++i) {
         const uint8_t* table = gState.mSwapTable[key.mStage[i].mSwap];
         key.mStage[i].mSwap = table[0] | table[1] << 2 | table[2] << 4 | table[3] << 6;
-        if (!gState.mIndirectStages) key.mStage[i].mWarp &= kWarpRepeat;
+        if (!gState.mIndirectStages) key.mStage[i].mWarp = 0;
     }
     std::fill(key.mTexGen + key.mTexGens, key.mTexGen + 8, TexGen());
     for (int i = key.mChannels; i < 2; ++i) key.mChannel[i] = key.mChannel[i + 2] = Channel();
@@ -280,6 +280,8 @@ void GXSetScissor(uint32_t left, uint32_t top, uint32_t width, uint32_t height) 
     const uint32_t values[4] = {left, top, width, height};
     std::copy(values, values + 4, gState.mRegion.mScissor);
 }
+
+void GXGetScissor(uint32_t values[4]) { std::copy_n(gState.mRegion.mScissor, 4, values); }
 
 void GXLoadPosMtxImm(const Mtx matrix, unsigned id) {
     std::memcpy(gState.mPosition[id / 3], matrix, sizeof(Mtx));
@@ -521,7 +523,6 @@ void GXSetTevIndWarp(GXTevStageID stage, GXIndTexStageID, bool isSigned, bool re
     SetShape(gState.mShape.mStage[stage].mWarp,
              kWarp | (isSigned ? kWarpSigned : 0) | (replace ? kWarpReplace : 0));
 }
-void GXSetTevIndRepeat(GXTevStageID stage) { SetShape(gState.mShape.mStage[stage].mWarp, kWarpRepeat); }
 void GXSetTevDirect(GXTevStageID stage) { SetShape(gState.mShape.mStage[stage].mWarp, 0); }
 
 // ---- Pixels

@@ -69,8 +69,6 @@ template <class T, int N> inline void GXSendValues(const T (&values)[N]) {
 }
 inline void GXPosition3f32(float x, float y, float z) { GXSendValues({x, y, z}); }
 inline void GXPosition3s16(int16_t x, int16_t y, int16_t z) { GXSendValues({x, y, z}); }
-inline void GXPosition2s16(int16_t x, int16_t y) { GXSendValues({x, y}); }
-inline void GXNormal3f32(float x, float y, float z) { GXSendValues({x, y, z}); }
 inline void GXColor4u8(uint8_t r, uint8_t g, uint8_t b, uint8_t a) { GXSendValues({r, g, b, a}); }
 inline void GXColor1u32(uint32_t rgba) { GXColor4u8(rgba >> 24, rgba >> 16, rgba >> 8, rgba); }
 inline void GXTexCoord2f32(float s, float t) { GXSendValues({s, t}); }
@@ -87,6 +85,7 @@ void GXSetProjectionv(const float values[7]);
 void GXSetViewport(float left, float top, float width, float height, float nearZ, float farZ);
 void GXGetViewportv(float values[6]);
 void GXSetScissor(uint32_t left, uint32_t top, uint32_t width, uint32_t height);
+void GXGetScissor(uint32_t values[4]);
 
 void GXLoadPosMtxImm(const Mtx matrix, unsigned id);
 void GXLoadNrmMtxImm(const Mtx matrix, unsigned id); // the inverse transposed; its translation is ignored
@@ -169,7 +168,6 @@ void GXSetIndTexOrder(GXIndTexStageID indirect, GXTexCoordID coord, GXTexMapID m
 void GXSetIndTexMtx(GXIndTexMtxID id, const float matrix[2][3]);
 void GXSetTevIndWarp(GXTevStageID stage, GXIndTexStageID indirect, bool isSigned, bool replace,
                      GXIndTexMtxID matrix);
-void GXSetTevIndRepeat(GXTevStageID stage); // reads at the previous stage's coordinate, displaced or not
 void GXSetTevDirect(GXTevStageID stage);
 
 // ---- Pixels
@@ -195,6 +193,7 @@ uint32_t GXPeekZ(int x, int y); // 24 bits
 
 // A copy with clear leaves this colour and depth behind it.
 void GXSetCopyClear(GXColor color, uint32_t depth);
+void GXClearDepth(); // of the whole frame buffer, without a copy
 
 // To a texture at these texels; halve averages 2 x 2 pixels. Formats: RGBA8, RGB565, I8 (grey), Z16, Z24X8.
 void GXSetTexCopySrc(int left, int top, int width, int height);

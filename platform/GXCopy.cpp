@@ -65,14 +65,14 @@ GLuint NewSampled(GLenum attachment, GLenum format, const Rect& size) {
 
 bool IsSampled() { return sResolution.mSamples > 1; }
 
-void Clear(const Rect& pixels) {
+void Clear(const Rect& pixels, GLbitfield planes = GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT) {
     BindFrameBuffer();
     glScissor(pixels.mLeft, pixels.mTop, pixels.mWidth, pixels.mHeight);
     glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
     glDepthMask(GL_TRUE);
     glClearColor(sClearColor.r / 255.f, sClearColor.g / 255.f, sClearColor.b / 255.f, sClearColor.a / 255.f);
     glClearDepth(sClearDepth / double(0xFFFFFF));
-    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+    glClear(planes);
     ForgetSentState();
 }
 
@@ -198,6 +198,8 @@ void GXSetCopyClear(GXColor color, uint32_t depth) {
     sClearColor = color;
     sClearDepth = depth;
 }
+
+void GXClearDepth() { Clear(ToPixels(kWhole), GL_DEPTH_BUFFER_BIT); }
 
 void GXSetTexCopySrc(int left, int top, int width, int height) { sTexSource = {left, top, width, height}; }
 

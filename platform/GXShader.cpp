@@ -14,15 +14,37 @@ namespace gx {
 
 namespace {
 
-const std::string kHeader = R"(#version 330 core
-uniform vec4 uTransform[11];
-uniform vec4 uColors[21];
-uniform vec4 uCoordinates[48];
-uniform vec4 uLights[80];
-uniform vec4 uTexels[8];
-)";
+std::string Number(size_t value) { return std::to_string(value); }
 
-std::string Number(int value) { return std::to_string(value); }
+// Each group of uniforms is an array of vectors, and its members are places in that.
+constexpr const char* kGroupName[kGroups] = {"uTransform", "uColors", "uCoordinates", "uLights", "uTexels"};
+constexpr size_t kGroupBytes[kGroups] = {sizeof(Transform), sizeof(Colors), sizeof(Coordinates),
+                                         sizeof(Lights), sizeof(Texels)};
+constexpr std::pair<const char*, size_t> kMembers[] = {
+    {"PROJECTION", offsetof(Transform, mProjection)},  {"POSITION", offsetof(Transform, mPosition)},
+    {"NORMAL", offsetof(Transform, mNormal)},          {"SCALE", offsetof(Transform, mScale)},
+    {"MATERIAL", offsetof(Colors, mMaterial)},         {"AMBIENT", offsetof(Colors, mAmbient)},
+    {"CONSTANT", offsetof(Colors, mConstant)},         {"REGISTER", offsetof(Colors, mRegister)},
+    {"FOG_COLOR", offsetof(Colors, mFogColor)},        {"FOG_RANGE", offsetof(Colors, mFogRange)},
+    {"INDIRECT", offsetof(Colors, mIndirect)},         {"ALPHA_REFERENCE", offsetof(Colors, mAlphaReference)},
+    {"LIGHT_COLOR", offsetof(Light, mColor)},          {"LIGHT_POSITION", offsetof(Light, mPosition)},
+    {"LIGHT_DIRECTION", offsetof(Light, mDirection)},  {"LIGHT_BY_ANGLE", offsetof(Light, mAngle)},
+    {"LIGHT_BY_DISTANCE", offsetof(Light, mDistance)},
+};
+
+std::string Header() {
+    std::string text = "#version 330 core\n";
+    for (int i = 0; i < kGroups; ++i)
+        text += std::string("uniform vec4 ") + kGroupName[i] + "[" + Number(kGroupBytes[i] / sizeof(Vec4)) +
+                "];\n";
+    for (const auto& [name, offset] : kMembers)
+        text += std::string("#define ") + name + " " + Number(offset / sizeof(Vec4)) + "\n";
+    return text;
+}
+
+std::string ColorUniform(const char* member, int index) {
+    return std::string("uColors[") + member + " + " + Number(index) + "]";
+}
 
 // ---- What passes from vertices to pixels. Whatever need not be interpolated, or divided, is not: the
 // software renderer would spend a good part of a pixel's time on it.
@@ -63,27 +85,30 @@ layout(location = 4) in vec2 aTex1;
 vec3 Through(int row, vec4 v) {
     return vec3(dot(uCoordinates[row], v), dot(uCoordinates[row + 1], v), dot(uCoordinates[row + 2], v));
 }
+vec3 Moved(int row, vec4 v) {
+    return vec3(dot(uTransform[row], v), dot(uTransform[row + 1], v), dot(uTransform[row + 2], v));
+}
+float Quadratic(int factors, float x) { return dot(uLights[factors].xyz, vec3(1, x, x * x)); }
 vec3 Unit(vec3 v) { return v * inversesqrt(max(dot(v, v), 1e-30)); }
 )";
 
-// What one light gives a colour channel. A light is five vectors: colour, position, direction, and the
-// attenuation by angle and by distance.
+// What one light gives a colour channel.
 std::string LightFunction(const Channel& channel, int index) {
     std::string text = "vec3 Light" + Number(index) + R"((int light, vec3 position, vec3 normal) {
-    vec3 away = uLights[light + 1].xyz - position;
-    vec3 towards = Unit(away);
+    vec3 away = uLights[light + LIGHT_POSITION].xyz - position;
+    vec3 towards = Unit(away), axis = uLights[light + LIGHT_DIRECTION].xyz;
     float part = 1.0;
 )";
     if (channel.mDiffuse == GX_DF_CLAMP) text += "    part = max(dot(normal, towards), 0.0);\n";
     if (channel.mAttenuation == GX_AF_SPOT)
-        text += "    float angle = dot(-towards, uLights[light + 2].xyz), reach = dot(away, towards);\n";
+        text += "    float angle = dot(-towards, axis), reach = dot(away, towards);\n";
     if (channel.mAttenuation == GX_AF_SPEC)
-        text += "    float angle = max(dot(normal, uLights[light + 2].xyz), 0.0), reach = angle;\n"
+        text += "    float angle = max(dot(normal, axis), 0.0), reach = angle;\n"
                 "    part *= step(0.0, dot(normal, towards));\n";
     if (channel.mAttenuation != GX_AF_NONE)
-        text += "    part *= max(dot(uLights[light + 3].xyz, vec3(1, angle, angle * angle)), 0.0) /\n"
-                "            max(dot(uLights[light + 4].xyz, vec3(1, reach, reach * reach)), 1e-30);\n";
-    return text + "    return part * uLights[light].rgb;\n}\n";
+        text += "    part *= max(Quadratic(light + LIGHT_BY_ANGLE, angle), 0.0) /\n"
+                "            max(Quadratic(light + LIGHT_BY_DISTANCE, reach), 1e-30);\n";
+    return text + "    return part * uLights[light + LIGHT_COLOR].rgb;\n}\n";
 }
 
 // Colour channels 0 and 1 take .rgb, alpha channels 2 and 3 take .a.
@@ -91,19 +116,21 @@ std::string ChannelValue(const Channel& channel, int index) {
     const bool color = index < 2;
     const std::string part = color ? ".rgb" : ".a";
     const std::string material =
-        (channel.mMaterial == GX_SRC_VTX ? "aColor" : "uColors[" + Number(index & 1) + "]") + part;
+        (channel.mMaterial == GX_SRC_VTX ? "aColor" : ColorUniform("MATERIAL", index & 1)) + part;
     if (!channel.mEnabled) return material;
     std::string light =
-        (channel.mAmbient == GX_SRC_VTX ? "aColor" : "uColors[" + Number(2 + (index & 1)) + "]") + part;
+        (channel.mAmbient == GX_SRC_VTX ? "aColor" : ColorUniform("AMBIENT", index & 1)) + part;
+    constexpr size_t kVectors = sizeof(Light) / sizeof(Vec4);
     for (int i = 0; i < channel.mLights; ++i)
-        light += " + Light" + Number(index) + "(" + Number(5 * (8 * index + i)) + ", position, normal)";
+        light +=
+            " + Light" + Number(index) + "(" + Number(kVectors * (8 * index + i)) + ", position, normal)";
     return material + " * clamp(" + light + ", 0.0, 1.0)";
 }
 
 std::string Coordinate(const TexGen& generator, int index) {
     constexpr const char* kSource[] = {"vec4(local, 1)", "vec4(localNormal, 1)", "",
-                                       "vec4(aTex0 * uTransform[10].z, 1, 1)",
-                                       "vec4(aTex1 * uTransform[10].w, 1, 1)"};
+                                       "vec4(aTex0 * uTransform[SCALE].z, 1, 1)",
+                                       "vec4(aTex1 * uTransform[SCALE].w, 1, 1)"};
     const std::string name = "vCoord" + Number(index);
     std::string text = "    " + name + " = ";
     if (generator.mMatrix)
@@ -118,22 +145,20 @@ std::string Coordinate(const TexGen& generator, int index) {
 }
 
 std::string VertexSource(const ShaderKey& key) {
-    std::string text = kHeader + kVertexInputs + Varyings(key, "out");
+    std::string text = Header() + kVertexInputs + Varyings(key, "out");
     for (int i = 0; i < 2; ++i)
         if (key.mChannel[i].mLights) text += LightFunction(key.mChannel[i], i);
 
     // The frame buffer's top row comes first, and clip depth runs from -w to 0 instead of from -w to w.
     text += R"(
 void main() {
-    vec3 local = aPosition * uTransform[10].x;
-    vec3 localNormal = aNormal * uTransform[10].y;
-    vec4 place = vec4(local, 1);
-    vec3 position = vec3(dot(uTransform[4], place), dot(uTransform[5], place), dot(uTransform[6], place));
-    vec3 normal = Unit(vec3(dot(uTransform[7].xyz, localNormal), dot(uTransform[8].xyz, localNormal),
-                            dot(uTransform[9].xyz, localNormal)));
-    vec4 view = vec4(position, 1);
-    float w = dot(uTransform[3], view);
-    gl_Position = vec4(dot(uTransform[0], view), -dot(uTransform[1], view), 2.0 * dot(uTransform[2], view) + w, w);
+    vec3 local = aPosition * uTransform[SCALE].x;
+    vec3 localNormal = aNormal * uTransform[SCALE].y;
+    vec3 position = Moved(POSITION, vec4(local, 1));
+    vec3 normal = Unit(Moved(NORMAL, vec4(localNormal, 0)));
+    vec3 clip = Moved(PROJECTION, vec4(position, 1));
+    float w = dot(uTransform[PROJECTION + 3], vec4(position, 1));
+    gl_Position = vec4(clip.x, -clip.y, 2.0 * clip.z + w, w);
 )";
     for (int i = 0; i < 2; ++i) {
         text += "    vChannel" + Number(i) + " = ";
@@ -163,10 +188,9 @@ std::string Constant(int selection, bool color) {
     if (selection < GX_TEV_KCSEL_K0)
         return std::string(color ? "vec3" : "float") + (selection == GX_TEV_KCSEL_1 ? "(1.0)" : "(0.5)");
     if (selection < GX_TEV_KCSEL_CHANNELS)
-        return "uColors[" + Number(4 + selection - GX_TEV_KCSEL_K0) + "].rgb";
+        return ColorUniform("CONSTANT", selection - GX_TEV_KCSEL_K0) + ".rgb";
     const int channel = selection - GX_TEV_KCSEL_CHANNELS;
-    return "uColors[" + Number(4 + channel / 4) + "]." +
-           (color ? std::string(3, "rgba"[channel & 3]) : std::string(1, "rgba"[channel & 3]));
+    return ColorUniform("CONSTANT", channel / 4) + "." + std::string(color ? 3 : 1, "rgba"[channel & 3]);
 }
 
 std::string ColorInput(const Stage& stage, int input) {
@@ -218,19 +242,16 @@ std::string Result(const Stage& stage, const Stage::Operation& operation, const 
     return operation.mClamp ? "clamp(" + value + ", 0.0, 1.0)" : value;
 }
 
-// Where the stage reads its texture. The variable keeps the coordinate for a next stage that repeats it.
 std::string ReadTexture(const ShaderKey& key, const Stage& stage) {
     const std::string map = "uMap" + Number(stage.mMap);
-    std::string text;
-    if (stage.mCoord < key.mTexGens)
-        text += "    uv = " + PixelCoordinate(key, stage.mCoord) + ";\n";
-    else if (!(stage.mWarp & kWarpRepeat))
-        text += "    uv = vec2(0);\n";
+    std::string text =
+        "    uv = " + (stage.mCoord < key.mTexGens ? PixelCoordinate(key, stage.mCoord) : "vec2(0)") + ";\n";
     if (stage.mWarp & kWarp) {
         const std::string scale = stage.mWarp & kWarpSigned ? " - 128.0" : "";
         text += std::string("    uv ") + (stage.mWarp & kWarpReplace ? "=" : "+=") +
-                " vec2(dot(uColors[18].xyz, indirect" + scale + "), dot(uColors[19].xyz, indirect" + scale +
-                ")) * uTexels[" + Number(stage.mMap) + "].xy;\n";
+                " vec2(dot(uColors[INDIRECT].xyz, indirect" + scale +
+                "), dot(uColors[INDIRECT + 1].xyz, indirect" + scale + ")) * uTexels[" + Number(stage.mMap) +
+                "].xy;\n";
     }
     text += "    tex = texture(" + map + ", uv)";
     constexpr int kUnchanged = 0 | 1 << 2 | 2 << 4 | 3 << 6;
@@ -267,8 +288,18 @@ std::string StageSource(const ShaderKey& key, const Stage& stage) {
     return text;
 }
 
+std::string FogSource(const ShaderKey& key) {
+    const std::string distance =
+        key.mFog == GX_FOG_PERSP_LIN ? "1.0 / gl_FragCoord.w" : "range.z + range.w * gl_FragCoord.z";
+    return "    vec4 range = uColors[FOG_RANGE];\n"
+           "    float fog = clamp((" +
+           distance +
+           " - range.x) * range.y, 0.0, 1.0);\n"
+           "    prev.rgb = mix(clamp(prev.rgb, 0.0, 1.0), uColors[FOG_COLOR].rgb, fog);\n";
+}
+
 std::string FragmentSource(const ShaderKey& key) {
-    std::string text = kHeader + Varyings(key, "in") + "out vec4 oColor;\n";
+    std::string text = Header() + Varyings(key, "in") + "out vec4 oColor;\n";
     for (int i = 0; i < 8; ++i) text += "uniform sampler2D uMap" + Number(i) + ";\n";
     // A coordinate without depth (a normal's, in rim lighting) covers the texture from -1 to 1.
     text += R"(
@@ -278,7 +309,8 @@ float Bgr24(vec3 color) {
 }
 
 void main() {
-    vec4 prev = uColors[12], reg0 = uColors[13], reg1 = uColors[14], reg2 = uColors[15];
+    vec4 prev = uColors[REGISTER], reg0 = uColors[REGISTER + 1];
+    vec4 reg1 = uColors[REGISTER + 2], reg2 = uColors[REGISTER + 3];
     vec4 tex = vec4(0), light = vec4(0);
     vec3 rgb, indirect = vec3(0);
     vec2 uv = vec2(0);
@@ -292,16 +324,10 @@ void main() {
     }
     for (int i = 0; i < key.mStages; ++i) text += StageSource(key, key.mStage[i]);
     if (key.mAlphaTest)
-        text += "    if (floor(clamp(prev.a, 0.0, 1.0) * 255.0 + 0.5) <= uColors[20].x) discard;\n";
+        text +=
+            "    if (floor(clamp(prev.a, 0.0, 1.0) * 255.0 + 0.5) <= uColors[ALPHA_REFERENCE].x) discard;\n";
     if (key.mDepthTexture) text += "    gl_FragDepth = tex.r;\n";
-    if (key.mFog != GX_FOG_NONE) {
-        const char* distance = key.mFog == GX_FOG_PERSP_LIN
-                                   ? "1.0 / gl_FragCoord.w"
-                                   : "uColors[17].z + uColors[17].w * gl_FragCoord.z";
-        text += std::string("    float fog = clamp((") + distance +
-                " - uColors[17].x) * uColors[17].y, 0.0, 1.0);\n" +
-                "    prev.rgb = mix(clamp(prev.rgb, 0.0, 1.0), uColors[16].rgb, fog);\n";
-    }
+    if (key.mFog != GX_FOG_NONE) text += FogSource(key);
     return text + "    oColor = prev;\n}\n";
 }
 
@@ -321,8 +347,8 @@ GLuint Compile(GLenum kind, const char* source) {
 Program MakeProgram(const std::string& vertexSource, const std::string& fragmentSource) {
     Program program;
     program.mName = LinkProgram(vertexSource.c_str(), fragmentSource.c_str());
-    constexpr const char* kGroup[kGroups] = {"uTransform", "uColors", "uCoordinates", "uLights", "uTexels"};
-    for (int i = 0; i < kGroups; ++i) program.mUniform[i] = glGetUniformLocation(program.mName, kGroup[i]);
+    for (int i = 0; i < kGroups; ++i)
+        program.mUniform[i] = glGetUniformLocation(program.mName, kGroupName[i]);
 
     GLint previous;
     glGetIntegerv(GL_CURRENT_PROGRAM, &previous);

@@ -33,7 +33,7 @@ struct Stage {
 };
 static_assert(sizeof(Stage) == 24);
 
-enum Warp : uint8_t { kWarp = 1, kWarpSigned = 2, kWarpReplace = 4, kWarpRepeat = 8 };
+enum Warp : uint8_t { kWarp = 1, kWarpSigned = 2, kWarpReplace = 4 };
 
 struct Channel {
     uint8_t mEnabled = 0, mAmbient = GX_SRC_REG, mMaterial = GX_SRC_REG, mLights = 0;

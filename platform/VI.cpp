@@ -36,11 +36,10 @@ struct Output {
 
 Output sAsked, sFlushed, sShown;
 void (*sPreRetrace)();
-void (*sPostRetrace)();
 
 // Width to height of the picture as a television would show it. A dot of the signal is not square.
 float Proportions(const GXRenderModeObj& mode) {
-    const float dot = mode.mFormat == VI_NTSC ? 10.f / 11 : 59.f / 54;
+    const float dot = mode.mFormat == VI_PAL ? 59.f / 54 : 10.f / 11;
     const float stretch = SCGetAspectRatio() == SCAspectRatio::Ratio16x9 ? 4.f / 3 : 1;
     return mode.mViWidth * dot * stretch / std::max<int>(mode.mViHeight, 1);
 }
@@ -142,7 +141,6 @@ void VIFlush() { sFlushed = sAsked; }
 void VIWaitForRetrace() {
     if (sPreRetrace) sPreRetrace();
     sShown = sFlushed;
-    if (sPostRetrace) sPostRetrace();
     ShowFrame();
     ClockNextFrame();
     WriteAskedPictures();
@@ -150,7 +148,6 @@ void VIWaitForRetrace() {
 }
 
 void VISetPreRetraceCallback(void (*callback)()) { sPreRetrace = callback; }
-void VISetPostRetraceCallback(void (*callback)()) { sPostRetrace = callback; }
 
 VIPicture VIReadPicture() {
     const int height = std::max(480, ShownFrameBuffer() ? ShownFrameBuffer()->mPicture.mHeight & ~3 : 0);

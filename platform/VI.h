@@ -30,12 +30,10 @@ void VISetBlack(bool black);
 void VISetGamma(int tenths);
 void VIFlush();
 
-// Retraces happen only in here, on the main thread: the pre callback runs, the display switches, the post
-// callback runs, the frame is shown, and the clock and the host's events move on. In real time this waits for
-// the display.
+// Retraces happen only in here, on the main thread: the callback runs, the display switches, the frame is
+// shown, and the clock and the host's events move on. In real time this waits for the display.
 void VIWaitForRetrace();
 void VISetPreRetraceCallback(void (*callback)());
-void VISetPostRetraceCallback(void (*callback)());
 
 // The frame on show, in square dots, 480 rows or as many as were drawn: red, green and blue of each, in rows
 // from the top.

@@ -57,17 +57,18 @@ void MakeWiiMtxTex(const Transform& xfm, bool centred, Mtx out) {
     PSMTXCopy(matrix, out);
 }
 
-void LoadModelView(const Mtx matrix, unsigned slot) {
+void LoadModelView(const Mtx matrix) {
     Mtx normals;
     if (!PSMTXInvXpose(matrix, normals)) PSMTXCopy(matrix, normals); // flattened: nobody sees its light
-    GXLoadPosMtxImm(matrix, slot);
-    GXLoadNrmMtxImm(normals, slot);
+    GXLoadPosMtxImm(matrix, GX_PNMTX0);
+    GXLoadNrmMtxImm(normals, GX_PNMTX0);
+    GXSetCurrentMtx(GX_PNMTX0);
 }
 
-void LoadModelView(const Transform& xfm, unsigned slot) {
+void LoadModelView(const Transform& xfm) {
     Mtx matrix;
     MakeWiiMtx(xfm, matrix);
-    LoadModelView(matrix, slot);
+    LoadModelView(matrix);
 }
 
 void ClearSwapTables() {

@@ -32,8 +32,8 @@ void MakeWiiMtx(const Transform& xfm, Mtx out);
 void MakeWiiMtxTex(const Transform& xfm, bool centred, Mtx out);
 
 // Loads the matrix that places what is drawn, and with it the one for its normals.
-void LoadModelView(const Mtx matrix, unsigned slot);
-void LoadModelView(const Transform& xfm, unsigned slot);
+void LoadModelView(const Mtx matrix);
+void LoadModelView(const Transform& xfm);
 
 // Every stage takes its texture's colours as they are.
 void ClearSwapTables();

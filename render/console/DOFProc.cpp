@@ -17,6 +17,23 @@ constexpr float kLeastBlurDepth = 0.001f;
 
 float DepthAt(RndCam* cam, float distance) { return float(cam->ProjectZ(distance)) / 65536; }
 
+// One quad. Coordinate 0 is the picture's; 1 is where a pixel at the near end of the depth buffer looks up
+// its blur.
+void DrawLookingUp(float start, float row) {
+    const float width = float(TheWiiRnd->DrawnWidth()), height = float(TheWiiRnd->Height());
+    GXSetNumTexGens(2);
+    SetDirectVertices({GX_VA_POS, GX_VA_TEX0, GX_VA_TEX1});
+    GXSetTexCoordGen2(GX_TEXCOORD0, GX_TG_MTX2x4, GX_TG_TEX1, GX_IDENTITY);
+    GXSetTexCoordGen2(GX_TEXCOORD1, GX_TG_MTX2x4, GX_TG_TEX0, GX_IDENTITY);
+    GXBegin(GX_QUADS, kDepthOfFieldFormat, 4);
+    for (const auto& [right, low] : kQuadCorners) {
+        GXPosition3f32(right ? width : 0, low ? height : 0, 0);
+        GXTexCoord2f32(start, row);
+        GXTexCoord2s16(int16_t(right), int16_t(low));
+    }
+    GXEnd();
+}
+
 } // namespace
 
 WiiDOFProc::WiiDOFProc() {
@@ -63,8 +80,6 @@ void WiiDOFProc::EndWorld() {
 void WiiDOFProc::DrawBlur() {
     WiiPostProc::BlurFrameMip();
     ScreenPass pass;
-    // Coordinate 0 is the picture's; 1 is where a pixel at the near end of the depth buffer would look.
-    pass.SetCoords(2);
     mLookup->Select(GX_TEXMAP0);
     mDepth->Select(GX_TEXMAP1);
     GXSetTevKColor(GX_KCOLOR0, mTint ? MakeGXColor(mTintColor) : GXColor());
@@ -90,19 +105,7 @@ void WiiDOFProc::DrawBlur() {
     GXSetIndTexMtx(GX_ITM_0, texels);
     GXSetTevIndWarp(GX_TEVSTAGE1, GX_INDTEXSTAGE0, false, false, GX_ITM_0);
     GXSetBlendMode(GX_BM_BLEND, GX_BL_SRCALPHA, GX_BL_INVSRCALPHA);
-
-    const float width = float(TheWiiRnd->DrawnWidth()), height = float(TheWiiRnd->Height());
-    const float start = -mNearDepth / range, row = mTint ? 1 : 0;
-    SetDirectVertices({GX_VA_POS, GX_VA_TEX0, GX_VA_TEX1});
-    GXSetTexCoordGen2(GX_TEXCOORD0, GX_TG_MTX2x4, GX_TG_TEX1, GX_IDENTITY);
-    GXSetTexCoordGen2(GX_TEXCOORD1, GX_TG_MTX2x4, GX_TG_TEX0, GX_IDENTITY);
-    GXBegin(GX_QUADS, kDepthOfFieldFormat, 4);
-    for (const auto& [right, low] : kQuadCorners) {
-        GXPosition3f32(right ? width : 0, low ? height : 0, 0);
-        GXTexCoord2f32(start, row);
-        GXTexCoord2s16(int16_t(right), int16_t(low));
-    }
-    GXEnd();
+    DrawLookingUp(-mNearDepth / range, mTint ? 1 : 0);
     GXSetTevDirect(GX_TEVSTAGE1);
     GXSetNumIndStages(0);
 }

@@ -11,31 +11,31 @@ namespace {
 constexpr int kAttributes = 4; // position, normal, colour and texture coordinate
 constexpr size_t kPadding = 32;
 
-std::vector<uint8_t> sRecording;
+std::vector<uint8_t> sTemp; // the list that is being recorded
 
 } // namespace
 
 void DisplayList::Begin(int vertexCount) {
     Clear();
     mVertexCount = vertexCount;
-    sRecording.clear();
+    sTemp.clear();
 }
 
 void DisplayList::Start(int primitive, int count) {
-    sRecording.insert(sRecording.end(),
-                      {uint8_t(primitive | kMeshFormat), uint8_t(count >> 8), uint8_t(count)});
+    sTemp.insert(sTemp.end(), {uint8_t(primitive | kMeshFormat), uint8_t(count >> 8), uint8_t(count)});
 }
 
-void DisplayList::Index(int index) {
+DisplayList& DisplayList::operator<<(uint16_t index) {
     for (int i = 0; i < kAttributes; ++i) {
-        if (WideIndices()) sRecording.push_back(uint8_t(index >> 8));
-        sRecording.push_back(uint8_t(index));
+        if (WideIndices()) sTemp.push_back(uint8_t(index >> 8));
+        sTemp.push_back(uint8_t(index));
     }
+    return *this;
 }
 
 void DisplayList::Strip(std::span<const uint16_t> indices) {
     Start(GX_TRIANGLESTRIP, int(indices.size()));
-    for (const uint16_t index : indices) Index(index);
+    for (const uint16_t index : indices) *this << index;
 }
 
 // A primitive has at most 65,535 vertices, which is a multiple of 3.
@@ -43,14 +43,14 @@ void DisplayList::Triangles(std::span<const uint16_t> indices) {
     while (!indices.empty()) {
         const auto part = indices.first(std::min<size_t>(indices.size(), 0xFFFF));
         Start(GX_TRIANGLES, int(part.size()));
-        for (const uint16_t index : part) Index(index);
+        for (const uint16_t index : part) *this << index;
         indices = indices.subspan(part.size());
     }
 }
 
 void DisplayList::End() {
-    mCommands = GraphicsMemory((sRecording.size() + kPadding - 1) / kPadding * kPadding, "fast");
-    std::copy(sRecording.begin(), sRecording.end(), mCommands.Data());
+    mCommands = GraphicsMemory((sTemp.size() + kPadding - 1) / kPadding * kPadding, "fast");
+    std::copy(sTemp.begin(), sTemp.end(), mCommands.Data());
     mCommands.Store();
 }
 

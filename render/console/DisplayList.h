@@ -8,10 +8,6 @@
 
 class DisplayList {
 public:
-    DisplayList() = default;
-    DisplayList(DisplayList&&) = default;
-    DisplayList& operator=(DisplayList&&) = default;
-
     // Recording, for arrays of so many vertices. Nothing is drawn until End.
     void Begin(int vertexCount);
     void Strip(std::span<const uint16_t> indices);
@@ -20,12 +16,11 @@ public:
 
     void Draw() const;
     void Clear() { *this = DisplayList(); }
-    int VertexCount() const { return mVertexCount; }
     bool WideIndices() const { return mVertexCount >= 256; }
 
 private:
     void Start(int primitive, int count);
-    void Index(int index);
+    DisplayList& operator<<(uint16_t index);
 
     GraphicsMemory mCommands;
     int mVertexCount = 0;

@@ -74,7 +74,11 @@ void WiiLight::SelectPosition() {
 
 // ---- The cone
 
-float WiiLight::ApexDistance() const { return TopRadius() / ((BotRadius() - TopRadius()) / Range()); }
+// The sides of a cylinder never meet, and no light can be placed at infinity: it gets a very slim cone.
+float WiiLight::ApexDistance() const {
+    const float distance = TopRadius() / ((BotRadius() - TopRadius()) / Range());
+    return std::isfinite(distance) ? distance : 1000 * Range();
+}
 
 Vector3 WiiLight::CalcAdjustedPos() {
     Vector3 apex;

@@ -19,6 +19,8 @@ WiiMat::~WiiMat() {
     if (sCurrent == this) Forget();
 }
 
+WiiMat& WiiMat::OrDefault(RndMat* mat) { return static_cast<WiiMat&>(mat ? *mat : *TheRnd->DefaultMat()); }
+
 bool WiiMat::IsSpecular() const {
     const auto seen = [](float channel) { return (Truncate(channel * 255) & 255) != 0; };
     return !mPrelit && mSpecularRGB.a > 1 &&

@@ -18,7 +18,8 @@ public:
     static Yrn::Object* NewObject() { return new WiiMat; }
     ~WiiMat() override;
 
-    static constexpr int kMaxPasses = 16; // of one draw: materials may name one another in a circle
+    // The default material stands in for a missing one.
+    static WiiMat& OrDefault(RndMat* mat);
 
     static void Init(); // the textures that all materials share
     static void Terminate();
@@ -26,6 +27,16 @@ public:
     // For meshes and rectangles. Answers the next pass, with which the same is drawn again. Selected twice
     // in a row with nothing changed, it sends nothing and answers null.
     RndMat* Select();
+    // Selects each pass in turn and has it drawn. Passes that name each other in a circle come to an end.
+    template <class Draw> void ForPasses(Draw draw) {
+        constexpr int kMaxPasses = 16;
+        WiiMat* pass = this;
+        for (int i = 0; pass && i < kMaxPasses; ++i) {
+            auto* const next = static_cast<WiiMat*>(pass->Select());
+            draw(*pass);
+            pass = next;
+        }
+    }
     // For particles, which know no lights.
     void SelectParticles();
 
@@ -46,8 +57,7 @@ private:
     // Texture-environment stages, coordinates and maps, given out in order.
     struct Supply {
         int mStages = 0, mCoords = 0, mMaps = 0;
-        int mMatrices = 0;                        // extra ones
-        bool mTexMtx = false, mModelView = false; // are loaded
+        int mMatrices = 0; // beyond the two that have a fixed use
 
         GXTexCoordID NextCoord() { return GXTexCoordID(mCoords++); }
         GXTexMapID NextMap() { return GXTexMapID(mMaps++); }
@@ -66,18 +76,23 @@ private:
     static void SetFrameBlend(Blend blend);
     void SetFog(WiiEnviron* env) const;
 
-    void SetTexGen(Supply& supply, GXTexCoordID coord) const;
+    GXTexCoordID SetTexGen(Supply& supply) const;
     void LoadTexGenMatrix() const;
     static Transform ModelView();
-    void SetModelviewTexGen(Supply& supply) const;
+    static void SetModelviewTexGen();
+
     void SetStageState(Supply& supply, int channels, bool specular) const;
-    void SetEmissive(Supply& supply, GXTexCoordID diffuseCoord, GXTexMapID diffuseMap) const;
+    bool AlphaMatters() const;
+    TevStage DiffuseStage(Supply& supply) const;
+    TevStage HighlightStage(Supply& supply, const TevStage& diffuse) const;
+    void SetAlphaMap(Supply& supply, GXTexCoordID coord) const;
+    void SetEmissive(Supply& supply, const TevStage& diffuse) const;
     void SetRimLighting(Supply& supply) const;
     void SetFade(Supply& supply, const WiiEnviron& env) const;
     void SetColorXfm(Supply& supply, const WiiEnviron& env) const;
     void SetProjectedLights(Supply& supply, WiiEnviron& env) const;
     void ConfigProjectedLightStages(Supply& supply, WiiLight& light, int number) const;
-    GXTexMapID SelectTexture(Supply& supply, RndTex* tex) const;
+    GXTexMapID SelectTexture(Supply& supply, WiiTex& tex) const;
     static void Finish(const Supply& supply);
 
     static const WiiMat* sCurrent;

@@ -48,68 +48,89 @@ void WiiMat::Terminate() {
     Forget();
 }
 
-GXTexMapID WiiMat::SelectTexture(Supply& supply, RndTex* tex) const {
+GXTexMapID WiiMat::SelectTexture(Supply& supply, WiiTex& tex) const {
     const GXTexMapID map = supply.NextMap();
-    auto* const texture = static_cast<WiiTex*>(tex);
-    texture->SetTexWrapMode(mTexWrap, mTexWrap);
-    texture->Select(map);
+    tex.SetTexWrapMode(mTexWrap, mTexWrap);
+    tex.Select(map);
     return map;
 }
 
 // ---- Texture coordinates
 
-void WiiMat::LoadTexGenMatrix() const {
-    Mtx matrix;
-    Transform xfm;
-    Yrn::Matrix3 toTexture;
-    Transpose(mTexXfm.m, toTexture);
-    const Yrn::Matrix3 camera = RndCam::sCurrent ? RndCam::sCurrent->WorldXfm().m : Yrn::Matrix3();
-    switch (int(mTexGen)) {
-    case kTexGenXfm:
-    case kTexGenXfmOrigin:
-        MakeWiiMtxTex(mTexXfm, mTexGen == kTexGenXfm, matrix);
-        return GXLoadTexMtxImm(matrix, GX_TEXMTX0, GX_MTX2x4);
-    case kTexGenSphere: {
-        // Half-way between how the picture stands and how the camera does.
-        Yrn::Matrix3 turned, toCamera;
-        Multiply(toTexture, camera, turned);
-        Vector3 euler;
-        MakeEuler(turned, euler);
-        MakeRotMatrix(Vector3(euler.x / 2, euler.y, euler.z / 2), turned, false);
-        Transpose(camera, toCamera);
-        Multiply(toCamera, turned, xfm.m);
-        Multiply(xfm, kDirectionToPicture, xfm);
-        break;
-    }
-    case kTexGenProjected: {
-        constexpr Transform kFlat({1, 0, 0, 0, 0, 1, 0, -1, 0}, {});
-        Invert(mTexXfm, xfm);
-        if (sCurrentModelXfm) Multiply(*sCurrentModelXfm, xfm, xfm);
-        Multiply(xfm, kFlat, xfm);
-        sUsesModel = true;
-        break;
-    }
-    case kTexGenEnviron: {
-        constexpr Yrn::Matrix3 kSwapped(1, 0, 0, 0, 0, 1, 0, 1, 0);
-        Multiply(toTexture, camera, xfm.m);
-        Multiply(kSwapped, xfm.m, xfm.m);
-        Multiply(xfm, kDirectionToPicture, xfm);
-        break;
-    }
-    default:
-        return;
-    }
-    MakeWiiMtx(xfm, matrix);
-    GXLoadTexMtxImm(matrix, GX_TEXMTX0, GX_MTX3x4);
+static Yrn::Matrix3 CameraTurn() {
+    return RndCam::sCurrent ? RndCam::sCurrent->WorldXfm().m : Yrn::Matrix3();
 }
 
-void WiiMat::SetTexGen(Supply& supply, GXTexCoordID coord) const {
-    if (!supply.mTexMtx) LoadTexGenMatrix();
-    supply.mTexMtx = true;
-    constexpr GXTexGenSrc kSources[] = {GX_TG_TEX0, GX_TG_TEX0,  GX_TG_NRM,  GX_TG_POS,
-                                        GX_TG_TEX0, GX_TG_BINRM, GX_TG_TEX0, GX_TG_TEX0};
-    const bool plain = mTexGen == kTexGenNone || mTexGen > kTexGenEnviron;
-    GXSetTexCoordGen2(coord, GX_TG_MTX2x4, kSources[mTexGen], plain ? GX_IDENTITY : GX_TEXMTX0);
+// How the camera stands to a picture of the surroundings.
+static Yrn::Matrix3 CameraTurnIn(const Transform& picture) {
+    Yrn::Matrix3 turn;
+    Transpose(picture.m, turn);
+    Multiply(turn, CameraTurn(), turn);
+    return turn;
+}
+
+// Half-way between how the picture stands and how the camera does.
+static Transform SphereMapping(const Transform& picture) {
+    Vector3 euler;
+    MakeEuler(CameraTurnIn(picture), euler);
+    Yrn::Matrix3 halfWay, toCamera;
+    MakeRotMatrix(Vector3(euler.x / 2, euler.y, euler.z / 2), halfWay, false);
+    Transpose(CameraTurn(), toCamera);
+    Transform xfm;
+    Multiply(toCamera, halfWay, xfm.m);
+    Multiply(xfm, kDirectionToPicture, xfm);
+    return xfm;
+}
+
+static Transform EnvironMapping(const Transform& picture) {
+    constexpr Yrn::Matrix3 kSwapped(1, 0, 0, 0, 0, 1, 0, 1, 0);
+    Transform xfm;
+    Multiply(kSwapped, CameraTurnIn(picture), xfm.m);
+    Multiply(xfm, kDirectionToPicture, xfm);
+    return xfm;
+}
+
+// The picture stands in the world, and is thrown along its y axis.
+static Transform PlanarMapping(const Transform& picture, const Transform& model) {
+    constexpr Transform kFlat({1, 0, 0, 0, 0, 1, 0, -1, 0}, {});
+    Transform xfm;
+    Invert(picture, xfm);
+    Multiply(model, xfm, xfm);
+    Multiply(xfm, kFlat, xfm);
+    return xfm;
+}
+
+void WiiMat::LoadTexGenMatrix() const {
+    Mtx matrix;
+    switch (mTexGen) {
+    case kTexGenSphere:
+        MakeWiiMtx(SphereMapping(mTexXfm), matrix);
+        break;
+    case kTexGenEnviron:
+        MakeWiiMtx(EnvironMapping(mTexXfm), matrix);
+        break;
+    case kTexGenProjected:
+        sUsesModel = true;
+        MakeWiiMtx(PlanarMapping(mTexXfm, sCurrentModelXfm.value_or(Transform())), matrix);
+        break;
+    default:
+        MakeWiiMtxTex(mTexXfm, mTexGen == kTexGenXfm, matrix);
+    }
+    GXLoadTexMtxImm(matrix, GX_TEXMTX0, GX_MTX2x4);
+}
+
+// The one coordinate that all of the material's own textures are read at.
+GXTexCoordID WiiMat::SetTexGen(Supply& supply) const {
+    constexpr GXTexGenSrc kSources[] = {GX_TG_TEX0, GX_TG_TEX0, GX_TG_NRM,
+                                        GX_TG_POS,  GX_TG_TEX0, GX_TG_BINRM};
+    const GXTexCoordID coord = supply.NextCoord();
+    if (mTexGen == kTexGenNone || mTexGen > kTexGenEnviron) {
+        GXSetTexCoordGen2(coord, GX_TG_MTX2x4, GX_TG_TEX0, GX_IDENTITY);
+    } else {
+        LoadTexGenMatrix();
+        GXSetTexCoordGen2(coord, GX_TG_MTX2x4, kSources[mTexGen], GX_TEXMTX0);
+    }
+    return coord;
 }
 
 Transform WiiMat::ModelView() {
@@ -119,9 +140,7 @@ Transform WiiMat::ModelView() {
     return xfm;
 }
 
-void WiiMat::SetModelviewTexGen(Supply& supply) const {
-    if (supply.mModelView) return;
-    supply.mModelView = true;
+void WiiMat::SetModelviewTexGen() {
     Mtx matrix;
     MakeWiiMtx(ModelView(), matrix);
     GXLoadTexMtxImm(matrix, kModelViewTexMtx, GX_MTX3x4);
@@ -130,74 +149,74 @@ void WiiMat::SetModelviewTexGen(Supply& supply) const {
 // ---- Textures and lit colour
 
 void WiiMat::SetStageState(Supply& supply, int channels, bool specular) const {
-    const bool alphaMatters = mAlphaCut || (mBlend != kBlendSrc && mBlend != kBlendAdd);
-    auto* const diffuse = static_cast<WiiTex*>(mDiffuseTex.Ptr());
-    GXTexCoordID coord = GX_TEXCOORD_NULL, shineCoord = GX_TEXCOORD_NULL;
-    GXTexMapID map = GX_TEXMAP_NULL, shineMap = GX_TEXMAP_NULL;
-    GXTevColorArg color = GX_CC_ONE;
-    GXTevAlphaArg alpha = GX_CA_KONST;
-    if (diffuse) {
-        map = SelectTexture(supply, diffuse);
-        SetTexGen(supply, coord = supply.NextCoord());
-        if (!diffuse->IsIntensity()) color = GX_CC_TEXC;
-        if (alphaMatters) alpha = GX_CA_TEXA;
-    }
-    if (mSpecularMap) {
-        shineMap = mSpecularMap == diffuse ? map : SelectTexture(supply, mSpecularMap);
-        shineCoord = coord;
-        if (!diffuse) SetTexGen(supply, shineCoord = supply.NextCoord());
-    }
-
-    GXTevColorArg before = GX_CC_ZERO;
-    GXTevAlphaArg alphaBefore = GX_CA_ZERO;
+    TevStage lit = DiffuseStage(supply);
     if (sDrawWithGreenMask) {
         GXSetTevKColor(ConstantId(kMaskConstant), kGreenMaskColor);
-        before = GX_CC_KONST;
+        lit.mColor[3] = GX_CC_KONST;
     }
+    // What the second channel holds comes first, and the lit colour is added to it.
     if (channels == 2) {
-        // The texture of the shine only where there is a map of its own: see IsSpecular.
-        TevStage stage = {
-            .mCoord = specular ? shineCoord : coord,
-            .mMap = specular ? shineMap : map,
-            .mChannel = GX_COLOR1A1,
-            .mColor = {GX_CC_ZERO, specular && !mSpecularMap ? GX_CC_ONE : color, GX_CC_RASC, before},
-            .mAlpha = {GX_CA_ZERO, alpha, GX_CA_RASA, GX_CA_ZERO},
-            .mColorConstant = ConstantColor(kMaskConstant)};
-        if (specular) stage.mAlpha[1] = stage.mAlpha[2] = GX_CA_ZERO;
-        supply.Add(stage);
-        before = GX_CC_CPREV;
-        alphaBefore = GX_CA_APREV;
+        TevStage second = specular ? HighlightStage(supply, lit) : lit;
+        second.mChannel = GX_COLOR1A1;
+        supply.Add(second);
+        lit.mColor[3] = GX_CC_CPREV;
+        lit.mAlpha[3] = GX_CA_APREV;
     }
+    if (mIntensify) lit.mScale = GX_CS_SCALE_2;
+    supply.Add(lit);
+    SetAlphaMap(supply, lit.mCoord);
+    SetEmissive(supply, lit);
+}
+
+bool WiiMat::AlphaMatters() const { return mAlphaCut || (mBlend != kBlendSrc && mBlend != kBlendAdd); }
+
+// The texture times the first channel. A texture of brightness shapes alpha alone.
+TevStage WiiMat::DiffuseStage(Supply& supply) const {
+    TevStage stage = {.mChannel = GX_COLOR0A0,
+                      .mColor = {GX_CC_ZERO, GX_CC_ONE, GX_CC_RASC, GX_CC_ZERO},
+                      .mAlpha = {GX_CA_ZERO, GX_CA_KONST, GX_CA_RASA, GX_CA_ZERO},
+                      .mColorConstant = ConstantColor(kMaskConstant)};
+    WiiTex* const diffuse = WiiTex::IfShowable(mDiffuseTex);
+    if (!diffuse) return stage;
+    stage.mMap = SelectTexture(supply, *diffuse);
+    stage.mCoord = SetTexGen(supply);
+    if (!diffuse->IsIntensity()) stage.mColor[1] = GX_CC_TEXC;
+    if (AlphaMatters()) stage.mAlpha[1] = GX_CA_TEXA;
+    return stage;
+}
+
+// The specular map is read where the diffuse texture is; without one of them everything shines alike.
+TevStage WiiMat::HighlightStage(Supply& supply, const TevStage& diffuse) const {
+    TevStage stage = diffuse;
+    std::ranges::fill(stage.mAlpha, GX_CA_ZERO);
+    WiiTex* const shine = WiiTex::IfShowable(mSpecularMap);
+    if (!shine)
+        stage.mColor[1] = GX_CC_ONE;
+    else if (mSpecularMap != mDiffuseTex)
+        stage.mMap = SelectTexture(supply, *shine);
+    return stage;
+}
+
+// A compressed picture's alpha is the green of a second one.
+void WiiMat::SetAlphaMap(Supply& supply, GXTexCoordID coord) const {
+    WiiTex* const diffuse = WiiTex::IfShowable(mDiffuseTex);
+    if (!diffuse || !diffuse->HasAlphaMap() || !AlphaMatters()) return;
+    const GXTexMapID map = supply.NextMap();
+    diffuse->SelectAlpha(map);
     supply.Add({.mCoord = coord,
                 .mMap = map,
                 .mChannel = GX_COLOR0A0,
-                .mColor = {GX_CC_ZERO, color, GX_CC_RASC, before},
-                .mAlpha = {GX_CA_ZERO, alpha, GX_CA_RASA, alphaBefore},
-                .mColorConstant = ConstantColor(kMaskConstant),
-                .mScale = mIntensify ? GX_CS_SCALE_2 : GX_CS_SCALE_1});
-
-    // A compressed picture's alpha is the green of a second one.
-    if (diffuse && diffuse->HasAlphaMap() && alphaMatters) {
-        const GXTexMapID alphaMap = supply.NextMap();
-        diffuse->SelectAlpha(alphaMap);
-        supply.Add({.mCoord = coord,
-                    .mMap = alphaMap,
-                    .mChannel = GX_COLOR0A0,
-                    .mAlpha = {GX_CA_ZERO, GX_CA_TEXA, GX_CA_RASA, GX_CA_ZERO},
-                    .mSwap = GX_TEV_SWAP1});
-    }
-    if (mEmissiveMap && mEmissiveMultiplier > 0) SetEmissive(supply, coord, map);
+                .mAlpha = {GX_CA_ZERO, GX_CA_TEXA, GX_CA_RASA, GX_CA_ZERO},
+                .mSwap = GX_TEV_SWAP1});
 }
 
-void WiiMat::SetEmissive(Supply& supply, GXTexCoordID diffuseCoord, GXTexMapID diffuseMap) const {
-    const bool shared = mEmissiveMap == mDiffuseTex;
-    const GXTexMapID map = shared ? diffuseMap : SelectTexture(supply, mEmissiveMap);
-    GXTexCoordID coord = diffuseCoord;
-    if (coord == GX_TEXCOORD_NULL) SetTexGen(supply, coord = supply.NextCoord());
+void WiiMat::SetEmissive(Supply& supply, const TevStage& diffuse) const {
+    WiiTex* const emissive = WiiTex::IfShowable(mEmissiveMap);
     const float strength = mEmissiveMultiplier;
+    if (!emissive || strength <= 0) return;
     GXSetTevKColor(ConstantId(kEmissiveConstant), MakeGXColor({strength, strength, strength, strength}));
-    supply.Add({.mCoord = coord,
-                .mMap = map,
+    supply.Add({.mCoord = diffuse.mCoord == GX_TEXCOORD_NULL ? SetTexGen(supply) : diffuse.mCoord,
+                .mMap = mEmissiveMap == mDiffuseTex ? diffuse.mMap : SelectTexture(supply, *emissive),
                 .mColor = {GX_CC_ZERO, GX_CC_KONST, GX_CC_TEXC, GX_CC_CPREV},
                 .mColorConstant = ConstantColor(kEmissiveConstant)});
 }
@@ -225,7 +244,7 @@ void WiiMat::SetFade(Supply& supply, const WiiEnviron& env) const {
     const float range = env.mFadeEnd - env.mFadeStart;
     if (!mFadeOut || !env.mFadeOut || range == 0) return;
     const int number = supply.mMatrices++;
-    SetModelviewTexGen(supply);
+    SetModelviewTexGen();
     // From the distance to how far it has faded.
     const Mtx toPart = {{0, 0, -1, -env.mFadeStart}, {0, 0, 0, 0}, {0, 0, 0, range}};
     GXLoadTexMtxImm(toPart, PTTexMtx(number), GX_MTX3x4);
@@ -249,8 +268,8 @@ void WiiMat::SetColorXfm(Supply& supply, const WiiEnviron& env) const {
     const Transform& xfm = env.ColorXfm();
     const bool negative = xfm.m.x.x < 0;
     const float quarter = negative ? -0.25f : 0.25f;
-    const auto factor = [&](float value) { return int16_t(255 * std::clamp(value * quarter, 0.f, 1.f)); };
-    const auto offset = [](float value) { return int16_t(255 * std::clamp(value * 0.25f, -1.f, 1.f)); };
+    const auto factor = [&](float value) { return ColorByte(value * quarter); };
+    const auto offset = [](float value) { return int16_t(std::clamp(Truncate(255 * value / 4), -255, 255)); };
     GXSetTevColorS10(GX_TEVREG0, {factor(xfm.m.x.x), factor(xfm.m.y.y), factor(xfm.m.z.z), 0});
     GXSetTevColorS10(GX_TEVREG1, {offset(xfm.v.x), offset(xfm.v.y), offset(xfm.v.z), 0});
     supply.Add({.mColor = {GX_CC_ZERO, GX_CC_C0, GX_CC_CPREV, GX_CC_C1},
@@ -268,7 +287,7 @@ void WiiMat::SetProjectedLights(Supply& supply, WiiEnviron& env) const {
     for (auto at = env.FindProjLight(env.Lights().begin(), end); at != end;
          at = env.FindProjLight(++at, end)) {
         RndLight* const light = *at;
-        if (!light->Texture()) continue;
+        if (!WiiTex::IfShowable(light->Texture())) continue;
         if (number == kMaxProjected || supply.mMaps == kMaxMaps) return;
         ConfigProjectedLightStages(supply, *static_cast<WiiLight*>(light), number++);
     }

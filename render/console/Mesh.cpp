@@ -1,7 +1,6 @@
 #include "render/console/Mesh.h"
 
 #include "platform/GX.h"
-#include "render/Rnd.h"
 #include "render/Striper.h"
 #include "render/console/Cam.h"
 #include "render/console/Convert.h"
@@ -29,7 +28,14 @@ void WiiMesh::OnSync(int flags) {
     if (flags & kSyncVerts && !keep && !(Mutable() & kSyncVerts)) ReleaseVerts();
 }
 
+void WiiMesh::ReleaseBuffers() {
+    mPositions = {};
+    mLooks = {};
+    mVertCount = 0;
+}
+
 void WiiMesh::CreateBuffers(int count) {
+    ReleaseBuffers(); // the new ones may need their room
     mVertCount = count;
     const char* const heap = Mutable() ? "fast" : "main";
     mPositions = GraphicsMemory(count * sizeof(VPosNrm), heap);
@@ -120,24 +126,20 @@ void WiiMesh::DrawShowing() {
     if (!owner->HasGeometry()) return;
     Transform model;
     const VPosNrm* const skinned = SetTransforms(model);
-    auto* mat = static_cast<WiiMat*>(Mat() ? Mat() : TheRnd->DefaultMat());
+    WiiMat& mat = WiiMat::OrDefault(Mat());
 
     // A point light's highlight depends on where the mesh is.
-    WiiEnviron* const env = mat->IsSpecular() ? WiiEnviron::Current() : nullptr;
+    WiiEnviron* const env = mat.IsSpecular() ? WiiEnviron::Current() : nullptr;
     Sphere sphere;
-    const bool target = env && MakeWorldSphere(sphere, false);
-    if (target) env->SetSpecularTarget(sphere);
+    if (env && MakeWorldSphere(sphere, false)) env->SetSpecularTarget(sphere);
 
     owner->SetVertexDesc();
     owner->SetVertexBuffers(skinned);
-    for (int passes = 0; mat && passes < WiiMat::kMaxPasses; ++passes) {
-        const bool fur = mat->mFur;
-        WiiMat* const pass = mat;
-        mat = static_cast<WiiMat*>(pass->Select());
+    mat.ForPasses([&](WiiMat& pass) {
         if (env) env->CommitChanges();
         DrawFaces();
-        if (fur) DrawFur(*pass, model, skinned ? MiddleOf(skinned, owner->mVertCount) : model.v);
-    }
+        if (pass.mFur) DrawFur(pass, model, skinned ? MiddleOf(skinned, owner->mVertCount) : model.v);
+    });
     WiiMat::SetCurrentModelTransform(nullptr);
     ++(owner->Mutable() ? TheNgStats->mMutableMeshes : TheNgStats->mRegularMeshes);
     TheNgStats->mBones += NumBones();
@@ -153,8 +155,7 @@ const VPosNrm* WiiMesh::SetTransforms(Transform& model) {
         Multiply(model, view, toView);
     }
     WiiMat::SetCurrentModelTransform(skinned ? nullptr : &model);
-    LoadModelView(toView, GX_PNMTX0);
-    GXSetCurrentMtx(GX_PNMTX0);
+    LoadModelView(toView);
     return skinned;
 }
 
@@ -194,7 +195,7 @@ void WiiMesh::DrawFur(WiiMat& mat, const Transform& model, const Vector3& middle
         Interp(middle, layer.v, growth, layer.v);
         Transform toView;
         Multiply(layer, WiiCam::CurrentView(), toView);
-        LoadModelView(toView, GX_PNMTX0);
+        LoadModelView(toView);
         GXSetAlphaCompare(GX_GREATER, uint8_t(130 + i * (60 / layers)));
         DrawFaces();
     }

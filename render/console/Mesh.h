@@ -32,6 +32,7 @@ private:
     };
 
     void CreateBuffers(int count);
+    void ReleaseBuffers();
     void SyncVerts();
     void SyncFaces(bool keep);
 

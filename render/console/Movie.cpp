@@ -9,6 +9,7 @@
 #include "core/Loader.h"
 #include "core/MakeString.h"
 #include "core/MemMgr.h"
+#include "platform/GX.h"
 #include "render/Utl.h"
 #include "render/console/Tex.h"
 
@@ -24,6 +25,12 @@ int ReadAheadFlags() {
     return (readAhead & 7) << 19;
 }
 
+// A film's texture holds 4 bits a pixel, in whole tiles.
+bool FitsTexture(const SIVideo& video) {
+    return size_t(video.FrameSize()) ==
+           GXGetTexBufferSize(video.Width(), video.Height(), GX_TF_CMPR, false, 0);
+}
+
 } // namespace
 
 WiiMovie::WiiMovie() = default;
@@ -37,8 +44,9 @@ void WiiMovie::SetFile(const FilePath& file, bool stream) {
     mVideo.Reset();
     RndMovie::SetFile(file, stream);
     if (file.empty()) return;
-    if (!(stream ? OpenStream(file) : LoadWhole(file))) {
+    if (!(stream ? OpenStream(file) : LoadWhole(file)) || !FitsTexture(mVideo)) {
         mOpenFile.reset();
+        mVideo.Reset();
         TheDebug.Notify(MakeString("%s is no film that can be shown", file));
         return;
     }
@@ -125,7 +133,7 @@ void WiiMovie::StreamNextBuffer() {
     mReading = true;
 }
 
-// A texture holds 4 bits a pixel, in whole tiles; films of another kind do not fit it.
+// Somebody else may have given the texture another picture meanwhile.
 void WiiMovie::Update(const uint8_t* frame) {
     auto* const tex = static_cast<WiiTex*>(Tex());
     if (tex->GetType() != RndTex::kMovie || tex->MovieFrameBytes() != size_t(mVideo.FrameSize())) return;

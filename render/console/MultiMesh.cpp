@@ -1,7 +1,6 @@
 #include "render/console/MultiMesh.h"
 
 #include "platform/GX.h"
-#include "render/Rnd.h"
 #include "render/console/Cam.h"
 #include "render/console/Convert.h"
 #include "render/console/Env.h"
@@ -40,20 +39,18 @@ void WiiMultiMesh::DrawShowing() {
     if (!owner->HasGeometry()) return;
     owner->SetVertexDesc();
     owner->SetVertexBuffers(nullptr);
-    auto* const mat = static_cast<WiiMat*>(mesh->Mat() ? mesh->Mat() : TheRnd->DefaultMat());
     WiiMat::SetCurrentModelTransform(nullptr);
-    SelectMat(*mat);
+    SelectMat(WiiMat::OrDefault(mesh->Mat()));
 
     const WiiEnviron* const env = WiiEnviron::Current();
     const bool fades = env && env->mFadeOut && env->mFadeStart != env->mFadeEnd;
     const Transform camera = RndCam::sCurrent->WorldXfm();
-    GXSetCurrentMtx(GX_PNMTX0);
     for (const Instance& instance : Instances()) {
         Transform toView;
         Multiply(Place(instance, camera), WiiCam::CurrentView(), toView);
         Mtx matrix;
         MakeWiiMtx(toView, matrix);
-        LoadModelView(matrix, GX_PNMTX0);
+        LoadModelView(matrix);
         if (fades) GXLoadTexMtxImm(matrix, WiiMat::kModelViewTexMtx, GX_MTX3x4);
         mesh->DrawFaces();
     }

@@ -3,7 +3,6 @@
 
 #include "render/MultiMesh.h"
 
-class WiiMesh;
 class WiiMat;
 
 class WiiMultiMesh : public RndMultiMesh {

@@ -2,7 +2,6 @@
 
 #include "core/Trig.h"
 #include "platform/GX.h"
-#include "render/Rnd.h"
 #include "render/console/Cam.h"
 #include "render/console/Convert.h"
 #include "render/console/Mat.h"
@@ -11,8 +10,6 @@
 #include <limits>
 
 namespace {
-
-constexpr float kHalfPi = 1.5707964f;
 
 Vector3 Combine(const Vector3& a, float s, const Vector3& b, float t) {
     return {a.x * s + b.x * t, a.y * s + b.y * t, a.z * s + b.z * t};
@@ -23,7 +20,7 @@ Vector3 Combine(const Vector3& a, float s, const Vector3& b, float t) {
 WiiParticleSys::Quad WiiParticleSys::MakeSprite(const RndParticle& particle, const View& view) const {
     Vector3 right = view.mRight, up = view.mUp, center = particle.pos;
     if (particle.angle != 0) {
-        const float sine = FastSin(particle.angle), cosine = FastSin(particle.angle + kHalfPi);
+        const float sine = FastSin(particle.angle), cosine = FastSin(particle.angle + kPi / 2);
         right = Combine(view.mRight, cosine, view.mUp, -sine);
         up = Combine(view.mRight, -sine, view.mUp, -cosine);
         ScaleAddEq(center, up, particle.swing);
@@ -70,7 +67,7 @@ WiiParticleSys::Quad WiiParticleSys::MakeStretched(const RndParticle& particle, 
 }
 
 void WiiParticleSys::BeginQuads(int count) {
-    static_cast<WiiMat*>(mMat ? mMat.Ptr() : TheRnd->DefaultMat())->SelectParticles();
+    WiiMat::OrDefault(mMat).SelectParticles();
     SetDirectVertices({GX_VA_POS, GX_VA_CLR0, GX_VA_TEX0});
     GXSetTexCoordGen2(GX_TEXCOORD0, GX_TG_MTX2x4, GX_TG_TEX0, GX_IDENTITY);
     GXBegin(GX_QUADS, kParticleFormat, 4 * count);
@@ -91,8 +88,7 @@ void WiiParticleSys::DrawShowing() {
     if (!Particles() || NumParticles() == 0) return;
     Transform toView;
     Multiply(RelativeXfm(), WiiCam::CurrentView(), toView);
-    LoadModelView(toView, GX_PNMTX0);
-    GXSetCurrentMtx(GX_PNMTX0);
+    LoadModelView(toView);
     Yrn::Matrix3 fromView;
     Invert(toView.m, fromView);
     View view{fromView.x, fromView.y};

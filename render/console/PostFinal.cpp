@@ -22,7 +22,7 @@ constexpr int kMaxColorStages = 4;
 
 WiiPostProc* WiiPostProc::CurrentFinal() {
     if (!TheRnd->PostProcsEnabled()) return nullptr;
-    return static_cast<WiiPostProc*>(PostOverride() ? PostOverride() : RndPostProc::Current());
+    return dynamic_cast<WiiPostProc*>(PostOverride() ? PostOverride() : RndPostProc::Current());
 }
 
 bool WiiPostProc::ChangesFinal() const {
@@ -40,7 +40,7 @@ void WiiPostProc::PrepareFinalTEV() {
     else
         kOpaquePicture.Send(0);
     GXSetNumTevStages(stages);
-    if (DoRefraction()) AddRefraction(stages);
+    if (DoRefraction() && WiiTex::IfShowable(mRefractMap)) AddRefraction(stages);
 }
 
 void WiiPostProc::ClearFinalTEV() {
@@ -126,9 +126,9 @@ namespace {
 class Kaleidoscope {
 public:
     Kaleidoscope(float complexity, float size, float angle, bool flip)
-        : mSlices(std::min(int(std::ceil(complexity)), 23)), mSize(size), mAngle(angle * kRadians),
-          mFlip(flip), mSlice(2 * kPi / float(mSlices)), mFold(0.15f * float(mSlices) / 18),
-          mRadius(512 * size) {}
+        : mSlices(std::clamp(Truncate(std::ceil(complexity)), 3, kMaxSlices)), mSize(size),
+          mAngle(angle * kRadians), mFlip(flip), mSlice(2 * kPi / float(mSlices)),
+          mFold(0.15f * float(mSlices) / 18), mRadius(512 * size) {}
 
     void Draw() const {
         GXBegin(GX_TRIANGLES, kKaleidoscopeFormat, 3 * mSlices);
@@ -144,6 +144,7 @@ public:
     }
 
 private:
+    static constexpr int kMaxSlices = 23;
     static constexpr int kMaxRings = 100; // by then they are smaller than pixels
     static constexpr Vector2 kMiddle{0.5f, 0.5f};
 
@@ -160,16 +161,15 @@ private:
 
     void DrawRing(int ring, int slice) const {
         const float inner = mRadius * float(ring + 1), outer = mRadius * float(ring + 2);
-        const bool even = mFlip && (ring & 1) == 0;
+        const bool even = mFlip && (ring & 1) == 0; // the wedge points outwards
         const Vector2 left = Wedge(slice, 0), right = Wedge(slice, 1);
-        const bool outside = mFlip ? !even : true; // the wedge's sides meet the outer corners
         GXBegin(GX_TRIANGLESTRIP, kKaleidoscopeFormat, 6);
         Send((float(slice) + 0.5f) * mSlice, outer - (even ? mFold : 1 - mFold) * mRadius,
              InPicture(mSlice / 2, mSize * mFold));
         Send(Corner(slice), inner, even ? left : kMiddle);
         Send(Corner(slice + 1), inner, even ? right : kMiddle);
-        Send(Corner(slice + 1), outer, outside ? right : kMiddle);
-        Send(Corner(slice), outer, outside ? left : kMiddle);
+        Send(Corner(slice + 1), outer, even ? kMiddle : right);
+        Send(Corner(slice), outer, even ? kMiddle : left);
         Send(Corner(slice), inner, even ? left : kMiddle);
         GXEnd();
     }

@@ -15,11 +15,8 @@ std::unique_ptr<RndPostProc> gOverride;
 ObjectDir* (*sWorld)() = nullptr;
 
 void CheatPrint(const char* text) {
-    static Yrn::Object* const sDisplay = ObjectDir::sMainDir->Find<Yrn::Object>("cheat_display", false);
-    static Message sMessage("show", "");
-    if (!sDisplay) return;
-    sMessage.Arg(0) = text;
-    sDisplay->Handle(sMessage, false);
+    Yrn::Object* const display = ObjectDir::sMainDir->FindObject("cheat_display", false);
+    if (display) display->Handle(Message("show", text), false);
 }
 
 RndTex* WorldTexture(const char* name) {
@@ -163,15 +160,27 @@ constexpr Preset kRefraction[] = {
 
 // ---- The script functions
 
-// To the next preset. The place in the list outlasts the override.
-template <const auto& Presets> DataNode Step(DataArray*) {
-    static int sCurrent = 0;
+// The place in each list outlasts the override.
+int gCurBloom, gCurNoise, gCurColorCorrect, gCurChromatic, gCurGradient, gCurMotionBlur, gCurLightTrails,
+    gCurKaleido, gCurRefraction;
+
+DataNode NextPreset(std::span<const Preset> presets, int& current) {
     if (!gOverride) return 0;
-    sCurrent = (sCurrent + 1) % int(std::size(Presets));
-    CheatPrint(Presets[sCurrent].mMessage);
-    Presets[sCurrent].mApply(*gOverride);
+    current = (current + 1) % int(presets.size());
+    presets[current].mApply(*gOverride);
+    CheatPrint(presets[current].mMessage);
     return 0;
 }
+
+DataNode OnBloom(DataArray*) { return NextPreset(kBloom, gCurBloom); }
+DataNode OnNoise(DataArray*) { return NextPreset(kNoise, gCurNoise); }
+DataNode OnColorCorrect(DataArray*) { return NextPreset(kColorCorrect, gCurColorCorrect); }
+DataNode OnChromatic(DataArray*) { return NextPreset(kChromatic, gCurChromatic); }
+DataNode OnGradient(DataArray*) { return NextPreset(kGradient, gCurGradient); }
+DataNode OnMotionBlur(DataArray*) { return NextPreset(kMotionBlur, gCurMotionBlur); }
+DataNode OnLightTrails(DataArray*) { return NextPreset(kLightTrails, gCurLightTrails); }
+DataNode OnKaleidoscope(DataArray*) { return NextPreset(kKaleidoscope, gCurKaleido); }
+DataNode OnRefraction(DataArray*) { return NextPreset(kRefraction, gCurRefraction); }
 
 DataNode OnOverride(DataArray*) {
     if (gOverride) {
@@ -193,15 +202,15 @@ void WiiPostProc::SetWorldSource(ObjectDir* (*world)()) { sWorld = world; }
 
 void RegisterPostOverride() {
     DataRegisterFuncs({{"pp_override", OnOverride},
-                       {"pp_bloom", Step<kBloom>},
-                       {"pp_noise", Step<kNoise>},
-                       {"pp_colorcorrect", Step<kColorCorrect>},
-                       {"pp_chromatic", Step<kChromatic>},
-                       {"pp_gradient", Step<kGradient>},
-                       {"pp_motionblur", Step<kMotionBlur>},
-                       {"pp_lighttrails", Step<kLightTrails>},
-                       {"pp_kaleido", Step<kKaleidoscope>},
-                       {"pp_refraction", Step<kRefraction>}});
+                       {"pp_bloom", OnBloom},
+                       {"pp_noise", OnNoise},
+                       {"pp_colorcorrect", OnColorCorrect},
+                       {"pp_chromatic", OnChromatic},
+                       {"pp_gradient", OnGradient},
+                       {"pp_motionblur", OnMotionBlur},
+                       {"pp_lighttrails", OnLightTrails},
+                       {"pp_kaleido", OnKaleidoscope},
+                       {"pp_refraction", OnRefraction}});
 }
 
 void TerminatePostOverride() {

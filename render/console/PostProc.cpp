@@ -120,9 +120,10 @@ void WiiPostProc::Terminate() {
     for (auto* tex : {&sBloomTex, &sBloomMipTex, &sWorkTex, &sGrayscaleTex, &sVignetteTex}) tex->reset();
 }
 
+WiiPostProc::WiiPostProc() = default;
 WiiPostProc::~WiiPostProc() = default;
 
-void WiiPostProc::BeginFrame() { sFrameMipCaptured = sFrameMipBlurred = false; }
+void WiiPostProc::Reset() { sFrameMipCaptured = sFrameMipBlurred = false; }
 
 void WiiPostProc::Select() {
     RndPostProc::Select();
@@ -253,27 +254,30 @@ void WiiPostProc::DoChromatic() const {
 }
 
 void WiiPostProc::DoPosterize() {
-    if (mMinIntensity * mNumLevels < 1) return;
+    if (mMinIntensity * mNumLevels >= 1) DrawThroughRamp(PosterizeRamp(), 1);
+}
+
+// A step of grey for each level; the last one goes on to the end.
+WiiTex& WiiPostProc::PosterizeRamp() {
     constexpr int kWidth = 128;
     if (!mPosterizeRamp) mPosterizeRamp = WiiTex::MakeTarget(kWidth, 1, 32, RndTex::kRendered, true);
-    auto& ramp = static_cast<WiiTex&>(*mPosterizeRamp);
-    if (mRampLevels != mNumLevels) {
-        mRampLevels = mNumLevels;
-        const float step = std::max(std::floor(kWidth / mNumLevels), 1.f);
-        RndBitmap view;
-        ramp.LockBitmap(view, RndTex::kLockWrite);
-        for (int x = 0; x < kWidth; ++x) {
-            const float level = std::min(std::floor(float(x) / step), std::ceil(mNumLevels) - 1);
-            const auto grey = uint8_t(255 * level / mNumLevels);
-            view.SetPixelColor(x, 0, grey, grey, grey, 255);
-        }
-        ramp.UnlockBitmap();
+    if (mRampLevels == mNumLevels) return *mPosterizeRamp;
+    mRampLevels = mNumLevels;
+    const float step = std::max(std::floor(kWidth / mNumLevels), 1.f);
+    RndBitmap view;
+    mPosterizeRamp->LockBitmap(view, RndTex::kLockWrite);
+    for (int x = 0; x < kWidth; ++x) {
+        const float level = std::min(std::floor(float(x) / step), std::ceil(mNumLevels) - 1);
+        const uint8_t grey = ColorByte(level / mNumLevels);
+        view.SetPixelColor(x, 0, grey, grey, grey, 255);
     }
-    DrawThroughRamp(ramp, 1);
+    mPosterizeRamp->UnlockBitmap();
+    return *mPosterizeRamp;
 }
 
 void WiiPostProc::DoGradient() const {
-    if (DoGradientMap()) DrawThroughRamp(static_cast<WiiTex&>(*mGradientMap), mGradientMapOpacity);
+    WiiTex* const ramp = WiiTex::IfShowable(mGradientMap);
+    if (ramp && DoGradientMap()) DrawThroughRamp(*ramp, mGradientMapOpacity);
 }
 
 // The blurred picture's light over the picture.
@@ -297,7 +301,8 @@ void WiiPostProc::DoBloom() const {
 
 // Twice the same noise, in two sizes, multiplied.
 void WiiPostProc::DoNoise() const {
-    if (mNoiseIntensity == 0 || !mNoiseMap) return;
+    WiiTex* const noise = WiiTex::IfShowable(mNoiseMap);
+    if (!noise || mNoiseIntensity == 0) return;
     ScreenPass pass;
     const float detail = mNoiseStationary ? 1 : mNoiseDetailScale;
     pass.SetCoords(2);
@@ -309,9 +314,8 @@ void WiiPostProc::DoNoise() const {
                             {0, 0, 1, 0}};
         pass.SetCoord(i, matrix);
     }
-    auto& noise = static_cast<WiiTex&>(*mNoiseMap);
-    noise.SetTexWrapMode(RndMat::kTexWrapRepeat, RndMat::kTexWrapRepeat);
-    noise.Select(GX_TEXMAP0);
+    noise->SetTexWrapMode(RndMat::kTexWrapRepeat, RndMat::kTexWrapRepeat);
+    noise->Select(GX_TEXMAP0);
     GXSetTevKColor(GX_KCOLOR0, MakeGXColor({mNoiseIntensity, mNoiseIntensity, mNoiseIntensity,
                                             std::min(1.2f - mNoiseIntensity, 1.f)}));
     pass.Draw({{.mCoord = GX_TEXCOORD0,

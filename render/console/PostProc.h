@@ -8,15 +8,17 @@
 #include <memory>
 
 class ObjectDir;
+class WiiTex;
 
 class WiiPostProc : public RndPostProc {
 public:
     static Yrn::Object* NewObject() { return new WiiPostProc; }
+    WiiPostProc();
     ~WiiPostProc() override;
 
     static void Init();
     static void Terminate();
-    static void BeginFrame(); // the frame's captures are made anew
+    static void Reset(); // at the beginning of a frame: its captures are made anew
 
     void Select() override;
     void DoPost() override;
@@ -50,10 +52,11 @@ private:
     void DoLightTrail() const;
     void MotionBlur() const;
 
+    WiiTex& PosterizeRamp();
     int AddColorStages() const;
     void AddRefraction(int stages);
 
-    std::unique_ptr<RndTex> mPosterizeRamp;
+    std::unique_ptr<WiiTex> mPosterizeRamp;
     float mRampLevels = 0;
     Vector2 mNoiseOffset;
     Vector2 mRefractPan;

@@ -97,8 +97,8 @@ void WiiRnd::RegisterClasses() {
 }
 
 void WiiRnd::PreInit() {
-    if (mDisplayStarted) return;
-    mDisplayStarted = true;
+    if (mPreInitComplete) return;
+    mPreInitComplete = true;
     GXInit();
     VIInit();
     ChooseVideoMode();
@@ -106,8 +106,8 @@ void WiiRnd::PreInit() {
     ThePlatformMgr.GetHomeMenu().RegisterCallback(this);
     TheVirtualKeyboard.RegisterCallback(this);
     ThePlatformMgr.GetDiscErrorMgr().RegisterCallback(this);
-    mShown = &mFrameBuffers[0];
-    VISetNextFrameBuffer(mShown);
+    mDispFB = &mFrameBuffers[0];
+    VISetNextFrameBuffer(mDispFB);
     VISetPreRetraceCallback(OnVIPreRetrace);
 }
 
@@ -127,8 +127,8 @@ void WiiRnd::Init() {
         config->FindData("default_external_gamma", mExternalGamma, false);
         mGamma = std::clamp(mGamma, 0, 2);
     }
-    mFont.resize(kOSFontSize);
-    OSInitFont(mFont.data());
+    mFont = GraphicsMemory(kOSFontSize);
+    OSInitFont(mFont.Data());
     WiiLight::Init();
     CreateDefaults();
     WiiMat::Init();
@@ -139,7 +139,7 @@ void WiiRnd::Init() {
         GPUMem->Init();
         GPUQueue::Swap();
     }
-    mStarted = true;
+    mInitComplete = true;
     Rnd::Init();
 }
 
@@ -185,7 +185,7 @@ void WiiRnd::ChooseVideoMode() {
 // Where the picture lies on the television: whole with overscan, otherwise with a margin that every set
 // shows.
 void WiiRnd::ConfigureRenderMode() {
-    const bool ntsc = VIGetTvFormat() == VI_NTSC;
+    const bool ntsc = Ntsc();
     const int lines = ntsc ? 480 : 574;
     mMode.mFrameBufferWidth = uint16_t(mWidth);
     mMode.mEfbHeight = uint16_t(mHeight);
@@ -220,14 +220,14 @@ void WiiRnd::WaitForDisplay() {
 }
 
 void WiiRnd::CopyBuffer() {
-    mWaiting.push_back(FreeFrameBuffer());
-    GXCopyDisp(mWaiting.back(), true);
+    mFrameQueue.push_back(FreeFrameBuffer());
+    GXCopyDisp(mFrameQueue.back(), true);
 }
 
 void WiiRnd::SwapFrameBuffer() {
-    mShown = mWaiting.front();
-    mWaiting.erase(mWaiting.begin());
-    VISetNextFrameBuffer(mShown);
+    mDispFB = mFrameQueue.front();
+    mFrameQueue.erase(mFrameQueue.begin());
+    VISetNextFrameBuffer(mDispFB);
     VIFlush();
 }
 
@@ -238,7 +238,8 @@ void WiiRnd::OnVIPreRetrace() {
 // There is one more than can be waiting.
 const void* WiiRnd::FreeFrameBuffer() const {
     const auto taken = [this](const char& buffer) {
-        return &buffer == mShown || std::find(mWaiting.begin(), mWaiting.end(), &buffer) != mWaiting.end();
+        return &buffer == mDispFB ||
+               std::find(mFrameQueue.begin(), mFrameQueue.end(), &buffer) != mFrameQueue.end();
     };
     return std::find_if_not(std::begin(mFrameBuffers), std::end(mFrameBuffers), taken);
 }
@@ -247,7 +248,7 @@ const void* WiiRnd::FreeFrameBuffer() const {
 
 void WiiRnd::BeginDrawing(bool special) {
     mClearColor.a = 0;
-    if (!mDisplayStarted) return;
+    if (!mPreInitComplete) return;
     GXSetZMode(true, GX_LEQUAL, true);
     GXSetColorUpdate(true);
     GXSetCopyClear(MakeGXColor(mClearColor), kFarthestDepth);
@@ -257,7 +258,7 @@ void WiiRnd::BeginDrawing(bool special) {
         VIFlush();
         mBlack = false;
     }
-    if (!mStarted) return;
+    if (!mInitComplete) return;
 
     mProcCounter.SetEvenOddDisabled(!mInGame);
     GPUQueue::Swap();
@@ -274,14 +275,14 @@ void WiiRnd::BeginDrawing(bool special) {
     if (mProcCmds & kProcessWorld && mPrepareWorld) mPrepareWorld();
     DrawPreClear();
     mInWorld = true;
-    WiiPostProc::BeginFrame();
+    WiiPostProc::Reset();
     DoWorldBegin();
     mSplit->BeginWorld();
 }
 
 void WiiRnd::EndDrawing() {
-    if (!mDisplayStarted) return;
-    if (mStarted) {
+    if (!mPreInitComplete) return;
+    if (mInitComplete) {
         Rnd::EndDrawing();
         GPUMem->End();
     }
@@ -294,6 +295,7 @@ void WiiRnd::DoWorldEnd() {
     Rnd::DoWorldEnd();
 }
 
+// The split post-processor is not among the registered ones: it goes on while those are switched off.
 void WiiRnd::DoPostProcess() {
     Rnd::DoPostProcess();
     mSplit->DoPost();

@@ -9,6 +9,7 @@
 #include "platform/OSFont.h"
 #include "platform/VI.h"
 #include "render/Rnd.h"
+#include "render/console/GraphicsMemory.h"
 #include "system/DiscErrorMgrWii.h"
 #include "system/HomeMenu.h"
 #include "system/VirtualKeyboard.h"
@@ -44,7 +45,7 @@ public:
     // Called before the picture is begun, in frames that draw the world.
     void SetWorldPreparation(void (*prepare)()) { mPrepareWorld = prepare; }
     void SetFramesBuffered(int count);
-    int FrameQueueSize() const { return int(mWaiting.size()); }
+    int FrameQueueSize() const { return int(mFrameQueue.size()); }
     WiiTex* PostProcessTexture() const; // the last finished picture
 
     // The width that is drawn now: the world's, or afterwards the screen's.
@@ -126,18 +127,18 @@ private:
 
     float mStoredProjection[7] = {}, mStoredViewport[6] = {};
 
-    bool mDisplayStarted = false, mStarted = false;
+    bool mPreInitComplete = false, mInitComplete = false;
     bool mInWorld = false;
     void (*mPrepareWorld)() = nullptr;
 
     // External frame buffers are known by their addresses; the platform holds the pictures.
     char mFrameBuffers[kMaxFramesBuffered + 1];
-    std::vector<const void*> mWaiting; // frames for the display, the oldest first
-    const void* mShown = nullptr;
+    std::vector<const void*> mFrameQueue; // frames for the display, the oldest first
+    const void* mDispFB = nullptr;        // the one on show
     int mFramesBuffered = 1;
 
     std::unique_ptr<WiiSplitPostProc> mSplit;
-    std::vector<unsigned char> mFont;
+    GraphicsMemory mFont;
 };
 
 extern WiiRnd* TheWiiRnd; // is TheRnd
@@ -152,4 +153,17 @@ public:
 
 private:
     float mProjection[7];
+};
+
+// While it lives all of the picture is drawn to, whichever part and depths the camera has.
+class WiiWholeViewport {
+public:
+    WiiWholeViewport();
+    ~WiiWholeViewport();
+    WiiWholeViewport(const WiiWholeViewport&) = delete;
+    WiiWholeViewport& operator=(const WiiWholeViewport&) = delete;
+
+private:
+    float mViewport[6];
+    uint32_t mScissor[4];
 };

@@ -4,6 +4,7 @@
 #include "platform/GX.h"
 #include "platform/OSFont.h"
 #include "platform/SC.h"
+#include "render/console/Cam.h"
 #include "render/console/Convert.h"
 #include "render/console/Mat.h"
 #include "render/console/Rnd.h"
@@ -15,21 +16,24 @@
 
 namespace {
 
-void LoadIdentity() {
-    Mtx identity;
-    PSMTXIdentity(identity);
-    LoadModelView(identity, GX_PNMTX0);
-    GXSetCurrentMtx(GX_PNMTX0);
-}
-
 void SetPixelProjection(int width, int height) {
     Mtx44 projection;
     C_MTXOrtho(projection, 0, float(height), 0, float(width), 0, -100);
     GXSetProjection(projection, GX_ORTHOGRAPHIC);
-    LoadIdentity();
+    LoadModelView(Transform());
 }
 
-// One stage of texture times the channel's colour, without depth.
+void SetViewport(const float (&values)[6]) {
+    const auto& [left, top, width, height, nearZ, farZ] = values;
+    GXSetViewport(left, top, width, height, nearZ, farZ);
+}
+
+void CoverScreen(int width, int height) {
+    GXSetViewport(0, 0, float(width), float(height), 0, 1);
+    GXSetScissor(0, 0, uint32_t(width), uint32_t(height));
+}
+
+// One stage of texture times the channel's colour.
 void SetPlainStage(bool textured, GXTevColorArg color) {
     SetStages({{.mCoord = textured ? GX_TEXCOORD0 : GX_TEXCOORD_NULL,
                 .mMap = textured ? GX_TEXMAP0 : GX_TEXMAP_NULL,
@@ -60,12 +64,21 @@ WiiOrthoProj::WiiOrthoProj() {
 }
 WiiOrthoProj::~WiiOrthoProj() { GXSetProjectionv(mProjection); }
 
+WiiWholeViewport::WiiWholeViewport() {
+    GXGetViewportv(mViewport);
+    GXGetScissor(mScissor);
+    CoverScreen(TheWiiRnd->DrawnWidth(), TheWiiRnd->Height());
+}
+WiiWholeViewport::~WiiWholeViewport() {
+    SetViewport(mViewport);
+    GXSetScissor(mScissor[0], mScissor[1], mScissor[2], mScissor[3]);
+}
+
 void WiiRnd::SetOrthoProj() { SetPixelProjection(DrawnWidth(), Height()); }
 
 void WiiRnd::SetFullScrProj() {
     SetPixelProjection(Width(), Height());
-    GXSetViewport(0, 0, float(Width()), float(Height()), 0, 1);
-    GXSetScissor(0, 0, uint32_t(Width()), uint32_t(Height()));
+    CoverScreen(Width(), Height());
 }
 
 void WiiRnd::StoreProj() {
@@ -75,8 +88,7 @@ void WiiRnd::StoreProj() {
 
 void WiiRnd::LoadStoredProj() {
     GXSetProjectionv(mStoredProjection);
-    const auto& [left, top, width, height, nearZ, farZ] = mStoredViewport;
-    GXSetViewport(left, top, width, height, nearZ, farZ);
+    SetViewport(mStoredViewport);
 }
 
 // ---- Rectangles, lines and quads
@@ -98,10 +110,8 @@ void WiiRnd::DrawRect(const Yrn::Rect& r, const Yrn::Color& color, RndMat* mat, 
                               {r.x + r.w, r.y + r.h, 1, 1, c3 ? low : right},
                               {r.x + r.w, r.y, 1, 0, right}};
 
-    RndMat* pass = mat ? mat : DefaultMat();
     WiiMat::Forget();
-    for (int passes = 0; pass && passes < WiiMat::kMaxPasses; ++passes) {
-        pass = static_cast<WiiMat*>(pass)->Select();
+    WiiMat::OrDefault(mat).ForPasses([&](WiiMat&) {
         if (!mat) GXSetZMode(false, GX_ALWAYS, false);
         GXSetFog(GX_FOG_NONE, 0, 0, 0, 0, {});
         GXBegin(GX_QUADS, kScreenFormat, 4);
@@ -111,12 +121,16 @@ void WiiRnd::DrawRect(const Yrn::Rect& r, const Yrn::Color& color, RndMat* mat, 
             GXTexCoord2u8(corner.mS, corner.mT);
         }
         GXEnd();
-    }
+    });
     WiiMat::Forget();
 }
 
+// Between places in the world, hidden or not as what was drawn last.
 void WiiRnd::DrawLine(const Vector3& a, const Vector3& b, const Yrn::Color& color, bool) {
-    LoadIdentity();
+    LoadModelView(WiiCam::CurrentView());
+    SetPlainChannel(GX_SRC_VTX, {});
+    SetPlainStage(false, GX_CC_RASC);
+    GXSetBlendMode(GX_BM_BLEND, GX_BL_SRCALPHA, GX_BL_INVSRCALPHA);
     SetDirectVertices({GX_VA_POS, GX_VA_CLR0});
     GXBegin(GX_LINES, kScreenFormat, 2);
     for (const Vector3& end : {a, b}) {
@@ -161,16 +175,15 @@ Vector2& WiiRnd::DrawString(const char* text, const Vector2& position, const Yrn
         SetDirectVertices({GX_VA_POS, GX_VA_TEX0});
     }
     float widest = position.x;
-    int advance = 0;
+    const int advance = OSGetFontTexture(" ").mHeight * 3 / 4;
     for (const char* at = text; *at; ++at) {
-        const OSGlyph glyph = OSGetFontTexture(at);
-        advance = glyph.mHeight * 3 / 4;
         if (*at == '\n') {
             if (!at[1]) break;
             widest = std::max(widest, sPen.x);
             sPen.Set(position.x, sPen.y + float(advance));
             continue;
         }
+        const OSGlyph glyph = OSGetFontTexture(at);
         if (draw) DrawGlyph(glyph, Truncate(sPen.x), Truncate(sPen.y), advance);
         sPen.x += float(glyph.mWidth / 2);
     }
@@ -197,16 +210,17 @@ void WiiRnd::DrawGlyph(const OSGlyph& glyph, int left, int top, int height) {
     GXEnd();
 }
 
-// A failure is shown past the frames that wait for the display.
+// A failure is shown past the frames that wait for the display, on all of the screen whichever camera drew.
 void WiiRnd::ModalDraw(bool fatal, const char* text) {
+    const WiiWholeViewport viewport;
     const Yrn::Color background = fatal ? Yrn::Color(0.5f, 0, 0) : Yrn::Color(0.2f, 0, 0.4f);
     DrawRect({0, 0, float(Width()), float(Height())}, background, nullptr, nullptr, nullptr);
     DrawString(text, {32, 32}, {1, 1, 1}, true);
     RndOverlay::DrawAll(true);
-    mWaiting.clear();
-    mShown = FreeFrameBuffer();
-    GXCopyDisp(mShown, false);
-    VISetNextFrameBuffer(mShown);
+    mFrameQueue.clear();
+    mDispFB = FreeFrameBuffer();
+    GXCopyDisp(mDispFB, false);
+    VISetNextFrameBuffer(mDispFB);
     VISetBlack(false);
     VIFlush();
 }

@@ -4,9 +4,6 @@
 #include "render/console/Mat.h"
 
 ScreenPass::ScreenPass() {
-    const int width = TheWiiRnd->DrawnWidth(), height = TheWiiRnd->Height();
-    GXSetViewport(0, 0, float(width), float(height), 0, 1);
-    GXSetScissor(0, 0, uint32_t(width), uint32_t(height));
     GXSetZMode(false, GX_ALWAYS, false);
     GXSetCullMode(GX_CULL_NONE);
     GXSetAlphaCompare(GX_ALWAYS, 0);

@@ -1,6 +1,6 @@
 #pragma once
 // A pass over the finished picture: drawn without depth, light or fog, with the picture's own texture
-// coordinates. While it lives the screen's projection is in force.
+// coordinates. While it lives the screen's projection and viewport are in force.
 
 #include "platform/MTX.h"
 #include "render/console/Rnd.h"
@@ -19,4 +19,5 @@ public:
 
 private:
     WiiOrthoProj mProjection;
+    WiiWholeViewport mViewport;
 };

@@ -1,5 +1,7 @@
 #include "render/console/Skin.h"
 
+#include <algorithm>
+
 namespace {
 
 using Float4 = float __attribute__((vector_size(16)));
@@ -34,7 +36,7 @@ Matrix Blend(const Matrix* bones, const uint16_t* weights, int count) {
     return sum;
 }
 
-int8_t Pack(float value) { return int8_t(value > 127 ? 127 : value < -128 ? -128 : value); }
+int8_t Pack(float value) { return int8_t(value > -128 ? std::min(value, 127.f) : -128); }
 
 } // namespace
 

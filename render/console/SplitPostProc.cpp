@@ -46,6 +46,7 @@ void WiiSplitPostProc::CaptureWhole() {
     mFinalShown = proc && proc->ChangesFinal();
     mFinalCaptured = mFinalShown || (proc && proc->LooksBack()) || TheRnd->InGame();
     if (mFinalCaptured) mFinal->CopyContent(mFinalShown);
+    if (!mFinalShown) GXClearDepth(); // either way what is drawn next lies above the world
 }
 
 void WiiSplitPostProc::DrawWorldTex() {

@@ -4,6 +4,7 @@
 #include "core/Debug.h"
 #include "core/MakeString.h"
 #include "platform/GX.h"
+#include "platform/GXTexels.h"
 #include "render/console/Cam.h"
 #include "render/console/Convert.h"
 #include "render/console/Mat.h"
@@ -40,6 +41,11 @@ std::unique_ptr<WiiTex> WiiTex::MakePicture(int size, const std::function<float(
     return tex;
 }
 
+WiiTex* WiiTex::IfShowable(RndTex* tex) {
+    auto* const console = static_cast<WiiTex*>(tex);
+    return console && console->mPixels ? console : nullptr;
+}
+
 // ---- From the bitmap to a texture
 
 GXTexFmt WiiTex::ChooseFormat() const {
@@ -61,7 +67,7 @@ GXTexFmt WiiTex::ChooseFormat() const {
 
 void WiiTex::SyncBitmap() {
     DeleteSurface();
-    if (mType != kRegular && mType & kFrameBufferKind) {
+    if (mType & kFrameBufferKind) {
         mWidth = TheWiiRnd->Width() / 2;
         mHeight = TheWiiRnd->Height() / 2;
     }
@@ -136,9 +142,11 @@ void WiiTex::CopyLevels() {
     mAlphaPixels = mOwnAlpha.Data();
 }
 
+size_t WiiTex::SurfaceBytes() const { return GXGetTexBufferSize(mWidth, mHeight, mFormat, false, 0); }
+
 void WiiTex::MakeSurface() {
     mFormat = ChooseFormat();
-    const size_t size = GXGetTexBufferSize(mWidth, mHeight, mFormat, false, 0);
+    const size_t size = SurfaceBytes();
     if (mType == kMovie) {
         for (GraphicsMemory& buffer : mMovie) buffer = GraphicsMemory(size);
         mMovieNext = 0;
@@ -151,7 +159,7 @@ void WiiTex::MakeSurface() {
 
 void WiiTex::InitTextures() {
     if (!mPixels) return;
-    if (mFormat == GX_TF_C4 || mFormat == GX_TF_C8)
+    if (HasPalette())
         GXInitTexObjCI(mTexture, mPixels, mWidth, mHeight, mFormat, GX_CLAMP, GX_CLAMP, mLevels > 0, 0);
     else
         GXInitTexObj(mTexture, mPixels, mWidth, mHeight, mFormat, GX_CLAMP, GX_CLAMP, mLevels > 0);
@@ -193,16 +201,15 @@ void WiiTex::DisableFiltering(bool disable) {
 
 void WiiTex::SetTexWrapMode(RndMat::TexWrap s, RndMat::TexWrap t) {
     constexpr GXTexWrapMode kModes[] = {GX_CLAMP, GX_REPEAT, GX_CLAMP, GX_MIRROR, GX_MIRROR, GX_CLAMP};
-    const bool clamped = (mType != kRegular && mType & kFrameBufferKind) || !PowerOf2();
+    const bool clamped = mType & kFrameBufferKind || !PowerOf2();
     for (GXTexObj* texture : {&mTexture, &mAlphaTexture})
         GXInitTexObjWrapMode(*texture, clamped ? GX_CLAMP : kModes[s], clamped ? GX_CLAMP : kModes[t]);
 }
 
 void WiiTex::Select(GXTexMapID map) {
     if (!mPixels) return;
-    if (mType != kRegular && mType & kFrameBufferKind)
-        CopyFromFB(0, 0, TheWiiRnd->Width(), TheWiiRnd->Height(), false, true);
-    if (mFormat == GX_TF_C4 || mFormat == GX_TF_C8) {
+    if (mType & kFrameBufferKind) CopyFromFB(0, 0, TheWiiRnd->Width(), TheWiiRnd->Height(), false, true);
+    if (HasPalette()) {
         GXInitTexObjTlut(mTexture, map);
         GXLoadTlut(mPaletteObject, map);
     }
@@ -249,23 +256,23 @@ void WiiTex::LockBitmap(RndBitmap& view, int flags) {
     mLockFlags = flags;
     if (mType == kRegular || !mPixels) return RndTex::LockBitmap(view, flags);
     if (!(flags & (kLockRead | kLockWrite))) return;
-    DCInvalidateRange(mOwnPixels.Data(), mOwnPixels.Size());
-    const int order = mFormat == GX_TF_CMPR    ? RndBitmap::kOrderTiled | RndBitmap::kOrderCompressed
-                      : mFormat == GX_TF_RGBA8 ? RndBitmap::kOrderTiled
-                      : mFormat == GX_TF_I8    ? RndBitmap::kOrderTiled | RndBitmap::kOrderIntensity
-                                               : RndBitmap::kOrderRows;
-    view.Create(mWidth, mHeight, 0, mFormat == GX_TF_CMPR ? 4 : mBpp, order, nullptr, mPixels);
+    DCInvalidateRange(mPixels, SurfaceBytes());
+    // The texels are as large as the format says, whatever depth was asked for.
+    const GXTile tile = GXTileOf(mFormat);
+    const int bpp = 8 * tile.mBytes / (tile.mWidth * tile.mHeight);
+    const int kind = mFormat == GX_TF_CMPR ? RndBitmap::kOrderCompressed
+                     : mFormat == GX_TF_I8 ? RndBitmap::kOrderIntensity
+                                           : 0;
+    view.Create(mWidth, mHeight, 0, bpp, RndBitmap::kOrderTiled | kind, nullptr, mPixels);
 }
 
 void WiiTex::UnlockBitmap() {
-    if (mPixels && mLockFlags & kLockWrite) {
-        WiiMat::Forget();
-        if (mType != kRegular)
-            mOwnPixels.Store();
-        else if (mOwnPixels.Data())
-            SyncBitmap(); // what was written lies in the bitmap, not behind one another
-        else
-            DCStoreRange(mPixels, mBitmap.LevelBytes());
-    }
-    mLockFlags = 0;
+    if (!(std::exchange(mLockFlags, 0) & kLockWrite) || !mPixels) return;
+    WiiMat::Forget();
+    if (mType != kRegular)
+        DCStoreRange(mPixels, SurfaceBytes());
+    else if (mOwnPixels.Data())
+        SyncBitmap(); // what was written lies in the bitmap, not behind one another
+    else
+        DCStoreRange(mPixels, mBitmap.LevelBytes());
 }

@@ -21,6 +21,9 @@ public:
     static std::unique_ptr<WiiTex> MakePicture(int size,
                                                const std::function<float(int x, int y)>& brightness);
 
+    // Null for one without texels: selecting it would leave the map with whatever was there before.
+    static WiiTex* IfShowable(RndTex* tex);
+
     // Into a texture map, for the next draws. A texture of the frame buffer's kind shows the picture as it is
     // now.
     void Select(GXTexMapID map);
@@ -55,6 +58,8 @@ private:
     bool ClaimRoom();
     void DeleteSurface();
     GXTexFmt ChooseFormat() const;
+    bool HasPalette() const { return mFormat == GX_TF_C4 || mFormat == GX_TF_C8; }
+    size_t SurfaceBytes() const;
     void TakeTexels();
     void CopyLevels();
     void MakeSurface();

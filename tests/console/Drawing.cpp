@@ -5,10 +5,6 @@
 #include "render/Dir.h"
 #include "render/console/WarmUp.h"
 
-#include "render/Bitmap.h"
-
-namespace {} // namespace
-
 // A square of (0.5, 0.25, 1) with half alpha over (0.4, 0.4, 0.4).
 TEST_F(StageTest, MaterialsBlendWithThePicture) {
     struct Case {
@@ -87,6 +83,20 @@ TEST_F(StageTest, NearThingsCoverFarOnes) {
         });
         ExpectColor(At(picture, kMiddleX, kMiddleY), 255, 0, 0);
     }
+}
+
+// In their own colour, whatever material was used last.
+TEST_F(StageTest, LinesLieInTheWorld) {
+    RndCam* const cam = AddCam();
+    RndMesh* const square = AddSquare("square", 1, {3, 0, 0}, Add<RndMat>("mat"));
+    const RndBitmap picture = Draw([&] {
+        cam->Select();
+        square->Draw();
+        for (int i = -20; i < 20; ++i)
+            TheRnd->DrawLine({-1, 0, i / 100.f}, {1, 0, i / 100.f}, {0, 1, 0}, true);
+    });
+    ExpectColor(At(picture, kMiddleX, kMiddleY), 0, 255, 0);
+    ExpectColor(At(picture, kMiddleX + 50, kMiddleY), 0, 0, 0);
 }
 
 TEST_F(StageTest, ASceneThatIsWarmedUpNeedsNoNewShader) {

@@ -111,6 +111,31 @@ TEST_F(EffectsTest, HallOfTimeShowsThePastBehindThePresent) {
     ExpectColor(At(picture, 60, kCenterY), 255, 0, 0);
 }
 
+// With a pass over the picture, with a change of the whole, and without either.
+TEST_F(EffectsTest, WhatFollowsTheWorldLiesAboveItInTheCamerasPlace) {
+    RndCam* const cam = AddCam();
+    cam->SetScreenRect({0, 0, 0.5f, 1});
+    auto* white = Add<RndMat>("white");
+    auto* blue = Add<RndMat>("blue");
+    white->mUseEnviron = blue->mUseEnviron = false;
+    blue->SetColor({0, 0, 1});
+    RndMesh* const world = AddSquare("world", 4, {}, white);
+    RndMesh* const later = AddSquare("later", 2, {0, 5, 0}, blue);
+    for (const auto& [rate, wedges] : {std::pair(1.f, 0.f), {0.f, 2.f}, {0.f, 0.f}}) {
+        SCOPED_TRACE(testing::Message() << rate << " " << wedges);
+        effects->mHallOfTimeRate = rate;
+        effects->mKaleidoscopeComplexity = wedges;
+        DrawPicture();
+        const RndBitmap picture = Draw([&] {
+            cam->Select();
+            world->Draw();
+            TheRnd->EndWorld();
+            later->Draw();
+        });
+        ExpectColor(At(picture, kLeft, kCenterY), 0, 0, 255);
+    }
+}
+
 TEST_F(EffectsTest, TheOverrideTakesTheirPlace) {
     const auto call = [](const char* name) { DataArrayPtr(DataNode(Symbol(name)))->Execute(); };
     effects->mKaleidoscopeComplexity = 2;

@@ -143,6 +143,15 @@ TEST_F(LightTest, ProjectedPicturesAreTinted) {
     EXPECT_GT(color.g, 20);
 }
 
+TEST_F(LightTest, ACylinderOfLightLeavesTheOthersAlone) {
+    env->AmbientColor() = {0.5f, 0, 0};
+    RndLight* const light = AddLight(RndLight::kProjected);
+    light->SetColor({0, 0, 0});
+    light->SetTopRadius(light->BotRadius());
+    AddLight(RndLight::kDirectional)->SetColor({0, 0.5f, 0});
+    ExpectColor(Middle(), 128, 128, 0);
+}
+
 TEST_F(LightTest, FlaresShowWhenNothingStandsBeforeThem) {
     auto* flare = Add<RndFlare>("flare");
     flare->SetMat(mat);

@@ -80,6 +80,27 @@ TEST_F(TextureTest, KeepTheirColoursInEveryLayout) {
     }
 }
 
+TEST_F(TextureTest, AnEmptyOneDoesNotShowAnothersPicture) {
+    tex->SetBitmap(8, 8, 32, RndTex::kRegular, false, nullptr);
+    ExpectColor(Middle(), 0, 0, 0);
+    mat->SetDiffuseTex(Add<RndTex>("empty"));
+    ExpectColor(Middle(), 255, 255, 255);
+}
+
+// Each kind has texels of its own size, whatever depth was asked for.
+TEST_F(TextureTest, AreWrittenThroughALock) {
+    for (const auto& [type, bpp] : {std::pair(RndTex::kRendered, 16), {RndTex::kMovie, 4}}) {
+        SCOPED_TRACE(type);
+        tex->SetBitmap(16, 16, bpp, type, false, nullptr);
+        ExpectColor(Middle(), 0, 0, 0);
+        RndBitmap view;
+        tex->LockBitmap(view, RndTex::kLockWrite);
+        view.SetPixels(std::vector<GXColor>(16 * 16, {255, 0, 255, 255}).data());
+        tex->UnlockBitmap();
+        ExpectColor(Middle(), 255, 0, 255);
+    }
+}
+
 // Small ones are drawn beside the picture, large ones in its place.
 TEST_F(TextureTest, ScenesAreDrawnIntoThem) {
     auto* renderer = Add<RndTexRenderer>("renderer");
@@ -150,15 +171,15 @@ TEST_F(TextureTest, FilmsPlayFromMemoryAndFromTheirFile) {
 }
 
 // Frames of 8 bits a pixel are larger than the texture for them.
-TEST_F(TextureTest, FilmsThatDoNotFitAreNotShown) {
+TEST_F(TextureTest, FilmsThatDoNotFitAreRefused) {
     TempFolder folder;
     std::string film = MakeFilm(0);
     folder.Write("a.siv", film + film);
     auto* movie = Add<RndMovie>("movie");
     movie->SetTex(tex);
-    movie->SetFile(FilePath("a.siv"), true);
-    movie->SetFrame(1, 1);
-    ExpectColor(Middle(), 0, 0, 0);
-    movie->SetFile(FilePath("missing.siv"), true);
-    EXPECT_EQ(movie->EndFrame(), 0);
+    for (const char* file : {"a.siv", "missing.siv"}) {
+        movie->SetFile(FilePath(file), true);
+        movie->SetFrame(1, 1);
+        EXPECT_EQ(movie->EndFrame(), 0) << file;
+    }
 }
