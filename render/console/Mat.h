@@ -21,7 +21,9 @@ public:
     // The default material stands in for a missing one.
     static WiiMat& OrDefault(RndMat* mat);
 
-    static void Init(); // the textures that all materials share
+    // The textures that all materials share.
+    static void PreInit();
+    static void Init();
     static void Terminate();
 
     // For meshes and rectangles. Answers the next pass, with which the same is drawn again. Selected twice

@@ -34,12 +34,20 @@ constexpr Transform kDirectionToPicture({0.5f, 0, 0, 0, 0, 1, 0, -0.5f, 0}, {0.5
 
 } // namespace
 
+void WiiMat::PreInit() { sGradientTex = WiiTex::FromSystemFile("world/gradient64x64_keep.bmp"); }
+
 void WiiMat::Init() {
-    sGradientTex = WiiTex::MakePicture(64, [](int x, int) { return 1 - x / 63.f; });
-    sBlobTex = WiiTex::MakePicture(128, [](int x, int y) {
-        const float distance = std::hypot((x - 64) / 75.f, (y - 64) / 75.f);
-        return (distance - 0.7f) / 0.4f;
-    });
+    constexpr int kSide = 128;
+    sBlobTex = WiiTex::MakeTarget(kSide, kSide, 32, RndTex::kRendered, true);
+    RndBitmap view;
+    sBlobTex->LockBitmap(view, RndTex::kLockWrite);
+    for (int y = 0; y < kSide; ++y)
+        for (int x = 0; x < kSide; ++x) {
+            const float distance = std::hypot(x - kSide / 2, y - kSide / 2) / 75.f;
+            const uint8_t grey = ColorByte((distance - 0.7f) / 0.4f);
+            view.SetPixelColor(x, y, grey, grey, grey, 255);
+        }
+    sBlobTex->UnlockBitmap();
 }
 
 void WiiMat::Terminate() {
@@ -242,7 +250,7 @@ void WiiMat::SetRimLighting(Supply& supply) const {
 
 void WiiMat::SetFade(Supply& supply, const WiiEnviron& env) const {
     const float range = env.mFadeEnd - env.mFadeStart;
-    if (!mFadeOut || !env.mFadeOut || range == 0) return;
+    if (!mFadeOut || !env.mFadeOut || range == 0 || !WiiTex::IfShowable(sGradientTex.get())) return;
     const int number = supply.mMatrices++;
     SetModelviewTexGen();
     // From the distance to how far it has faded.

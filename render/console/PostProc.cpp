@@ -102,16 +102,14 @@ void DrawThroughRamp(WiiTex& ramp, float opacity) {
 
 // ---- Start and end
 
+void WiiPostProc::PreInit() { sVignetteTex = WiiTex::FromSystemFile("world/vignette_keep.png"); }
+
 void WiiPostProc::Init() {
     const int width = WiiRnd::kWorldWidth, height = TheWiiRnd->Height();
     sBloomTex = WiiTex::MakeTarget(width / 2, height / 2, 16, RndTex::kRendered, true);
     sBloomMipTex = WiiTex::MakeTarget(width / 4, height / 4, 16, RndTex::kRendered, true);
     sWorkTex = WiiTex::MakeTarget(width / 2, height / 2, 16, RndTex::kRendered, false);
     sGrayscaleTex = WiiTex::MakeTarget(width, height, 8, RndTex::kRendered, false);
-    sVignetteTex = WiiTex::MakePicture(64, [](int x, int y) {
-        const float distance = std::hypot(x / 31.5f - 1, y / 31.5f - 1);
-        return std::pow(distance / std::sqrt(2.f), 2.5f);
-    });
     RegisterPostOverride();
 }
 
@@ -333,7 +331,7 @@ void WiiPostProc::DoNoise() const {
 }
 
 void WiiPostProc::Vignette() const {
-    if (!DoVignette()) return;
+    if (!DoVignette() || !WiiTex::IfShowable(sVignetteTex.get())) return;
     ScreenPass pass;
     GXColor color = MakeGXColor(mVignetteColor);
     color.a = ColorByte(mVignetteIntensity * 0.5f);

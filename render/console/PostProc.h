@@ -16,6 +16,7 @@ public:
     WiiPostProc();
     ~WiiPostProc() override;
 
+    static void PreInit();
     static void Init();
     static void Terminate();
     static void Reset(); // at the beginning of a frame: its captures are made anew

@@ -78,6 +78,8 @@ void WiiRnd::WiiPreInit() {
     TheRnd = TheWiiRnd = new WiiRnd;
     TheWiiRnd->Rnd::PreInit();
     TheWiiRnd->RegisterClasses();
+    WiiMat::PreInit();
+    WiiPostProc::PreInit();
 }
 
 // In place of the general ones.

@@ -1,7 +1,7 @@
 #include "render/console/Tex.h"
 
-#include "core/Color.h"
 #include "core/Debug.h"
+#include "core/FileUtil.h"
 #include "core/MakeString.h"
 #include "platform/GX.h"
 #include "platform/GXTexels.h"
@@ -28,16 +28,9 @@ std::unique_ptr<WiiTex> WiiTex::MakeTarget(int width, int height, int bpp, Type 
     return tex;
 }
 
-std::unique_ptr<WiiTex> WiiTex::MakePicture(int size, const std::function<float(int, int)>& brightness) {
-    std::unique_ptr<WiiTex> tex = MakeTarget(size, size, 32, kRendered, true);
-    RndBitmap view;
-    tex->LockBitmap(view, kLockWrite);
-    for (int y = 0; y < size; ++y)
-        for (int x = 0; x < size; ++x) {
-            const auto value = uint8_t(255 * std::clamp(brightness(x, y), 0.f, 1.f));
-            view.SetPixelColor(x, y, value, value, value, 255);
-        }
-    tex->UnlockBitmap();
+std::unique_ptr<WiiTex> WiiTex::FromSystemFile(const char* file) {
+    auto tex = std::make_unique<WiiTex>();
+    tex->SetBitmap(FilePath(FileSystemRoot(), file));
     return tex;
 }
 

@@ -7,7 +7,6 @@
 #include "render/Tex.h"
 #include "render/console/GraphicsMemory.h"
 
-#include <functional>
 #include <memory>
 
 class WiiTex : public RndTex {
@@ -17,9 +16,8 @@ public:
 
     // To draw into or to copy the picture to.
     static std::unique_ptr<WiiTex> MakeTarget(int width, int height, int bpp, Type type, bool filter);
-    // A square one, whose brightness (0 to 1) is a function of the place.
-    static std::unique_ptr<WiiTex> MakePicture(int size,
-                                               const std::function<float(int x, int y)>& brightness);
+    // A picture that the renderer itself needs, by its path under the root of the file system.
+    static std::unique_ptr<WiiTex> FromSystemFile(const char* file);
 
     // Null for one without texels: selecting it would leave the map with whatever was there before.
     static WiiTex* IfShowable(RndTex* tex);

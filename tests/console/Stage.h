@@ -5,6 +5,7 @@
 #include "core/DataFile.h"
 #include "core/DataFunc.h"
 #include "core/Dir.h"
+#include "core/HostFolder.h"
 #include "core/Task.h"
 #include "core/Trig.h"
 #include "platform/Clock.h"
@@ -33,6 +34,7 @@ public:
         sMain->SetName("main", sMain);
         TrigTableInit();
         TheTaskMgr.Init();
+        const HostFolder pictures(FALWEN_BINARY_DIR "/workshop/products", false); // the renderer's own
         WiiRnd::WiiPreInit();
         TheRnd->Init();
     }

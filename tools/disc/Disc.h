@@ -5,6 +5,7 @@
 
 #include <string>
 
+class RndBitmap;
 class RndTex;
 struct GXColor;
 
@@ -17,6 +18,7 @@ struct DiscBuilder {
 extern const DiscBuilder kScriptBuilder; // .dta: compiled scripts
 extern const DiscBuilder kSceneBuilder;  // .scene: object files
 extern const DiscBuilder kSketchBuilder; // .sketch: picture files
+extern const DiscBuilder kPaintBuilder;  // .paint: picture files
 
 // What scenes can say, a file each.
 void AddSceneWords(); // all of the following
@@ -36,3 +38,4 @@ void AddKeyframes();  // {keys ...}, {drive ...}, {play_style ...} and {fill ...
 // What several of them need.
 std::string FindFont(const std::string& name); // the system's file of that name, or nothing
 void SetTexels(RndTex& tex, int width, int height, const GXColor* rows);
+RndBitmap RunPictureSource(const std::string& source); // what its one command makes of a texture

@@ -117,7 +117,9 @@ int main(int argc, char** argv) {
     if (!workshop.Build(kScriptBuilder)) return EXIT_FAILURE;
     StartObjects();
     AddSceneWords();
-    if (sFailed || !workshop.Build(kSketchBuilder) || !workshop.Build(kSceneBuilder)) return EXIT_FAILURE;
+    if (sFailed) return EXIT_FAILURE;
+    for (const DiscBuilder* builder : {&kPaintBuilder, &kSketchBuilder, &kSceneBuilder})
+        if (!workshop.Build(*builder)) return EXIT_FAILURE;
     if (!Pack(workshop.Results(), argv[2])) return EXIT_FAILURE;
     WriteChecksums(workshop.Results(), argv[3]);
     return EXIT_SUCCESS;

@@ -8,8 +8,11 @@
 // and the top; a second rule gives alpha, 0 to 1. A film has a second number, of frames, 30 of them a second;
 // its rule knows the time as well, 0 to 1. {film_sound 2.5 ($seconds) rule} gives the film that much sound,
 // from -1 to 1.
+//
+// A source "name.bmp.paint" holds one {paint ...}, and becomes the picture file "name.bmp".
 #include "tools/disc/Disc.h"
 
+#include "core/DataFile.h"
 #include "core/DataFunc.h"
 #include "core/DataUtl.h"
 #include "core/FilePath.h"
@@ -57,14 +60,19 @@ DataNode Product(DataArray* command) {
     return product;
 }
 
+RndBitmap CopyOfPicture(RndTex& tex) {
+    RndBitmap locked, picture;
+    tex.LockBitmap(locked, RndTex::kLockRead);
+    picture.Create(locked, 32, RndBitmap::kOrderTiled);
+    tex.UnlockBitmap();
+    return picture;
+}
+
 // {make_mips}: smaller copies of what was painted, so that it doesn't glitter in the distance.
 DataNode MakeMips(DataArray* command) {
     auto* const tex = CommandTarget<RndTex>(command);
     if (!tex) return 0;
-    RndBitmap locked, picture;
-    tex->LockBitmap(locked, RndTex::kLockRead);
-    picture.Create(locked, 32, RndBitmap::kOrderTiled);
-    tex->UnlockBitmap();
+    RndBitmap picture = CopyOfPicture(*tex);
     picture.GenerateMips();
     tex->TakeBitmap(std::move(picture));
     return 0;
@@ -106,7 +114,28 @@ DataNode FilmSound(DataArray* command) {
     return stream.Fail() ? Fault(command, "the sound cannot be written") : DataNode(0);
 }
 
+std::string PaintedFile(const std::string& source) {
+    return MakeString("%s/gen/%s_wii", FileGetPath(source.c_str()), FileGetBase(source.c_str()));
+}
+
+void BuildPainted(const std::string& source) {
+    RndBitmap picture = RunPictureSource(source);
+    FileStream file(PaintedFile(source).c_str(), FileStream::kWrite, kLittleEndian);
+    picture.Save(file);
+}
+
 } // namespace
+
+const DiscBuilder kPaintBuilder = {"paint", PaintedFile, BuildPainted};
+
+RndBitmap RunPictureSource(const std::string& source) {
+    FileStream text(source.c_str(), FileStream::kRead, kLittleEndian);
+    const DataArrayPtr commands(DataReadStream(&text, ScriptTrust::kDisc));
+    RndTex tex;
+    const DataThisScope scope(&tex);
+    if (DataArray* const command = commands ? commands->Command(0) : nullptr) command->Execute();
+    return CopyOfPicture(tex);
+}
 
 void SetTexels(RndTex& tex, int width, int height, const GXColor* rows) {
     tex.SetBitmap(width, height, 32, RndTex::kRegular, false, nullptr);

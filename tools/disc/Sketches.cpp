@@ -16,14 +16,12 @@
 //
 //     {placed x y scale degrees shapes...}            moved, scaled and turned clockwise
 //     {in_depth (x y z) (x y z) (x y z) shapes...}    on a plane in space, seen from the origin: which way
-//     the
-//                                                     plane's x runs, which its y, and where it begins
+//                                                     its x runs, which its y, and where it begins
 //     {ripple horizon length sway}                    see Canvas::Ripple
 //
 // A source "name.sketch" holds one such command, and becomes the picture file "name.png".
 #include "tools/disc/Disc.h"
 
-#include "core/DataFile.h"
 #include "core/DataFunc.h"
 #include "core/FileStream.h"
 #include "core/FileUtil.h"
@@ -210,14 +208,7 @@ std::string PictureFile(const std::string& source) {
 
 // Pictures of their own are shown large and small, so they get their smaller levels.
 void BuildPicture(const std::string& source) {
-    FileStream text(source.c_str(), FileStream::kRead, kLittleEndian);
-    const DataArrayPtr commands(DataReadStream(&text, ScriptTrust::kDisc));
-    DataArray* const command = commands ? commands->Command(0) : nullptr;
-    if (!command) return;
-    const Canvas canvas = PaintSketch(command);
-    RndBitmap picture;
-    picture.Create(canvas.Width(), canvas.Height(), 0, 32, RndBitmap::kOrderTiled, nullptr, nullptr);
-    picture.SetPixels(canvas.Texels().data());
+    RndBitmap picture = RunPictureSource(source);
     picture.GenerateMips();
     FileStream file(PictureFile(source).c_str(), FileStream::kWrite, kLittleEndian);
     picture.Save(file);
