@@ -5,28 +5,43 @@
 #include "core/UTF8.h"
 
 #include <algorithm>
+#include <numeric>
 
 namespace {
 
 struct WrapPoint {
     int offset = 0;    // bytes into the string
     int character = 0; // into the widths
-    int cost = 0;      // of the cheapest way here
+    int visible = 0;   // the same without the blanks in front of it, which take no room at a line's end
+    long cost = 0;     // of the cheapest way here
     int previous = -1; // the point before on that way
     float width = 0;   // of the line that ends here on that way
     RndText::Style style;
     bool hard = true; // the line has to end here
 };
 
+// Where there is room for any number, or the words have no width, the search would take their square.
+constexpr int kMostWordsInALine = 256;
+
 bool IsBlank(char c) { return c == ' ' || c == '\t' || c == '\n'; }
+
+// The characters of a string without the blanks at its end.
+int NumVisible(const char* string, const std::vector<float>& widths) {
+    int count = static_cast<int>(widths.size());
+    for (const char* p = string + std::strlen(string); p > string && p[-1] == ' '; --p) --count;
+    return std::max(count, 0); // a broken character may have taken some of them in
+}
 
 } // namespace
 
 class LineBreaker {
 public:
     LineBreaker(const RndText& text, const char* string, const std::vector<float>& widths)
-        : mText(text), mString(string), mWidths(widths), mMax(text.mWrapWidth),
-          mMiddle(text.mAlignment & RndText::kMiddle) {}
+        : mText(text), mString(string), mMax(text.mWrapWidth), mMiddle(text.mAlignment & RndText::kMiddle),
+          mVisible(NumVisible(string, widths)) {
+        sEdges.assign(1, 0);
+        std::inclusive_scan(widths.begin(), widths.end(), std::back_inserter(sEdges), std::plus(), 0.0);
+    }
 
     void FindPoints(const RndText::Style& style);
     void MakeLines(std::vector<RndText::Line>& lines) const;
@@ -34,17 +49,19 @@ public:
 private:
     void AddPoint(const WrapPoint& at, bool hard);
     int Cost(const WrapPoint& from, const WrapPoint& to, float width, bool hard) const;
-    float Width(const WrapPoint& from, const WrapPoint& to) const;
+    float Width(int from, int to) const { return to > from ? float(sEdges[to] - sEdges[from]) : 0; }
     // Whether what follows a point would fill a line.
-    bool FillsLine(const WrapPoint& from) const;
+    bool FillsLine(const WrapPoint& from) const { return Width(from.character, mVisible) >= mMax; }
 
-    static inline std::vector<WrapPoint> sPoints; // kept for the next text
+    // Kept for the next text:
+    static inline std::vector<WrapPoint> sPoints;
+    static inline std::vector<double> sEdges; // the width of all that stands before each character
 
     const RndText& mText;
     const char* const mString;
-    const std::vector<float>& mWidths;
     const float mMax;
     const bool mMiddle;
+    const int mVisible;
 };
 
 void LineBreaker::FindPoints(const RndText::Style& style) {
@@ -58,7 +75,7 @@ void LineBreaker::FindPoints(const RndText::Style& style) {
         if (mText.mMarkup && *at == '<') {
             const int length = static_cast<int>(mText.ParseMarkup(at, here.style, style.size) - at);
             here.offset += length;
-            here.character += length;
+            here.visible = here.character += length;
             allowed |= here.style.breakable;
             continue;
         }
@@ -69,26 +86,9 @@ void LineBreaker::FindPoints(const RndText::Style& style) {
         if (!*at) return;
         here.offset += DecodeUTF8(previous, at);
         ++here.character;
+        if (*at != ' ') here.visible = here.character;
         allowed &= here.style.breakable;
     }
-}
-
-// Blanks at the end of a line take no room.
-float LineBreaker::Width(const WrapPoint& from, const WrapPoint& to) const {
-    int end = to.character;
-    for (int offset = to.offset; offset > from.offset && mString[offset - 1] == ' '; --offset) --end;
-    float width = 0;
-    for (int i = from.character; i < end; ++i) width += mWidths[i];
-    return width;
-}
-
-bool LineBreaker::FillsLine(const WrapPoint& from) const {
-    float width = 0;
-    int end = static_cast<int>(mWidths.size());
-    for (const char* p = mString + std::strlen(mString); p > mString + from.offset && p[-1] == ' '; --p)
-        --end;
-    for (int i = from.character; i < end && width < mMax; ++i) width += mWidths[i];
-    return width >= mMax;
 }
 
 // A line should be nearly full, unless it has to end anyway. The last lines need not be, and neither do short
@@ -111,14 +111,14 @@ void LineBreaker::AddPoint(const WrapPoint& at, bool hard) {
     WrapPoint point = at;
     point.hard = hard;
     const int newest = static_cast<int>(sPoints.size()) - 1;
-    for (int i = newest; i >= 0; --i) {
+    for (int i = newest; i > newest - kMostWordsInALine; --i) {
         const WrapPoint& from = sPoints[i];
-        const float width = Width(from, point);
+        const float width = Width(from.character, point.visible);
         const bool tooLong = width > mMax;
         // A word that is too long for any line still has to stand somewhere.
-        const int cost = from.cost + (!tooLong      ? Cost(from, point, width, hard)
-                                      : i == newest ? kLine
-                                                    : kTooLong);
+        const long cost = from.cost + (!tooLong      ? Cost(from, point, width, hard)
+                                       : i == newest ? kLine
+                                                     : kTooLong);
         if (i == newest || cost < point.cost || (cost == point.cost && !hard)) {
             point.cost = cost;
             point.previous = i;
@@ -158,9 +158,8 @@ void RndText::WrapText(const char* text, const Style& style, std::vector<Line>& 
     static std::vector<float> sWidths; // kept for the next text
     ComputeCharWidths(sWidths, text, style);
     if (mWrapWidth == 0) {
-        size_t end = sWidths.size();
-        for (const char* p = whole.end; p > text && p[-1] == ' '; --p) --end;
-        for (size_t i = 0; i < end; ++i) whole.width += sWidths[i];
+        whole.width =
+            float(std::accumulate(sWidths.begin(), sWidths.begin() + NumVisible(text, sWidths), 0.0));
         lines.push_back(whole);
     } else {
         LineBreaker breaker(*this, text, sWidths);

@@ -74,6 +74,27 @@ TEST_F(Texts, AreDividedWhereItCostsLeast) {
     }
 }
 
+// Each of these would take minutes if every word were tried as the start of every line.
+TEST_F(Texts, OfAnyLengthAreDividedInGoodTime) {
+    std::string words;
+    for (int i = 0; i < 8000; ++i) words += "a ";
+    for (const float width : {1e30f, NAN}) {
+        text->SetText("");
+        text->SetWrapWidth(width);
+        text->SetText(words.c_str());
+        EXPECT_LT(text->NumLines(), 100) << width;
+        EXPECT_EQ(Page(0)->NumVerts(), 4 * 16000) << width;
+    }
+}
+
+TEST_F(Texts, MayEndInABrokenCharacter) {
+    for (const float width : {0, 5}) {
+        text->SetWrapWidth(width);
+        text->SetText("\xE0  "); // the blanks count as its second and third byte
+        EXPECT_EQ(text->MaxLineWidth(), 0);
+    }
+}
+
 TEST_F(Texts, StandWhereTheyAreAligned) {
     struct Case {
         RndText::Alignment alignment;
