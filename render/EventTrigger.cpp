@@ -4,8 +4,10 @@
 #include "core/DataFunc.h"
 #include "core/DataUtl.h"
 #include "core/Rand.h"
+#include "render/Cascade.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 // ---- Script face
 
@@ -164,8 +166,8 @@ void EventTrigger::SetNextLink(EventTrigger* next) {
 // From here on. Files may close a circle, which ends where it began.
 std::vector<EventTrigger*> EventTrigger::Chain() {
     std::vector<EventTrigger*> chain;
-    for (EventTrigger* link = this; link && std::ranges::find(chain, link) == chain.end();
-         link = link->mNextLink)
+    std::unordered_set<EventTrigger*> met;
+    for (EventTrigger* link = this; link && met.insert(link).second; link = link->mNextLink)
         chain.push_back(link);
     return chain;
 }
@@ -173,15 +175,20 @@ std::vector<EventTrigger*> EventTrigger::Chain() {
 void EventTrigger::Trigger() {
     mWaiting = false;
     if (!mNextLink) return TriggerSelf();
+    const Cascade cascade(*this);
+    if (cascade.TooMuch()) return;
     const std::vector<EventTrigger*> chain = Chain();
     const int length = static_cast<int>(chain.size());
+    Cascade::Spend(length);
     mLastIndex = mTriggerOrder == kOrderSequence ? (mLastIndex + 1) % length : RandomInt(0, length);
     chain[mLastIndex]->TriggerSelf();
 }
 
 // Whom this calls may fire it again, which is refused, or delete it, which ends it.
 void EventTrigger::TriggerSelf() {
-    if (mTriggering) return;
+    const Cascade cascade(*this);
+    if (mTriggering || cascade.TooMuch()) return;
+    Cascade::Spend(NumEntries());
     const ObjPtr<EventTrigger> self(nullptr, this);
     mTriggering = true;
     if (!CallProxies()) return;
@@ -194,6 +201,11 @@ void EventTrigger::TriggerSelf() {
     if (!self) return;
     mFired = true;
     mTriggering = false;
+}
+
+long EventTrigger::NumEntries() const {
+    return std::ssize(mProxyCalls) + std::ssize(mAnims) + mSounds.size() + mShows.size() +
+           std::ssize(mHideDelays);
 }
 
 bool EventTrigger::CallProxies() {
@@ -227,10 +239,9 @@ void EventTrigger::StartAnims() {
     for (const Anim& entry : mAnims) {
         RndAnimatable* const anim = entry.mAnim;
         if (!anim) continue;
-        mTasks.push_back(entry.mEnable ? anim->Animate(entry.mBlend, entry.mWait, entry.mDelay, entry.mRate,
-                                                       entry.mStart, entry.mEnd, entry.mPeriod, entry.mScale,
-                                                       entry.mType)
-                                       : anim->Animate(entry.mBlend, entry.mWait, entry.mDelay));
+        Keep(entry.mEnable ? anim->Animate(entry.mBlend, entry.mWait, entry.mDelay, entry.mRate, entry.mStart,
+                                           entry.mEnd, entry.mPeriod, entry.mScale, entry.mType)
+                           : anim->Animate(entry.mBlend, entry.mWait, entry.mDelay));
     }
 }
 
@@ -266,11 +277,18 @@ void EventTrigger::Hide() {
 void EventTrigger::SendLater(Yrn::Object* target, const Message& message, float delay) {
     auto* const task = new MessageTask(target, message);
     TheTaskMgr.Start(task, kTaskSeconds, delay);
+    Keep(task);
+}
+
+void EventTrigger::Keep(Task* task) {
+    Cascade::Spend(Cascade::kStepsOfATask);
     mTasks.push_back(task);
 }
 
 void EventTrigger::BasicReset() {
-    if (mResetting) return; // triggers may lead to one another
+    const Cascade cascade(*this);
+    if (mResetting || cascade.TooMuch()) return; // triggers may lead to one another
+    Cascade::Spend(NumEntries());
     mResetting = true;
     mTasks.DeleteAll();
     for (RndDrawable* drawable : mShown) drawable->SetShowing(false);

@@ -96,12 +96,14 @@ private:
     static bool SyncEvents(EventTrigger& self, DataNode& value, DataArray* path, int index, PropOp op);
 
     std::vector<EventTrigger*> Chain();
-    bool CallProxies(); // false when that was the end of this trigger
+    long NumEntries() const; // of all the lists that it goes through
+    bool CallProxies();      // false when that was the end of this trigger
     void StartAnims();
     void Show();
     void UnpauseMovies();
     void Hide();
     void SendLater(Yrn::Object* target, const Message& message, float delay);
+    void Keep(Task* task); // for a reset to end
     void StartAnew();
 
     void SyncAnim(Record& record, Anim& entry, int revision);

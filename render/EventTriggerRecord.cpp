@@ -9,6 +9,9 @@
 namespace {
 
 constexpr int kRevision = 14;
+constexpr int kMaxOldEvents = 256; // each becomes an object, for which a free name has to be found
+
+void RemoveNullEvents(std::list<Symbol>& events) { events.remove(Symbol()); }
 
 // Every entry by a function of its own.
 template <class T, class Sync> void SyncList(Record& record, ObjList<T>& entries, Sync sync) {
@@ -65,7 +68,7 @@ void EventTrigger::SyncRecord(Record& record) {
     if (revision > 5) record(mWaitForEvents);
     if (revision > 6) record(mNextLink);
     if (revision < 10)
-        for (Events* events : {&mEnableEvents, &mDisableEvents, &mWaitForEvents}) events->remove(Symbol());
+        for (Events* events : {&mEnableEvents, &mDisableEvents, &mWaitForEvents}) RemoveNullEvents(*events);
     for (EventTrigger* other : others) {
         other->mEnableEvents = mEnableEvents;
         other->mDisableEvents = mDisableEvents;
@@ -117,7 +120,10 @@ std::vector<EventTrigger*> EventTrigger::LoadOldEvents(BinStream& stream, int re
     bool found;
     Yrn::Object* const sender = ReadObjectName(stream, this, nullptr, found);
     const int count = stream.ReadCount();
-    if (!Dir()) return stream.SetFail(), others; // where would they go?
+    if (!Dir() || count > kMaxOldEvents) { // they have to go somewhere
+        stream.SetFail();
+        return others;
+    }
     const String base = FileGetBase(Name());
     ObjectDir* const dir = Dir();
     for (int i = 0; i < count && !stream.Fail(); ++i) {

@@ -5,6 +5,7 @@
 #include "core/MakeString.h"
 #include "core/Record.h"
 #include "core/Utl.h"
+#include "render/Cascade.h"
 #include "render/EventTrigger.h"
 
 #include <algorithm>
@@ -24,7 +25,8 @@ void BindKey(const PropKeys* track, int index, DataNode* frame, DataNode* value)
 }
 
 void RunCommands(Args args, int first) {
-    for (int i = first; i < args.Size(); ++i) args.Literal(i).Command()->Execute();
+    for (int i = first; i < args.Size(); ++i)
+        if (DataArray* const command = args.Literal(i).Command()) command->Execute();
 }
 
 } // namespace
@@ -273,6 +275,9 @@ void RndPropAnim::Replace(Yrn::Object* from, Yrn::Object* to) {
 
 void RndPropAnim::SetFrame(float frame, float blend) {
     if (mInSetFrame) return; // a target that asks for a frame in turn
+    const Cascade cascade(*this);
+    if (cascade.TooMuch()) return;
+    Cascade::Spend(std::ssize(mTracks));
     mInSetFrame = true;
     RndAnimatable::SetFrame(frame, blend);
     Walk walk(*this);
@@ -288,9 +293,10 @@ void RndPropAnim::SetFrame(float frame, float blend) {
 // Also what stands on the last frame itself: a play begins on it.
 void RndPropAnim::FireEvents(PropKeys* track, float frame) {
     const float last = mLastFrame; // this may be gone after a trigger
-    const RefKeys<Yrn::Object>* const keys = track->AsObjectKeys();
+    const ObjKeys* const keys = track->AsObjectKeys();
     if (!keys || frame == last) return;
     for (std::size_t i = 0; i < keys->size() && (*keys)[i].frame <= frame; ++i) {
+        Cascade::Spend(1);
         if ((*keys)[i].frame < last) continue;
         if (auto* const trigger = dynamic_cast<EventTrigger*>((*keys)[i].value.Ptr())) trigger->Trigger();
         if (!track->Target()) return;

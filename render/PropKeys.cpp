@@ -9,6 +9,7 @@
 #include "core/Msg.h"
 #include "core/Record.h"
 #include "core/Utl.h"
+#include "render/Cascade.h"
 #include "render/TransAnim.h"
 
 #include <algorithm>
@@ -116,6 +117,9 @@ protected:
         else
             return List();
     }
+    void PrintKey(int index) const override {
+        TheDebug << mKeys[index].frame << " -> " << mKeys[index].value;
+    }
     bool HasKey(int index) const { return index >= 0 && index < NumKeys(); }
 
     // The value of the last key that was reached.
@@ -194,15 +198,15 @@ public:
     }
 };
 
-class ObjectKeys final : public TypedKeys<RefKeys<Yrn::Object>, Yrn::Object*> {
+class ObjectKeys final : public TypedKeys<ObjKeys, Yrn::Object*> {
 public:
     using TypedKeys::TypedKeys;
-    RefKeys<Yrn::Object>* AsObjectKeys() override { return &mKeys; }
+    ObjKeys* AsObjectKeys() override { return &mKeys; }
     Yrn::Object* ObjectAt(float frame, int& index) const override { return HeldAt(frame, index); }
 
     void SetFrame(float frame, float) override {
         if (!Ready() || mException == kDirEvent) return;
-        const ObjPtr<Yrn::Object>*prev, *next;
+        const ObjectStage *prev, *next;
         float t = 0;
         const int index = StepAt(frame, prev, next, t);
         if (mException == kHandleInterp) {
@@ -370,8 +374,10 @@ public:
 private:
     // Every symbol is heard, however fast the frames go by. Any of them may change the track.
     void WritePassed(int last, int index) {
-        for (int i = std::max(last, 0); i < index - 1 && HasKey(i) && Ready(); ++i)
+        for (int i = std::max(last, 0); i < index - 1 && HasKey(i) && Ready(); ++i) {
+            Cascade::Spend(1);
             Write(Symbol(mKeys[i].value));
+        }
     }
     void WriteMacro(Symbol name) {
         if (const DataArray* const body = DataGetMacro(name)) Write(body->Int(0));
@@ -501,10 +507,8 @@ void PropKeys::Print() const {
     TheDebug << "      target: " << SafeName(mTarget) << "\n      property: " << Prop()
              << "\n      interpolation: " << int(mInterpolation) << "\n";
     for (int i = 0; i < NumKeys(); ++i) {
-        float frame = 0;
-        FrameFromIndex(i, frame);
-        TheDebug << "      " << frame << " -> ";
-        KeyVal(i).Print(TheDebug, true);
+        TheDebug << "      ";
+        PrintKey(i);
         TheDebug << "\n";
     }
 }

@@ -14,6 +14,9 @@
 class Record;
 class RndTransformable;
 
+using ObjectStage = ObjPtr<Yrn::Object>;
+using ObjKeys = RefKeys<Yrn::Object>;
+
 class PropKeys {
 public:
     // What a track's keys are, as files have it.
@@ -68,7 +71,7 @@ public:
     virtual int RemoveKey(int index) = 0; // answers how many are left
     virtual Keys<float, float>* AsFloatKeys() { return nullptr; }
     virtual Keys<Yrn::Color, Yrn::Color>* AsColorKeys() { return nullptr; }
-    virtual RefKeys<Yrn::Object>* AsObjectKeys() { return nullptr; }
+    virtual ObjKeys* AsObjectKeys() { return nullptr; }
     virtual Keys<bool, bool>* AsBoolKeys() { return nullptr; }
     virtual Keys<Yrn::Quat, Yrn::Quat>* AsQuatKeys() { return nullptr; }
     virtual Keys<Vector3, Vector3>* AsVector3Keys() { return nullptr; }
@@ -102,6 +105,7 @@ public:
 protected:
     PropKeys(AnimKeysType type, Yrn::Object* animation, Yrn::Object* target);
 
+    virtual void PrintKey(int index) const = 0;
     void SetPropExceptionID();
     bool Ready() const { return mTarget && mProp->Size() > 0; }
     void Write(const DataNode& value) { mTarget->SetProperty(mProp.Get(), value); }

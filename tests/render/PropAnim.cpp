@@ -215,6 +215,7 @@ TEST_F(PropAnim, ScriptsEditKeys) {
     const char* const kAll = "{anim forall_keyframes $t $p $f $v {set $seen {sprint $seen $f $v \" \"}}}";
     EXPECT_EQ(seen(kAll), "10.001.00 15.00calm 20.002.00 ");
     EXPECT_EQ(seen("{anim foreach_target Lamp $t {set $seen {sprint $seen {$t name} \" \"}}}"), "lamp lamp ");
+    Run("{anim foreach_target Lamp $t 1 word}"); // no commands
     Run("{anim foreach_keyframe lamp (watts) $f $v {anim replace_keyframe {* $v 5}}}");
     EXPECT_EQ(seen(kAll), "10.005.00 15.00calm 20.0010.00 ");
     Run("{anim foreach_keyframe lamp (watts) $f $v {anim remove_keys lamp (watts)}}");
