@@ -53,7 +53,7 @@ int Keys<T1, T2>::AtFrame(float frame, const T1*& prev, const T1*& next, float& 
         fraction = 0;
         return index;
     };
-    if (frame <= keys[0].frame) return land(0);
+    if (!(frame > keys[0].frame)) return land(0); // also what is no number
     if (frame >= keys[last].frame) return land(last) + (frame > keys[last].frame);
 
     int lo = 0, hi = last;

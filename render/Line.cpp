@@ -83,7 +83,7 @@ RndLine::VertsMap RndLine::MapVerts(int i) const {
 }
 
 void RndLine::SetNumPoints(int count) {
-    mPoints.resize(std::max(count, 0));
+    mPoints.resize(Clamp(0, kMaxPoints, count));
     if (mPoints.empty()) return;
     const int columns = NumDrawn() + (!mHasCaps ? 0 : mLinePairs ? NumDrawn() : 2);
     mMesh->Verts().resize(2 * columns, true);
@@ -176,7 +176,7 @@ void RndLine::UpdateLine(const Transform& camera, float nearPlane) {
     mInView = mLinePairs || firstHidden > 0 || lastHidden < count - 1;
     if (!mInView) return;
     if (mLinePairs) {
-        for (int i = 0; i < count; i += 2) UpdatePair(mPoints[i], mPoints[i + 1], nearest);
+        for (int i = 0; i < count; i += 2) UpdateLinePair(mPoints[i], mPoints[i + 1], nearest);
     } else if (lastHidden < 0) {
         UpdateRun(0, count - 1);
     } else if (firstHidden > count - 1 - lastHidden) { // the line's end is behind the camera
@@ -200,7 +200,7 @@ static void Direct(RndLine::Point& point, const RndLine::Point& next, float widt
     point.offset = {-point.dir.y * width, point.dir.x * width};
 }
 
-void RndLine::UpdatePair(Point& a, Point& b, float nearest) {
+void RndLine::UpdateLinePair(Point& a, Point& b, float nearest) {
     const bool hidesA = a.cam.y < nearest, hidesB = b.cam.y < nearest;
     if (hidesA && hidesB) { // nothing is left of it
         b.cam = a.cam;
@@ -318,7 +318,9 @@ void RndLine::SyncRecord(Record& record) {
     record(mMat, mPoints, mWidth);
     if (revision >= 1) record(mFoldAngle, mHasCaps);
     if (revision >= 2) record(mLinePairs);
-    if (record.Loading()) UpdateInternal();
+    if (record.Saving()) return;
+    if (NumPoints() > kMaxPoints) record.Stream().SetFail();
+    UpdateInternal();
 }
 
 void RndLine::Copy(const Yrn::Object* from, CopyType type) {

@@ -11,6 +11,8 @@ class RndLine : public RndDrawable, public RndTransformable {
     OBJECT_CLASS(RndLine, "Line", RndDrawable, RndTransformable);
 
 public:
+    static constexpr int kMaxPoints = RndMesh::kMaxVerts / 4; // each may have a cap
+
     struct Point {
         Vector3 pos; // in the line's space
         Yrn::Color color{1, 1, 1, 1};
@@ -75,7 +77,7 @@ private:
     void MakeFaces(int columns);
     void ColorColumns(int i);
     void UpdateRun(int first, int last);
-    void UpdatePair(Point& a, Point& b, float nearest);
+    void UpdateLinePair(Point& a, Point& b, float nearest);
     void MitreCorners(int first, int last);
     void WriteColumns(int i);
 

@@ -7,12 +7,11 @@ constexpr int kRevision = 2;
 } // namespace
 
 const Messages<RndLightAnim> RndLightAnim::kMessages = {
-    {"copy_keys",
-     [](RndLightAnim& self, Args args) { self.CopyKeys(args.Obj<RndLightAnim>(0), args.Float(1)); }},
+    {"copy_keys", &RndLightAnim::OnCopyKeys},
 };
 const Properties<RndLightAnim> RndLightAnim::kProperties = {};
 
-void RndLightAnim::CopyKeys(RndLightAnim* from, float scale) {
+void RndLightAnim::OnCopyKeys(RndLightAnim* from, float scale) {
     if (!from) return;
     SetKeysOwner(nullptr);
     mColorKeys = from->ColorKeys();

@@ -10,7 +10,7 @@ class RndLightAnim : public KeyedAnim<RndLightAnim, RndLight> {
 public:
     Keys<Yrn::Color, Yrn::Color>& ColorKeys() { return KeysOwner()->mColorKeys; }
     // Keys of its own, as bright as another animation's times the scale.
-    void CopyKeys(RndLightAnim* from, float scale);
+    void OnCopyKeys(RndLightAnim* from, float scale);
 
     void SetFrame(float frame, float blend) override;
     void SetKey(float frame) override;

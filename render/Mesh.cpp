@@ -70,12 +70,7 @@ const Messages<RndMesh> RndMesh::kMessages = {
      }},
     {"num_bones", &RndMesh::NumBones},
     {"unitize_normals", [](RndMesh&) { return 0; }}, // they always are
-    {"point_collide",
-     [](RndMesh& mesh, Args args) {
-         Vector3 local;
-         Multiply(mesh.WorldXfm(), Vector3(args.Float(0), args.Float(1), args.Float(2)), local);
-         return mesh.BspTree() && Intersect(local, mesh.BspTree());
-     }},
+    {"point_collide", &RndMesh::OnPointCollide},
     {"configure_mesh", &RndMesh::OnConfigureMesh},
 };
 
@@ -87,7 +82,8 @@ const Properties<RndMesh> RndMesh::kProperties = {
     {"num_faces", &RndMesh::NumFaces, &RndMesh::SetNumFaces},
     {"volume", &RndMesh::GetVolume, &RndMesh::SetVolume},
     {"bones", &RndMesh::mBones},
-    {"keep_mesh_data", &RndMesh::KeepMeshData, &RndMesh::SetKeepMeshData},
+    {"keep_mesh_data", [](RndMesh& mesh) { return mesh.mKeepMeshData; },
+     [](RndMesh& mesh, const DataNode& value) { mesh.SetKeepMeshData(value.Int() > 0); }},
     {"exclude_from_self_shadow", [](RndMesh&) { return true; }},
 };
 
@@ -151,7 +147,7 @@ RndMesh::VertVector& RndMesh::VertVector::operator=(const VertVector& other) {
 void RndMesh::SetNumVerts(int count) {
     RndMesh* const owner = mGeomOwner;
     owner->RestoreMeshData();
-    owner->mVerts.resize(Clamp(0, 0x10000, count), true);
+    owner->mVerts.resize(Clamp(0, kMaxVerts, count), true);
     // Faces cannot stay on vertices that are gone.
     std::erase_if(owner->mFaces, [&](const Face& face) {
         return std::max({face.v1, face.v2, face.v3}) >= owner->mVerts.size();
@@ -162,7 +158,7 @@ void RndMesh::SetNumVerts(int count) {
 void RndMesh::SetNumFaces(int count) {
     RndMesh* const owner = mGeomOwner;
     owner->RestoreMeshData();
-    owner->mFaces.resize(std::max(count, 0));
+    owner->mFaces.resize(Clamp(0, kMaxFaces, count));
     owner->Sync(kSyncAll);
 }
 
@@ -180,8 +176,11 @@ void RndMesh::OnConfigureMesh() {
     }
     RestoreMeshData();
     if (mVerts.size() < 4) return;
-    const float left = Property("left")->Float(), right = Property("right")->Float(),
-                height = Property("height")->Float();
+    const auto measure = [this](const char* name) {
+        const DataNode* const value = Property(name);
+        return value ? value->Float() : 0;
+    };
+    const float left = measure("left"), right = measure("right"), height = measure("height");
     mVerts[0].pos = Vector3(left, 0, height);
     mVerts[1].pos = Vector3(left, 0, 0);
     mVerts[2].pos = Vector3(right, 0, 0);
@@ -349,7 +348,7 @@ bool RndMesh::CollideFaces(Segment segment, float& distance, Plane& plane) {
     };
     bool hit = false;
     distance = 1;
-    for (const Face& face : Faces()) {
+    for (const Face& face : AllFaces()) {
         Triangle triangle;
         triangle.Set(place(face.v1), place(face.v2), place(face.v3));
         float t;
@@ -379,6 +378,13 @@ RndDrawable* RndMesh::CollideShowing(const Segment& segment, float& distance, Pl
     return this;
 }
 
+// Whether a point of the world lies in the solid.
+bool RndMesh::OnPointCollide(float x, float y, float z) {
+    Vector3 local;
+    Multiply(WorldXfm(), Vector3(x, y, z), local);
+    return BspTree() && Intersect(local, BspTree());
+}
+
 int RndMesh::CollidePlane(const Face& face, const Plane& plane) const {
     const VertVector& verts = AllVerts();
     const int inFront =
@@ -389,14 +395,15 @@ int RndMesh::CollidePlane(const Face& face, const Plane& plane) const {
 int RndMesh::CollidePlane(const Plane& plane) {
     if (const int side = RndDrawable::CollidePlane(plane)) return side;
     if (GetVolume() != kVolumeTriangles) return 0;
-    if (Faces().empty() || AllVerts().empty()) return -1;
+    const std::vector<Face>& faces = AllFaces();
+    if (faces.empty() || AllVerts().empty()) return -1;
     Transform toLocal;
     Plane local;
     FastInvert(WorldXfm(), toLocal);
     Multiply(plane, toLocal, local);
-    const int side = CollidePlane(Faces(0), local);
+    const int side = CollidePlane(faces[0], local);
     const auto agrees = [&](const Face& face) { return CollidePlane(face, local) == side; };
-    return side != 0 && std::all_of(Faces().begin(), Faces().end(), agrees) ? side : 0;
+    return side != 0 && std::ranges::all_of(faces, agrees) ? side : 0;
 }
 
 // ---- Drawing
@@ -439,8 +446,11 @@ RndMesh::~RndMesh() = default;
 void RndMesh::Replace(Yrn::Object* from, Yrn::Object* to) {
     RndTransformable::Replace(from, to);
     if (from != mGeomOwner.Object()) return;
-    const auto* mesh = dynamic_cast<RndMesh*>(to);
-    mGeomOwner = mesh ? mesh->mGeomOwner.Ptr() : this;
+    auto* const mesh = dynamic_cast<RndMesh*>(to);
+    if (!mesh)
+        mGeomOwner = this;
+    else // one that drew the same geometry is about to own its own
+        mGeomOwner = mesh->mGeomOwner.Object() == from ? mesh : mesh->mGeomOwner.Ptr();
 }
 
 void RndMesh::Copy(const Yrn::Object* from, CopyType type) {

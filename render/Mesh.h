@@ -69,6 +69,8 @@ class RndMesh : public RndDrawable, public RndTransformable {
 
 public:
     static constexpr int kMaxBones = 4;
+    static constexpr int kMaxVerts = 0x10000;       // that a face can name
+    static constexpr int kMaxFaces = 2 * kMaxVerts; // that can be asked for: those of a closed surface
 
     struct Vert {
         Vector3Unaligned pos;
@@ -242,6 +244,7 @@ private:
     void SyncStrips(Record& record);
 
     Vert* VertToEdit(Args args);
+    bool OnPointCollide(float x, float y, float z);
     void OnConfigureMesh();
     static bool SyncMutable(RndMesh& mesh, DataNode& value, DataArray* path, int index, PropOp op);
     void CheckGeomOwner();

@@ -40,6 +40,7 @@ const Properties<RndMeshAnim> RndMeshAnim::kProperties = {
 void RndMeshAnim::SetFrame(float frame, float blend) {
     RndAnimatable::SetFrame(frame, blend);
     if (!mTarget || !(mTarget->Mutable() & RndMesh::kSyncVerts)) return;
+    mTarget->GeomOwner()->RestoreMeshData(); // it may have been made mutable after it was drawn
     RndMesh::VertVector& verts = mTarget->Verts();
     int changed = 0;
     if (Play(VertPointsKeys(), frame, blend, verts, &RndMesh::Vert::pos)) changed |= RndMesh::kSyncPos;

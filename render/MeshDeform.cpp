@@ -112,9 +112,10 @@ void RndMeshDeform::SyncRecord(Record& record) {
     BinStream& stream = record.Stream();
     if (record.Loading()) {
         const int64_t weights = int64_t(mNumVerts) * numBones;
-        if (mNumVerts < 0 || numBones < 0 || weights > stream.Remaining() / 4 ||
-            numBones > stream.Remaining() / 100) {
+        if (mNumVerts < 0 || mNumVerts > RndMesh::kMaxVerts || numBones < 0 ||
+            weights > stream.Remaining() / 4 || numBones > stream.Remaining() / 100) {
             mNumVerts = 0;
+            mWeights.clear();
             return stream.SetFail();
         }
         mWeights.resize(weights);

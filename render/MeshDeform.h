@@ -37,7 +37,7 @@ public:
     static bool IsExoBone(const RndTransformable* bone);
 
     RndMesh* Mesh() const { return mMesh; }
-    const float* Weights(int vertex) const { return &mWeights[vertex * mBones.size()]; }
+    const float* Weights(int vertex) const { return mWeights.data() + vertex * mBones.size(); }
 
     void SyncRecord(Record& record) override;
     void Copy(const Yrn::Object* from, CopyType type) override;

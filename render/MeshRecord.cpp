@@ -46,6 +46,12 @@ void SyncVert(Record& record, RndMesh::Vert& vertex, int revision, bool fourComp
     vertex.color = color;
 }
 
+// As the console holds them, the highest byte first, whatever the stream's order.
+template <class T> void WriteAsInMemory(BinStream& stream, const std::vector<T>& numbers) {
+    for (const T number : numbers)
+        for (int byte = sizeof(T) - 1; byte >= 0; --byte) stream << static_cast<uint8_t>(number >> 8 * byte);
+}
+
 } // namespace
 
 static BinStream& operator<<(BinStream& stream, const RndMesh::Face& face) {
@@ -167,7 +173,7 @@ void RndMesh::LoadVertices(BinStream& stream, int revision) {
 
     const bool fourComponents = FourComponents(stream);
     constexpr int kLeastSize = 12 * sizeof(float);
-    if (count < 0 || count > 0x10000 || count > stream.Remaining() / kLeastSize) return stream.SetFail();
+    if (count < 0 || count > kMaxVerts || count > stream.Remaining() / kLeastSize) return stream.SetFail();
     mGivenVerts.resize(0, true);
     mVerts.resize(count, true);
     for (Vert& vertex : mVerts) SyncVert(record, vertex, revision, fourComponents);
@@ -270,8 +276,8 @@ void RndMesh::SyncStrips(Record& record) {
         const int64_t bytes = int64_t(numStrips) * 4 + int64_t(numIndices) * 2;
         if (record.Loading() && (bytes < 0 || bytes > stream.Remaining())) return stream.SetFail();
         if (record.Loading()) stream.Skip(int(bytes));
-        for (uint32_t& end : strips.mStripLengths) record(end);
-        for (uint16_t& index : strips.mStripRuns) record(index);
+        WriteAsInMemory(stream, strips.mStripLengths);
+        WriteAsInMemory(stream, strips.mStripRuns);
         firstFace += count;
     }
 }

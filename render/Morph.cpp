@@ -2,6 +2,7 @@
 
 #include "core/Debug.h"
 #include "core/Record.h"
+#include "render/OldKeys.h"
 
 #include <algorithm>
 
@@ -27,13 +28,19 @@ const Properties<RndMorph> RndMorph::kProperties = {
 
 // ---- Poses
 
-void RndMorph::SetNumPoses(int count) { mPoses.resize(std::max(count, 0)); }
+void RndMorph::SetNumPoses(int count) { mPoses.resize(Clamp(0, kMaxPoses, count)); }
 RndMesh* RndMorph::PoseMesh(int pose) const { return HasPose(pose) ? mPoses[pose].mMesh.Ptr() : nullptr; }
 void RndMorph::SetPoseMesh(int pose, RndMesh* mesh) {
     if (HasPose(pose)) mPoses[pose].mMesh = mesh;
 }
 void RndMorph::SetPoseWeight(int pose, float frame, float weight) {
-    if (HasPose(pose)) mPoses[pose].mWeightKeys.Add(weight, frame, true);
+    if (!HasPose(pose)) return;
+    Keys<float, float>& keys = mPoses[pose].mWeightKeys;
+    const auto first = std::ranges::find(keys, frame, &Key<float>::frame);
+    if (first != keys.end())
+        first->value = weight;
+    else
+        keys.Add(weight, frame, false);
 }
 
 // ---- Playing
@@ -86,25 +93,16 @@ void RndMorph::SyncRecord(Record& record) {
     const int revision = SyncAnimRevision(record, kRevision);
     if (revision > 3) Yrn::Object::SyncRecord(record);
     RndAnimatable::SyncRecord(record);
-    BinStream& stream = record.Stream();
-    if (record.Saving())
-        stream << NumPoses();
-    else
-        mPoses.resize(stream.ReadCount());
+    int count = NumPoses();
+    record(count);
+    if (count < 0 || count > kMaxPoses) return record.Stream().SetFail();
+    SetNumPoses(count);
     for (Pose& pose : mPoses) {
         record(pose.mMesh);
-        if (revision > 1) {
+        if (revision > 1)
             record(pose.mWeightKeys);
-            continue;
-        }
-        pose.mWeightKeys.clear();
-        for (int count = stream.ReadCount(); count > 0; --count) {
-            Key<float> key;
-            stream >> key.value;
-            stream.Skip(2 * sizeof(float)); // the curve's slopes
-            stream >> key.frame;
-            pose.mWeightKeys.push_back(key);
-        }
+        else
+            pose.mWeightKeys = ReadKeysWithTangents<float>(record.Stream(), 2);
     }
     record(mTarget);
     if (revision > 0) record(mNormals, mSpline);

@@ -11,6 +11,8 @@ class RndMorph : public RndAnimatable {
     OBJECT_CLASS(RndMorph, "Morph", RndAnimatable);
 
 public:
+    static constexpr int kMaxPoses = 1024;
+
     struct Pose {
         explicit Pose(Yrn::Object* owner) : mMesh(owner) {}
 
@@ -26,6 +28,7 @@ public:
     void SetPoseMesh(int pose, RndMesh* mesh);
     void SetPoseWeight(int pose, float frame, float weight);
     void SetIntensity(float intensity) { mIntensity = intensity; } // of all weights
+    float InterpWeight(const Keys<float, float>& keys, float frame) const;
 
     void SetFrame(float frame, float blend) override;
     float EndFrame() override;
@@ -36,7 +39,6 @@ public:
 
 private:
     bool HasPose(int pose) const { return pose >= 0 && pose < NumPoses(); }
-    float InterpWeight(const Keys<float, float>& keys, float frame) const;
 
     ObjVector<Pose> mPoses{this};
     ObjPtr<RndMesh> mTarget{this};

@@ -10,6 +10,7 @@
 namespace {
 
 constexpr int kRevision = 2;
+constexpr size_t kMaxAdded = 0x10000; // a script fills the list no further
 constexpr float kDegrees = 180 / kPi;
 
 Vector3 Position(const Transform& xfm) { return xfm.v; }
@@ -81,13 +82,15 @@ void RndMultiMesh::AddXfm(Args args) {
 }
 
 void RndMultiMesh::AddXfms(int count) {
-    for (; count > 0; --count) mInstances.emplace_back();
+    for (; count > 0 && mInstances.size() < kMaxAdded; --count) mInstances.emplace_back();
 }
 
 void RndMultiMesh::RemoveXfm(int i) {
     if (i < 0 || i >= static_cast<int>(mInstances.size())) return;
-    InvalidateProxies();
-    mInstances.erase(std::next(mInstances.begin(), i));
+    const auto instance = std::next(mInstances.begin(), i);
+    for (RndMultiMeshProxy* proxy : Proxies())
+        if (proxy->Instance() == &*instance) proxy->Forget();
+    mInstances.erase(instance);
 }
 
 void RndMultiMesh::Print() {
@@ -155,14 +158,13 @@ void RndMultiMesh::SyncRecord(Record& record) {
     record(mMesh);
 
     BinStream& stream = record.Stream();
-    int count = static_cast<int>(mInstances.size());
-    record(count);
     if (record.Saving()) {
+        stream << static_cast<int>(mInstances.size());
         for (const Instance& instance : mInstances) instance.Save(stream);
     } else {
         InvalidateProxies();
         mInstances.clear();
-        for (; count > 0 && !stream.Fail(); --count) {
+        for (int count = stream.ReadCount(); count > 0 && !stream.Fail(); --count) {
             Instance& instance = mInstances.emplace_back();
             if (revision >= 2)
                 instance.Load(stream);
@@ -189,10 +191,15 @@ void RndMultiMesh::Copy(const Yrn::Object* from, CopyType type) {
 
 // ---- Proxies
 
+std::vector<RndMultiMeshProxy*> RndMultiMesh::Proxies() {
+    std::vector<RndMultiMeshProxy*> proxies;
+    for (ObjRef* ref : Refs())
+        if (auto* proxy = dynamic_cast<RndMultiMeshProxy*>(ref->RefOwner())) proxies.push_back(proxy);
+    return proxies;
+}
+
 void RndMultiMesh::InvalidateProxies() {
-    const std::vector<ObjRef*> refs = Refs(); // each that forgets leaves the list
-    for (ObjRef* ref : refs)
-        if (auto* proxy = dynamic_cast<RndMultiMeshProxy*>(ref->RefOwner())) proxy->Forget();
+    for (RndMultiMeshProxy* proxy : Proxies()) proxy->Forget();
 }
 
 const Messages<RndMultiMeshProxy> RndMultiMeshProxy::kMessages = {};
@@ -204,6 +211,12 @@ void RndMultiMeshProxy::SetMultiMesh(RndMultiMesh* multi, RndMultiMesh::Instance
     SetLocalXfm(instance->xfm);
     mMultiMesh = multi;
     mInstance = instance;
+}
+
+// The instance is not in the list of whatever takes the place of its mesh.
+void RndMultiMeshProxy::Replace(Yrn::Object* from, Yrn::Object* to) {
+    RndTransformable::Replace(from, to);
+    if (from == mMultiMesh.Object()) Forget();
 }
 
 void RndMultiMeshProxy::UpdatedWorldXfm() {

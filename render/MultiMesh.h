@@ -6,6 +6,8 @@
 
 #include <list>
 
+class RndMultiMeshProxy;
+
 class RndMultiMesh : public RndDrawable {
     OBJECT_CLASS(RndMultiMesh, "MultiMesh", RndDrawable);
 
@@ -49,6 +51,7 @@ private:
     void AddXfm(Args args);
     void AddXfms(int count);
     void RemoveXfm(int i);
+    std::vector<RndMultiMeshProxy*> Proxies();
 
     ObjPtr<RndMesh> mMesh{this};
     InstanceList mInstances;
@@ -73,11 +76,12 @@ public:
     DataNode Handle(DataArray*, bool) override { return DataNode::Unhandled(); }
     void SyncRecord(Record&) override {}
     void Copy(const Yrn::Object*, CopyType) override {}
+    void Replace(Yrn::Object* from, Yrn::Object* to) override;
 
 protected:
     void UpdatedWorldXfm() override;
 
 private:
-    ObjPtr<RndMultiMesh> mMultiMesh{this};
+    ObjOwnerPtr<RndMultiMesh> mMultiMesh{this};
     RndMultiMesh::InstanceList::iterator mInstance;
 };

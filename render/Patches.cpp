@@ -1,10 +1,14 @@
 #include "render/Patches.h"
 
 #include <algorithm>
+#include <span>
 
 namespace {
 
 using Face = RndMesh::Face;
+
+// Regrouping takes the square of the faces, so a large mesh is done in pieces.
+constexpr size_t kMostRegrouped = 2048;
 
 bool Fits(int verts, int faces) { return 4.31 * verts + 0.25 * faces < 329 && faces <= 255; }
 
@@ -31,8 +35,8 @@ std::vector<uint8_t> SplitInOrder(const std::vector<Face>& faces) {
 // nearest to the patch's middle.
 class Regrouper {
 public:
-    Regrouper(const RndMesh::VertVector& verts, std::vector<Face>& faces)
-        : mVerts(verts), mFaces(faces), mInPatch(verts.size()) {
+    Regrouper(const RndMesh::VertVector& verts, std::span<Face> faces, std::vector<uint8_t>& patches)
+        : mVerts(verts), mFaces(faces), mPatches(patches), mInPatch(verts.size()) {
         for (const Face& face : faces) {
             Vector3 sum;
             for (const int v : {face.v1, face.v2, face.v3}) sum += verts[v].pos;
@@ -41,8 +45,9 @@ public:
         }
     }
 
-    std::vector<uint8_t> Run() {
-        mFaces.clear();
+    // Appends to the patches.
+    void Run() {
+        auto next = mFaces.begin();
         int count = 0;
         while (!mRest.empty()) {
             const auto best = FindBest();
@@ -52,12 +57,11 @@ public:
                 count = 0;
             }
             for (const int v : {best->face.v1, best->face.v2, best->face.v3}) AddVert(v);
-            mFaces.push_back(best->face);
+            *next++ = best->face;
             mRest.erase(best);
             ++count;
         }
         mPatches.push_back(static_cast<uint8_t>(count));
-        return std::move(mPatches);
     }
 
 private:
@@ -101,12 +105,12 @@ private:
     }
 
     const RndMesh::VertVector& mVerts;
-    std::vector<Face>& mFaces;
+    const std::span<Face> mFaces;
+    std::vector<uint8_t>& mPatches;
     std::vector<Candidate> mRest;
     std::vector<uint8_t> mInPatch; // by vertex
     std::vector<int> mPatchVerts;
     Vector3 mSum, mMiddle; // of the patch's vertices; the middle stays until the next patch has one
-    std::vector<uint8_t> mPatches;
 };
 
 } // namespace
@@ -115,5 +119,12 @@ std::vector<uint8_t> MakePatches(const RndMesh::VertVector& verts, std::vector<R
                                  bool ordered) {
     const int count = static_cast<int>(faces.size());
     if (Fits(verts.size(), count)) return {static_cast<uint8_t>(count)};
-    return ordered ? SplitInOrder(faces) : Regrouper(verts, faces).Run();
+    // Faces may be asked for before their vertices, and then have no place to be sorted by.
+    if (ordered || verts.empty()) return SplitInOrder(faces);
+    std::vector<uint8_t> patches;
+    for (size_t first = 0; first < faces.size(); first += kMostRegrouped) {
+        const size_t piece = std::min(kMostRegrouped, faces.size() - first);
+        Regrouper(verts, std::span(faces).subspan(first, piece), patches).Run();
+    }
+    return patches;
 }

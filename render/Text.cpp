@@ -10,15 +10,16 @@
 #include "render/TextCase.h"
 
 #include <algorithm>
-#include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <string>
+#include <utility>
 
 namespace {
 
 constexpr int kRevision = 21;
-constexpr int kMaxQuads = 0x10000 / 4; // a mesh has no more vertices
-constexpr int kMaxPages = 16;          // fonts that name each other as fallback would never end
+constexpr int kMaxQuads = RndMesh::kMaxVerts / 4;
+constexpr int kMaxPages = 16; // fonts that name each other as fallback would never end
 
 float sSuperscriptScale = 0.7f;
 
@@ -232,9 +233,15 @@ struct Tag {
 
 // As many of the four values as there are; alpha stays when it is left out.
 void ReadColor(RndText::Style& style, const char* values, float) {
-    int r = 0, g = 0, b = 0, a = static_cast<int>(style.color.a * 255.999f);
-    if (*values && *values != '>') std::sscanf(values + 1, "%d %d %d %d", &r, &g, &b, &a);
-    style.color.Set(r / 255.0f, g / 255.0f, b / 255.0f, a / 255.0f);
+    float channels[] = {0, 0, 0, float(Truncate(style.color.a * 255.999f))};
+    if (*values && *values != '>') ++values; // the blank behind the name
+    for (float& channel : channels) {
+        char* end;
+        const long value = std::strtol(values, &end, 10);
+        if (std::exchange(values, end) == end) break;
+        channel = float(value);
+    }
+    style.color.Set(channels[0] / 255, channels[1] / 255, channels[2] / 255, channels[3] / 255);
 }
 
 using Style = RndText::Style;

@@ -2,6 +2,7 @@
 
 #include "core/Trig.h"
 #include "render/Draw.h"
+#include "render/OldKeys.h"
 
 #include <algorithm>
 #include <cmath>
@@ -65,7 +66,9 @@ void ScaleRotation(const Vector3& scale, Yrn::Matrix3& m) {
 }
 
 void RndTransAnim::MakeTransform(float frame, Transform& xfm, bool reset, float blend) {
-    if (KeysOwner() != this) return KeysOwner()->MakeTransform(frame, xfm, reset, blend);
+    RndTransAnim* owner = this;
+    while (owner->KeysOwner() != owner) owner = owner->KeysOwner();
+    if (owner != this) return owner->MakeTransform(frame, xfm, reset, blend);
 
     Vector3 direction;
     if (!mTransKeys.empty())
@@ -166,17 +169,9 @@ void RndTransAnim::CopyKeys(const RndTransAnim& from) {
 
 namespace {
 
-// The first files kept a key's tangents with it, and flags as numbers.
-template <class T> void LoadOldKeys(Record& record, Keys<T, T>& keys, int spareFloats, bool always) {
-    Keys<T, T> old;
-    BinStream& stream = record.Stream();
-    for (int count = stream.ReadCount(sizeof(float) * (spareFloats + 1)); count > 0; --count) {
-        Key<T> key;
-        stream >> key.value;
-        stream.Skip(spareFloats * int(sizeof(float)));
-        stream >> key.frame;
-        old.push_back(key);
-    }
+// Some records hold a list in both forms: the old one counts unless it is empty.
+template <class T> void LoadOldKeys(Record& record, Keys<T, T>& keys, int tangentFloats, bool always) {
+    Keys<T, T> old = ReadKeysWithTangents<T>(record.Stream(), tangentFloats);
     if (always || !old.empty()) keys.swap(old);
 }
 

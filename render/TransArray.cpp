@@ -12,12 +12,14 @@ constexpr int kRevision = 0;
 
 void SetByKeys(const Keys<float, float>& keys, float frame, float& value) { keys.AtFrame(frame, value); }
 void SetByKeys(const Keys<float, float>& keys, float frame, int& value) {
-    float keyed = static_cast<float>(value);
-    if (!keys.empty()) keys.AtFrame(frame, keyed), value = Truncate(keyed);
+    if (keys.empty()) return;
+    float keyed = 0;
+    keys.AtFrame(frame, keyed);
+    value = Truncate(keyed);
 }
 
 // The place of one of several positions about 0.
-float AxisPos(int index, int count, float spacing) { return (index - (count - 1) * 0.5f) * spacing; }
+float AxisPos(int index, int count, float spacing) { return (index - (count - 1.0f) * 0.5f) * spacing; }
 
 } // namespace
 

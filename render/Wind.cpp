@@ -25,6 +25,7 @@ void SetWind(Rand& rand, int lo, int hi, float valueLo, float valueHi, float dev
 }
 
 float GetWind(float phase) {
+    if (!std::isfinite(phase)) return 0;
     const float x = (phase - std::floor(phase)) * kSamples;
     const int i = static_cast<int>(x); // as much as kSamples, when the phase lies just below a whole one
     const float a = sWindField[i % kSamples], b = sWindField[(i + 1) % kSamples];

@@ -415,6 +415,19 @@ TEST_F(Animators, FiltersPlayAnotherAnimationDifferently) {
 
 // ---- Arrays
 
+TEST_F(Animators, AFrameThatIsNoNumberShowsTheFirstKey) {
+    auto* light = Add<RndLight>("light");
+    auto* anim = Add<RndLightAnim>("anim");
+    anim->SetTarget(light);
+    anim->ColorKeys().Add({1, 0, 0, 1}, 0, true);
+    anim->ColorKeys().Add({0, 1, 0, 1}, 10, true);
+    auto* filter = Add<RndAnimFilter>("filter");
+    filter->SetAnim(anim);
+    filter->SetProperty("type", RndAnimFilter::kLoop);
+    filter->SetFrame(INFINITY, 1); // has no place in a loop
+    EXPECT_EQ(light->GetColor(), Yrn::Color(1, 0, 0, 1));
+}
+
 TEST_F(Animators, ArraysLayTheirTargetsOut) {
     auto* array = Add<RndTransArray>("array");
     auto* path = Add<RndTransAnim>("path");

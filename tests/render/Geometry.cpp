@@ -10,6 +10,9 @@
 #include "render/Wind.h"
 #include "tests/render/AnimScene.h"
 
+#include <climits>
+#include <cmath>
+
 namespace {
 
 class Geometry : public AnimScene {
@@ -47,6 +50,15 @@ std::vector<Vector2> Edge(RndLine& line, int side) {
     for (int v = side; v < line.Mesh()->NumVerts(); v += 2)
         edge.push_back({line.Mesh()->Verts(v).pos.x, line.Mesh()->Verts(v).pos.z});
     return edge;
+}
+
+TEST_F(Geometry, LinesHaveNoMoreVerticesThanFacesCanName) {
+    Yrn::Object::Register<RndMesh>();
+    RndLine line;
+    line.SetLinePairs(true);
+    line.SetNumPoints(INT_MAX);
+    EXPECT_EQ(line.Mesh()->NumVerts(), RndMesh::kMaxVerts);
+    EXPECT_EQ(line.Mesh()->Faces().back().v3, RndMesh::kMaxVerts - 1);
 }
 
 TEST_F(Geometry, LinesMitreTheirCorners) {
@@ -107,11 +119,20 @@ TEST_F(Geometry, InstancesAreMovedByScriptAndByProxy) {
     proxy->SetLocalPos({4, 5, 6});
     proxy->WorldXfm();
     EXPECT_EQ(multi->Instances(1).xfm.v, Vector3(4, 5, 6));
+    multi->Handle(Message("add_xfms", 1), false);
+    multi->Handle(Message("remove_xfm", 2), false);
+    EXPECT_EQ(proxy->Instance(), &multi->Instances(1)) << "others come and go";
     multi->Handle(Message("remove_xfm", 1), false);
     proxy->SetLocalPos({7, 8, 9}); // moves nothing now
     proxy->WorldXfm();
     EXPECT_EQ(proxy->MultiMesh(), nullptr);
-    EXPECT_EQ(Reloaded(multi, "copy")->Instances().size(), 2u);
+    auto* const copy = Reloaded(multi, "copy");
+    EXPECT_EQ(copy->Instances().size(), 2u);
+    proxy->SetMultiMesh(copy, copy->Instances().begin());
+    copy->ReplaceRefs(multi);
+    EXPECT_EQ(proxy->MultiMesh(), nullptr) << "its instance is not in that list";
+    copy->Handle(Message("add_xfms", INT_MAX), false);
+    EXPECT_EQ(copy->Instances().size(), 0x10000u);
 
     MemStream old(kBigEndian);
     Record record(old, Record::kSave);
@@ -173,6 +194,7 @@ TEST_F(Geometry, WindBlowsInGustsThatReturn) {
     EXPECT_NEAR(at(25).x, at(125).x, 1e-3f);
     EXPECT_NEAR(at(25).x, at(-75).x, 1e-3f);
     at(-1e-7f); // just before the gusts begin again
+    EXPECT_EQ(at(INFINITY), Vector3());
     wind.SetProperty("time_loop", 0);
     EXPECT_EQ(at(25), at(60));
     wind.Zero();

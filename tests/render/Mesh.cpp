@@ -10,6 +10,7 @@
 #include "tests/render/AnimScene.h"
 
 #include <algorithm>
+#include <climits>
 #include <numeric>
 
 namespace {
@@ -82,6 +83,26 @@ TEST_F(Meshes, ArraysThatWereGivenBackAreNotLost) {
     EXPECT_EQ(mesh->NumVerts(), 8);
     mesh->SetNumVerts(0);
     EXPECT_EQ(mesh->mDrawnVerts, 0) << "emptied when asked to";
+}
+
+TEST_F(Meshes, GeometryGoesToWhoTakesItsOwnersPlace) {
+    auto *owner = Add<RndMesh>("owner"), *heir = Add<RndMesh>("heir"), *mesh = Add<RndMesh>("mesh");
+    heir->SetGeomOwner(owner);
+    mesh->SetGeomOwner(owner);
+    owner->ReplaceRefs(heir);
+    EXPECT_EQ(heir->GeomOwner(), heir);
+    EXPECT_EQ(mesh->GeomOwner(), heir);
+}
+
+TEST_F(Meshes, AnyNumberOfFacesCanBeAskedFor) {
+    auto* mesh = Add<RndMesh>("mesh");
+    const auto patched = [&] { return std::accumulate(mesh->Patches().begin(), mesh->Patches().end(), 0); };
+    mesh->SetProperty("num_faces", INT_MAX); // before there are vertices
+    EXPECT_EQ(mesh->NumFaces(), RndMesh::kMaxFaces);
+    EXPECT_EQ(patched(), RndMesh::kMaxFaces);
+    mesh->SetNumFaces(2100); // more than are regrouped at once
+    mesh->SetNumVerts(3);
+    EXPECT_EQ(patched(), 2100);
 }
 
 TEST(MeshPatches, AreSmallEnoughAndHoldEveryFace) {
@@ -163,7 +184,7 @@ TEST_F(Meshes, BonesCarryVertices) {
 }
 
 TEST_F(Meshes, SegmentsHitTheNearestSurface) {
-    auto* mesh = Add<RndMesh>("cube");
+    auto* mesh = Add<DrawnMesh>("cube"); // without its arrays, as all that are loaded
     MakeCube(*mesh);
     mesh->SetLocalPos({0, 10, 0});
     const Segment through{{0.4f, 0, 0.3f}, {0.4f, 20, 0.3f}}, beside{{2, 0, 0.3f}, {2, 20, 0.3f}};
