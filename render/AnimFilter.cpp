@@ -2,7 +2,7 @@
 
 #include "core/Rand.h"
 #include "core/Record.h"
-#include "render/Cascade.h"
+#include "render/Visit.h"
 
 #include <algorithm>
 #include <cmath>
@@ -83,12 +83,8 @@ float RndAnimFilter::KeepInRange(float frame) const {
 // Filters may filter one another in a circle, which does nothing.
 void RndAnimFilter::SetFrame(float frame, float blend) {
     RndAnimatable::SetFrame(frame, blend);
-    const Cascade cascade(*this);
-    if (!mAnim || mInSetFrame || cascade.TooMuch()) return;
-    const ObjPtr<RndAnimFilter> self(nullptr, this); // a frame may set off anything
-    mInSetFrame = true;
-    mAnim->SetFrame(MapFrame(frame), blend);
-    if (self) mInSetFrame = false;
+    const Visit visit(*this, Visit::kEndCircles);
+    if (mAnim && !visit.Refused()) mAnim->SetFrame(MapFrame(frame), blend);
 }
 
 void RndAnimFilter::ListAnimChildren(std::list<RndAnimatable*>& children) const {

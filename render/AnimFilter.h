@@ -49,5 +49,4 @@ private:
     float mJitter = 0;
     float mJitterFrame = 0; // that it was drawn for last
     Type mType = kRange;
-    bool mInSetFrame = false;
 };

@@ -4,7 +4,7 @@
 #include "core/DataFunc.h"
 #include "core/DataUtl.h"
 #include "core/Rand.h"
-#include "render/Cascade.h"
+#include "render/Visit.h"
 
 #include <algorithm>
 #include <unordered_set>
@@ -175,22 +175,19 @@ std::vector<EventTrigger*> EventTrigger::Chain() {
 void EventTrigger::Trigger() {
     mWaiting = false;
     if (!mNextLink) return TriggerSelf();
-    const Cascade cascade(*this);
-    if (cascade.TooMuch()) return;
     const std::vector<EventTrigger*> chain = Chain();
     const int length = static_cast<int>(chain.size());
-    Cascade::Spend(length);
+    Visit::Spend(length);
     mLastIndex = mTriggerOrder == kOrderSequence ? (mLastIndex + 1) % length : RandomInt(0, length);
     chain[mLastIndex]->TriggerSelf();
 }
 
 // Whom this calls may fire it again, which is refused, or delete it, which ends it.
 void EventTrigger::TriggerSelf() {
-    const Cascade cascade(*this);
-    if (mTriggering || cascade.TooMuch()) return;
-    Cascade::Spend(NumEntries());
+    const Visit visit(*this, Visit::kEndCircles);
+    if (visit.Refused()) return;
+    Visit::Spend(NumEntries());
     const ObjPtr<EventTrigger> self(nullptr, this);
-    mTriggering = true;
     if (!CallProxies()) return;
     StartAnims();
     for (Sequence* sound : mSounds) sound->Play(0, 0, 0);
@@ -198,9 +195,7 @@ void EventTrigger::TriggerSelf() {
     UnpauseMovies();
     Hide();
     if (TypeDef()) HandleType(Message("trigger"));
-    if (!self) return;
-    mFired = true;
-    mTriggering = false;
+    if (self) mFired = true;
 }
 
 long EventTrigger::NumEntries() const {
@@ -281,14 +276,15 @@ void EventTrigger::SendLater(Yrn::Object* target, const Message& message, float 
 }
 
 void EventTrigger::Keep(Task* task) {
-    Cascade::Spend(Cascade::kStepsOfATask);
+    Visit::Spend(32); // a task stays, and the plays of one target look for one another
     mTasks.push_back(task);
 }
 
 void EventTrigger::BasicReset() {
-    const Cascade cascade(*this);
-    if (mResetting || cascade.TooMuch()) return; // triggers may lead to one another
-    Cascade::Spend(NumEntries());
+    if (mResetting) return;                          // triggers may lead to one another
+    const Visit visit(*this, Visit::kFollowCircles); // it may be reset while it fires
+    if (visit.Refused()) return;
+    Visit::Spend(NumEntries());
     mResetting = true;
     mTasks.DeleteAll();
     for (RndDrawable* drawable : mShown) drawable->SetShowing(false);

@@ -129,7 +129,7 @@ private:
     bool mWaiting = false; // fires with the next of the events it waits for
     bool mFired = false;   // since the last reset; what it hid and showed before that is what a reset undoes
     ObjPtrList<RndDrawable> mHidden{this}, mShown{this};
-    bool mTriggering = false, mResetting = false;
+    bool mResetting = false;
     bool mDownloaded = false;
 };
 

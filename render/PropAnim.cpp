@@ -5,8 +5,8 @@
 #include "core/MakeString.h"
 #include "core/Record.h"
 #include "core/Utl.h"
-#include "render/Cascade.h"
 #include "render/EventTrigger.h"
+#include "render/Visit.h"
 
 #include <algorithm>
 
@@ -274,20 +274,16 @@ void RndPropAnim::Replace(Yrn::Object* from, Yrn::Object* to) {
 // ---- Playing
 
 void RndPropAnim::SetFrame(float frame, float blend) {
-    if (mInSetFrame) return; // a target that asks for a frame in turn
-    const Cascade cascade(*this);
-    if (cascade.TooMuch()) return;
-    Cascade::Spend(std::ssize(mTracks));
-    mInSetFrame = true;
+    const Visit visit(*this, Visit::kEndCircles); // a target may ask for a frame in turn
+    if (visit.Refused()) return;
+    Visit::Spend(std::ssize(mTracks));
     RndAnimatable::SetFrame(frame, blend);
     Walk walk(*this);
     while (PropKeys* const track = walk.Next()) {
         if (track->PropExceptionID() == PropKeys::kDirEvent) FireEvents(track, frame);
         track->SetFrame(frame, blend);
     }
-    if (walk.AnimGone()) return;
-    mLastFrame = frame;
-    mInSetFrame = false;
+    if (!walk.AnimGone()) mLastFrame = frame;
 }
 
 // Also what stands on the last frame itself: a play begins on it.
@@ -296,7 +292,7 @@ void RndPropAnim::FireEvents(PropKeys* track, float frame) {
     const ObjKeys* const keys = track->AsObjectKeys();
     if (!keys || frame == last) return;
     for (std::size_t i = 0; i < keys->size() && (*keys)[i].frame <= frame; ++i) {
-        Cascade::Spend(1);
+        Visit::Spend(1);
         if ((*keys)[i].frame < last) continue;
         if (auto* const trigger = dynamic_cast<EventTrigger*>((*keys)[i].value.Ptr())) trigger->Trigger();
         if (!track->Target()) return;

@@ -60,6 +60,5 @@ private:
     std::vector<std::unique_ptr<PropKeys>> mTracks;
     Walk* mWalk = nullptr; // the innermost that is under way
     float mLastFrame = 0;
-    bool mInSetFrame = false;
     bool mOverrideDir = false; // for editors
 };

@@ -9,8 +9,8 @@
 #include "core/Msg.h"
 #include "core/Record.h"
 #include "core/Utl.h"
-#include "render/Cascade.h"
 #include "render/TransAnim.h"
+#include "render/Visit.h"
 
 #include <algorithm>
 #include <cmath>
@@ -375,7 +375,7 @@ private:
     // Every symbol is heard, however fast the frames go by. Any of them may change the track.
     void WritePassed(int last, int index) {
         for (int i = std::max(last, 0); i < index - 1 && HasKey(i) && Ready(); ++i) {
-            Cascade::Spend(1);
+            Visit::Spend(1);
             Write(Symbol(mKeys[i].value));
         }
     }

@@ -8,14 +8,17 @@
 
 namespace {
 
-const Visit* sInnermost = nullptr;
-int sVisits = 0; // since the outermost began
+// The splash has a thread of its own.
+constinit thread_local const Visit* sInnermost = nullptr;
+// Since the outermost began:
+constinit thread_local int sVisits = 0;
+constinit thread_local long sSteps = 0;
 
 // Once, since the same happens again in every frame.
 void NotifyTangle(const Yrn::Object& holder) {
     static bool sNotified = false;
     if (!std::exchange(sNotified, true))
-        TheDebug.Notify(MakeString("%s lies in too many groups and scenes", holder.Name()));
+        TheDebug.Notify(MakeString("%s is reached along too many ways", holder.Name()));
 }
 
 } // namespace
@@ -23,10 +26,10 @@ void NotifyTangle(const Yrn::Object& holder) {
 Visit::Visit(const Yrn::Object& holder, Circles circles)
     : mHolder(&holder), mCircles(circles), mOuter(sInnermost), mDepth(mOuter ? mOuter->mDepth + 1 : 0) {
     sInnermost = this;
-    if (!mOuter) sVisits = 0;
+    if (!mOuter) sSteps = sVisits = 0;
     if (InCircle()) {
         mRefused = true;
-    } else if (mDepth >= kMaxDepth || sVisits >= kMaxVisits) {
+    } else if (mDepth >= kMaxDepth || sVisits >= kMaxVisits || sSteps >= kMaxSteps) {
         mRefused = true;
         NotifyTangle(holder);
     } else {
@@ -35,6 +38,8 @@ Visit::Visit(const Yrn::Object& holder, Circles circles)
 }
 
 Visit::~Visit() { sInnermost = mOuter; }
+
+void Visit::Spend(long steps) { sSteps += steps; }
 
 bool Visit::InCircle() const {
     if (mCircles == kFollowCircles) return false;

@@ -1,7 +1,8 @@
 #pragma once
-// Groups and directories pass what they are asked on to what they hold, and a file may let them hold one
-// another in circles, or along more paths than could ever be followed. So each makes one of these before it
-// turns to its members, and passes them over when it is refused.
+// Groups and directories pass what they are asked on to what they hold, animations set the frames of others,
+// and triggers fire triggers. A file may let them hold one another in circles, or along more paths than could
+// ever be followed. So each makes one of these before it turns to its members, and passes them over when it
+// is refused.
 
 namespace Yrn {
 class Object;
@@ -13,7 +14,7 @@ public:
     enum Circles { kEndCircles, kFollowCircles };
 
     // Inside the outermost visit. What goes beyond them leaves a notice.
-    static constexpr int kMaxDepth = 64, kMaxVisits = 10000;
+    static constexpr int kMaxDepth = 64, kMaxVisits = 10000, kMaxSteps = 1 << 17;
 
     Visit(const Yrn::Object& holder, Circles circles);
     ~Visit();
@@ -21,6 +22,8 @@ public:
     Visit& operator=(const Visit&) = delete;
 
     bool Refused() const { return mRefused; }
+    // For holders with much to do. A step is a track, a key or an entry of a list.
+    static void Spend(long steps);
 
 private:
     bool InCircle() const;

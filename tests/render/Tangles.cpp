@@ -1,11 +1,10 @@
 // Animations and triggers that set one another off, as no author's would: without a bound each of these takes
 // for ever or runs out of stack.
-#include "render/Cascade.h"
-
 #include "core/MakeString.h"
 #include "render/AnimFilter.h"
 #include "render/EventTrigger.h"
 #include "render/PropAnim.h"
+#include "render/Visit.h"
 #include "tests/render/AnimScene.h"
 
 namespace {
@@ -18,7 +17,7 @@ public:
     int mFrames = 0, mPlays = 0;
 };
 
-class Cascades : public AnimScene {
+class Tangles : public AnimScene {
 protected:
     void SetUp() override {
         AnimScene::SetUp();
@@ -65,25 +64,25 @@ private:
     int mCount = 0;
 };
 
-TEST_F(Cascades, OfAnimationsEnd) {
+TEST_F(Tangles, OfAnimationsEnd) {
     DoublingAnims(60)->SetFrame(1, 1);
-    EXPECT_LT(std::exchange(counter->mFrames, 0), Cascade::kMaxSteps);
+    EXPECT_LT(std::exchange(counter->mFrames, 0), 2 * Visit::kMaxVisits);
     DoublingAnims(10)->SetFrame(1, 1);
     EXPECT_EQ(counter->mFrames, 1024) << "the next one begins anew, and what is merely large is done whole";
 }
 
-TEST_F(Cascades, OfTriggersEnd) {
-    EventTrigger* const first = DoublingTriggers(60);
+TEST_F(Tangles, OfTriggersEnd) {
+    EventTrigger* const first = DoublingTriggers(50);
     first->Trigger();
-    EXPECT_LE(std::exchange(counter->mPlays, 0), Cascade::kMaxSteps / Cascade::kStepsOfATask);
+    EXPECT_LE(std::exchange(counter->mPlays, 0), 4096);
     first->BasicReset();
     DoublingTriggers(6)->Trigger();
     EXPECT_EQ(counter->mPlays, 64);
 }
 
-TEST_F(Cascades, GoOnlySoDeep) {
+TEST_F(Tangles, GoOnlySoDeep) {
     RndAnimatable* anim = counter;
-    for (int i = 0; i < Cascade::kMaxDepth; ++i) anim = Filtered(anim);
+    for (int i = 0; i < Visit::kMaxDepth; ++i) anim = Filtered(anim);
     anim->SetFrame(1, 1);
     EXPECT_EQ(counter->mFrames, 1);
     Filtered(anim)->SetFrame(1, 1);
