@@ -71,23 +71,34 @@ std::vector<std::string> PageNames() {
 }
 
 // Leaves a picture of each page in the folder, and the sound and the log of the whole visit.
-void TurnAllPages(const TempFolder& folder) {
+void TurnPages(const TempFolder& folder, const std::vector<std::string>& pages, const char* settings = "",
+               const char* options = "") {
     constexpr int kFramesPerPage = 10;
     const std::filesystem::path& path = folder.Path();
     std::ostringstream keys, pictures, command;
     keys << "1 0 plain\n";
     int frame = 0;
-    for (const std::string& page : PageNames()) {
+    for (const std::string& page : pages) {
         frame += kFramesPerPage;
         pictures << frame << ":" << (path / page).string() << ".bmp,";
         keys << frame << " 0 right tap\n";
     }
     std::ofstream(path / "keys") << keys.str();
-    command << "cd " << path
-            << " && FALWEN_VIDEO=offscreen FALWEN_CLOCK=step FALWEN_INPUT=keys FALWEN_STORAGE=."
+    command << "cd " << path << " && " << settings
+            << " FALWEN_VIDEO=offscreen FALWEN_CLOCK=step FALWEN_INPUT=keys FALWEN_STORAGE=."
             << " FALWEN_SOUND=sound.wav FALWEN_PICTURE=" << pictures.str() << " FALWEN_FRAMES=" << frame + 1
-            << " " FALWEN_BINARY_DIR "/falwen -config gallery/gallery.dta -log log.txt";
+            << " " FALWEN_BINARY_DIR "/falwen -config gallery/gallery.dta -log log.txt " << options;
     ASSERT_EQ(std::system(command.str().c_str()), 0);
+}
+
+// The log without what every start writes.
+std::string Notices(const TempFolder& folder) {
+    std::istringstream log(folder.Read("log.txt"));
+    std::string notices;
+    for (std::string line; std::getline(log, line);) {
+        if (!line.starts_with("After ") && line != "Started") notices += line + "\n";
+    }
+    return notices;
 }
 
 void ExpectKnownLook(const TempFolder& folder, const std::string& name) {
@@ -105,19 +116,14 @@ void ExpectKnownLook(const TempFolder& folder, const std::string& name) {
 
 TEST(Gallery, ShowsTheSameEveryTime) {
     const TempFolder first, second;
-    TurnAllPages(first);
-    TurnAllPages(second);
+    TurnPages(first, PageNames());
+    TurnPages(second, PageNames());
     ASSERT_GT(PageNames().size(), 30u);
     for (const std::string& page : PageNames()) {
         const std::string picture = first.Read(page + ".bmp");
         EXPECT_TRUE(!picture.empty() && picture == second.Read(page + ".bmp")) << page;
     }
-    std::istringstream log(first.Read("log.txt"));
-    std::string rest; // but the times of start-up
-    for (std::string line; std::getline(log, line);) {
-        if (!line.starts_with("After ")) rest += line;
-    }
-    EXPECT_EQ(rest, "Started");
+    EXPECT_EQ(Notices(first), "");
 
     const std::string sound = first.Read("sound.wav");
     EXPECT_GT(sound.size() - std::ranges::count(sound, '\0'), 1000u) << "only the film is heard";
@@ -125,4 +131,22 @@ TEST(Gallery, ShowsTheSameEveryTime) {
 
     for (const char* page : {"blend", "lights", "surfaces", "bones", "alphabets", "mirror", "focus", "bloom"})
         ExpectKnownLook(second, std::string(page) + ".bmp");
+}
+
+TEST(Gallery, AScenesPlaceStaysEmptyWhenItCannotBeLoaded) {
+    namespace fs = std::filesystem;
+    const TempFolder folder;
+    const fs::path disc = folder.Path() / "loose";
+    fs::copy(FALWEN_BINARY_DIR "/workshop/products", disc, fs::copy_options::recursive);
+    fs::resize_file(disc / "gallery/gen/depth.tolv_wii", 300);
+    fs::remove(disc / "gallery/gen/air.tolv_wii");
+    TurnPages(folder, {"blend", "depth", "air", "lights"}, "FALWEN_DISC=loose", "-force_cd");
+
+    EXPECT_EQ(Notices(folder), "gallery/depth.tolv is damaged\nCould not load: gallery/gen/air.tolv_wii\n");
+    for (const char* empty : {"depth.bmp", "air.bmp"}) {
+        const RndBitmap picture = LoadPicture(folder.Path() / empty);
+        const GXColor middle = picture.Pixel(picture.Width() / 2, picture.Height() / 2);
+        EXPECT_EQ(middle.r + middle.g + middle.b, 0) << empty;
+    }
+    ExpectKnownLook(folder, "lights.bmp");
 }
