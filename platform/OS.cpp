@@ -133,29 +133,6 @@ void OSWakeupThread(OSThreadQueue& queue) {
     pthread_cond_broadcast(&queue.mWakeup);
 }
 
-void OSInitEvent(OSEvent& event, bool manual, bool signalled) {
-    OSInitThreadQueue(event.mQueue);
-    event.mManual = manual;
-    event.mSignalled = signalled;
-}
-
-void OSWaitEvent(OSEvent& event) {
-    OSInterruptLock lock;
-    while (!event.mSignalled) OSSleepThread(event.mQueue);
-    if (!event.mManual) event.mSignalled = false;
-}
-
-void OSSignalEvent(OSEvent& event) {
-    OSInterruptLock lock;
-    event.mSignalled = true;
-    OSWakeupThread(event.mQueue);
-}
-
-void OSResetEvent(OSEvent& event) {
-    OSInterruptLock lock;
-    event.mSignalled = false;
-}
-
 void OSReport(const char* format, ...) {
     std::va_list arguments;
     va_start(arguments, format);

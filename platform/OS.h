@@ -94,19 +94,6 @@ void OSSleepThread(OSThreadQueue& queue);
 bool OSSleepThreadUntil(OSThreadQueue& queue, const timespec& wallClock); // false: nobody woke it in time
 void OSWakeupThread(OSThreadQueue& queue);
 
-// A flag to wait for. An automatic event lets one waiter through for each signal; a manual one stays open
-// until it is reset.
-struct OSEvent {
-    OSThreadQueue mQueue;
-    bool mManual = false;
-    bool mSignalled = false;
-};
-
-void OSInitEvent(OSEvent& event, bool manual, bool signalled);
-void OSWaitEvent(OSEvent& event);
-void OSSignalEvent(OSEvent& event);
-void OSResetEvent(OSEvent& event);
-
 // ---- Memory arenas: two ranges of memory that the program hands out itself
 
 void* OSGetMEM1ArenaLo();
