@@ -54,6 +54,14 @@ Vector2 OnRoad(const char* name, float screenWidth, float x, float y) {
     return {(place.x - 0.5f) * screenWidth, (0.5f - place.y) * 480};
 }
 
+float DialBottom(const char* road) {
+    Vector3 rim;
+    Multiply(Vector3(0, 0, -0.59f), OnHud<RndMesh>({road, "streak_meter", "rim.mesh"}).WorldXfm(), rim);
+    Vector2 place;
+    OnHud<RndCam>({road, "game.cam"}).WorldToScreen(rim, place);
+    return (0.5f - place.y) * 480;
+}
+
 // As wide as its five lanes and rails are at the now line, from its meters to where notes appear.
 Area Road(const char* name, float screenWidth) {
     const auto onScreen = [&](float x, float y) { return OnRoad(name, screenWidth, x, y); };
@@ -123,8 +131,9 @@ TEST_P(Layout, HasEverythingOnTheScreenAndNothingOverAnother) {
         const Transform& place = OnHud<RndDir>({sign.c_str()}).WorldXfm();
         const float scale = kDotsAUnit * place.m.x.x;
         signs.push_back(Around(sign.c_str(), place.v, 106 * scale, 70 * scale));
-        const Area card = Around(hint.c_str(), OnHud<RndDir>({hint.c_str()}).WorldXfm().v, 193, 45);
-        EXPECT_LT(card.mTop, OnRoad(roads[0].mName.c_str(), width, 0, -0.5f).y) << hint << " hides notes";
+        const Area card = Around(hint.c_str(), OnHud<RndDir>({hint.c_str()}).WorldXfm().v, 206, 23);
+        EXPECT_LT(card.mTop, DialBottom(roads[0].mName.c_str())) << hint << " hides the dial";
+        EXPECT_GE(card.mBottom, -240) << hint;
     }
     ExpectApart(signs, width);
 }

@@ -414,7 +414,7 @@ TEST(Highway, AFailingPlayerIsWarnedGoesDarkAndIsSaved) {
     EXPECT_TRUE(failing.Shows("failed_feedback", "card.grp"));
     EXPECT_TRUE(helping.Shows("popup_object", "card.grp"));
     EXPECT_STREQ(helping.Part<UILabel>("popup_object", "help.lbl").DisplayText(),
-                 "Bring them back!\nPress Back");
+                 "Bring them back: press Back");
 
     ASSERT_TRUE(helping.GetPlayer().DeployRovuEnergyIfPossible());
     player.SetAutoplay(true);
