@@ -7,16 +7,16 @@
 #include "game/Game.h"
 #include "game/RovuPerformer.h"
 #include "render/Anim.h"
+#include "render/Cam.h"
+#include "render/Dir.h"
 #include "ui/UIPanel.h"
 
 #include <gtest/gtest.h>
 
 namespace {
 
-float FrameOf(const char* animation) {
-    ObjectDir* const stage = ObjectDir::sMainDir->Find<UIPanel>("stage_panel")->DataDir();
-    return stage->Find<RndAnimatable>(animation)->GetFrame();
-}
+ObjectDir& Stage() { return *ObjectDir::sMainDir->Find<UIPanel>("stage_panel")->DataDir(); }
+float FrameOf(const char* animation) { return Stage().Find<RndAnimatable>(animation)->GetFrame(); }
 
 // The mean red between the lamps and the band, left of a lone guitarist's track.
 int Warmth(const VIPicture& picture) {
@@ -45,4 +45,25 @@ TEST(Stage, MovesToTheBeatAndShinesForAHappyCrowd) {
     };
     const int happy = warmthAt(1, "stage_happy"), bored = warmthAt(0.1f, "stage_bored");
     EXPECT_GT(happy, bored + 15);
+}
+
+TEST(Stage, TheBandStandsAsideForALoneRoad) {
+    Session session;
+    session.Play("gaslight", {{"guitar"}});
+    session.UntilSongMs(1000);
+    session.DrawnFrames();
+    RndCam& cam = *Stage().Find<RndCam>("venue.cam");
+    for (const char* musician : {"guitarist", "singer", "drummer", "bassist"}) {
+        constexpr float kRoad = 0.13f; // of the screen, from its middle to a rail at the height of their feet
+        Vector2 feet;
+        cam.WorldToScreen(Stage().Find<RndDir>(musician)->WorldXfm().v, feet);
+        EXPECT_GT(std::abs(feet.x - 0.5f), kRoad) << musician;
+    }
+}
+
+TEST(Stage, CheersForTheBetterOneOfADuel) {
+    Session session;
+    session.Play("gaslight", {{"guitar", kDifficultyExpert, false}, {"guitar"}}, "h2h_score_duel_local");
+    session.UntilSongMs(30'000);
+    EXPECT_GT(FrameOf("mood.anim"), 0.7f);
 }
