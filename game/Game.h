@@ -101,10 +101,8 @@ public:
     void AddMusicFader(Fader* fader);
 
     // The parts
-    BeatMaster& GetMaster() const { return *mMaster; }
     MasterAudio* GetAudio() const;
     MidiParserMgr* GetMidiParserMgr() const;
-    SongDB& GetSongDB() const { return *mSongDB; }
 
     void BranchToMovie(Symbol) {} // songs whose films have branches would take one here
 

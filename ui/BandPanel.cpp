@@ -88,13 +88,16 @@ void BandPanel::Leave(int seat) {
     SetStep(seat, kFree);
 }
 
-// The key that brings in another player at the keyboard is all that this one has to press.
 void BandPanel::NoticeDevices() {
     const auto before = std::exchange(mConnected, LocalUsers(RovuUserMgr::kOnlyWithController));
     mNumMics = TheSynth->NumConnectedMics();
     mStarting = false;
     for (int seat = 0; seat < kNumSeats; ++seat)
         if (UserAt(seat) && !UserAt(seat)->IsJoypadConnected()) Leave(seat);
+    // A singer whose microphone has gone must not begin without one. Of two, the first keeps what is left.
+    for (int seat = kNumSeats - 1; seat >= 0; --seat)
+        if (mSeats[seat].mStep > kPart && LacksMicrophone(seat)) SetStep(seat, kPart);
+    // The key that brings in another player at the keyboard is all that this one has to press.
     for (LocalRovuUser* user : mConnected) {
         const bool isNew = std::ranges::find(before, user) == before.end();
         if (isNew && PadsKeyboardPlayer(user->GetPadNum()) > 0 && Join(user))

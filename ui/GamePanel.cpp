@@ -2,7 +2,6 @@
 
 #include "core/Msg.h"
 #include "game/Game.h"
-#include "game/RovuUserMgr.h"
 #include "game/SongMgr.h"
 #include "synth/Synth.h"
 #include "system/Joypad.h"
@@ -32,34 +31,35 @@ Yrn::Object* GamePanel::UserFromSlot(int slot) const { return TheRovuUserMgr->Ge
 
 // ---- Loading
 
+static constexpr int kMountTries = 30;
+
 void GamePanel::Load() {
     UIPanel::Load();
     for (RovuUser* user : TheRovuUserMgr->GetRovuUsers(RovuUserMgr::kOnlyParticipating))
         if (!user->GetTrack()) user->SetTrack(&mNoTracks[user->GetSlot()]);
-    mMountTries = 0;
+    mMountTriesLeft = kMountTries;
     LoadSongOnceMounted();
 }
 
 // Mounting a download takes a frame. One that is gone or damaged never comes, and its song fails to load.
 void GamePanel::LoadSongOnceMounted() {
-    constexpr int kPatience = 30;
     const char* const pack = TheSongMgr->ContentName(mPlay.mSong);
-    if (TheContentMgr->RefreshInProgress() && (pack || !TheSongMgr->HasSong(mPlay.mSong))) {
-        mMountTries = 1; // patience begins when the downloads have been looked through
-        return;
-    }
-    if (!pack || TheContentMgr->MountContent(pack) || ++mMountTries > kPatience) mPlay.StartLoadSong();
+    const bool onDisc = !pack && TheSongMgr->HasSong(mPlay.mSong);
+    if (!onDisc && TheContentMgr->RefreshInProgress()) return;
+    if (pack && !TheContentMgr->MountContent(pack) && --mMountTriesLeft > 0) return;
+    mMountTriesLeft = 0;
+    mPlay.StartLoadSong();
 }
 
 // A song that cannot be played has loaded, too; the screen then says so.
 bool GamePanel::IsLoaded() {
-    if (mMountTries > 0 && !mPlay.GetGame()) LoadSongOnceMounted();
+    if (mMountTriesLeft > 0) LoadSongOnceMounted();
     if (Game* const game = mPlay.GetGame()) game->PollLoading();
     return (mPlay.IsSongReady() || mPlay.HasSongFailed()) && UIPanel::IsLoaded();
 }
 
 void GamePanel::Unload() {
-    mMountTries = 0;
+    mMountTriesLeft = 0;
     mPlay.UnloadSong();
     UIPanel::SetPaused(false);
     if (TheRovuUserMgr) {

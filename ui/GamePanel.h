@@ -5,10 +5,9 @@
 
 #include "game/GameHost.h"
 #include "game/PlayScreen.h"
+#include "game/RovuUserMgr.h"
 #include "game/TrackDisplay.h"
 #include "ui/UIPanel.h"
-
-class LocalRovuUser;
 
 class GamePanel : public UIPanel {
     OBJECT_CLASS(GamePanel, "GamePanel", UIPanel);
@@ -18,7 +17,6 @@ public:
     ~GamePanel() override;
 
     void SetSong(Symbol song) { mPlay.mSong = song; }
-    PlayScreen& GetPlayScreen() { return mPlay; }
 
     void Load() override;
     bool IsLoaded() override;
@@ -46,8 +44,10 @@ private:
     bool StandIn(LocalRovuUser* spare);
 
     Play mPlay{*this};
-    int mMountTries = 0;
-    int mNumMics = 0;          // that the singers began with
-    bool mHandsFree[4] = {};   // by slot: a singer who began without a controller, and misses none
-    TrackDisplay mNoTracks[4]; // for players whose tracks nobody shows
+    int mMountTriesLeft = 0; // while the song waits for its download
+    int mNumMics = 0;        // that the singers began with
+
+    // By slot
+    bool mHandsFree[RovuUserMgr::kNumSlots] = {}; // a singer who began without a controller, and misses none
+    TrackDisplay mNoTracks[RovuUserMgr::kNumSlots]; // for players whose tracks nobody shows
 };

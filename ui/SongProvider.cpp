@@ -5,6 +5,7 @@
 #include "core/Loader.h"
 #include "core/MakeString.h"
 #include "game/SongMgr.h"
+#include "platform/CLibrary.h"
 #include "render/Mat.h"
 #include "render/Tex.h"
 #include "render/Utl.h"
@@ -13,7 +14,6 @@
 #include "ui/UIListMesh.h"
 
 #include <algorithm>
-#include <cstring>
 
 const Messages<SongProvider> SongProvider::kMessages = {
     {"mount", &SongProvider::Mount},
@@ -33,8 +33,8 @@ void SongProvider::InitData(RndDir* dir) {
     mLook = dir;
     mMounted = Symbol();
     mSongs = TheSongMgr->GetSongs();
-    std::sort(mSongs.begin(), mSongs.end(), [](Symbol a, Symbol b) {
-        return std::strcmp(TheSongMgr->SongName(a), TheSongMgr->SongName(b)) < 0;
+    std::stable_sort(mSongs.begin(), mSongs.end(), [](Symbol a, Symbol b) {
+        return stricmp(TheSongMgr->SongName(a), TheSongMgr->SongName(b)) < 0;
     });
 }
 

@@ -171,14 +171,14 @@ TEST(WayIn, RoundsThatAreWonKeepNoMemoryEither) {
         visit.UntilScreen("results_screen");
         EXPECT_EQ(Script("{game_panel get result}").Sym(), "game_won");
         visit.Frames(100);
-        visit.DrawnFrames();
+        visit.DrawnFrames(2); // one for each frame buffer, which is noted when it is first used
         visit.Tap(0, kConfirm);
         visit.UntilScreen("song_screen");
         visit.Tap(0, kCancel);
         visit.Frames(180);
         bytes = gMemTracker->RequestedBytes();
     }
-    EXPECT_NEAR(used[0], used[1], 32) << "something small settles only in the second round";
+    EXPECT_EQ(used[0], used[1]);
     EXPECT_EQ(used[1], used[2]);
 }
 
@@ -373,6 +373,21 @@ TEST(WayIn, SeatsRefuseWhatCannotBePlayedAndAreLeftAgain) {
     EXPECT_EQ(visit.Screen(), "band_screen");
     visit.Tap(moreDrums, kCancel);
     visit.UntilScreen("song_screen");
+}
+
+TEST(WayIn, AReadySingerWhoseMicrophoneGoesDoesNotBeginWithoutIt) {
+    const TempFolder folder;
+    Visit visit({.mMicrophones = SilentMicrophone(folder)});
+    visit.Plug(PadKind::Guitar, PadSource::Controller);
+    visit.GoToTheBand();
+    visit.Taps(0, {kPadUp, kConfirm, kConfirm, kConfirm});
+    ASSERT_TRUE(Script("{band_panel all_ready}").Int());
+    MicTerminate();
+    visit.Frames(2);
+    visit.Tap(0, kConfirm);
+    visit.Frames(30);
+    ASSERT_EQ(visit.Screen(), "band_screen");
+    EXPECT_EQ(Seat(0, {"remark.lbl"}), "Plug in a\nmicrophone");
 }
 
 TEST(WayIn, TwoOnOnePartPlayADuelAndAreABandAgainAfterwards) {
