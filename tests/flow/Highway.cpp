@@ -299,7 +299,7 @@ TEST(Highway, ABeginnerIsToldWhatToDoInTheBigEnding) {
     session.UntilSongMs(codaMs + 700);
     EXPECT_TRUE(highway.Shows("popup_object", "card.grp"));
     EXPECT_STREQ(highway.Part<UILabel>("popup_object", "help.lbl").DisplayText(),
-                 "Play anything, then hit the last notes");
+                 "Go wild, then hit the last notes");
 }
 
 TEST(Highway, ComesAndGoesAsScriptsSayAndForgetsItsMoodWhenItComesBack) {
