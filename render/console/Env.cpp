@@ -50,6 +50,7 @@ void WiiEnviron::SelectLights() {
 void WiiEnviron::SetSpecularFactor(float power) {
     mSpecularUsed = true;
     ForLights([power](WiiLight& light) { light.SetSpecularFactor(power); });
+    CommitChanges(); // also for further passes and instances, which have no target
 }
 
 void WiiEnviron::SetSpecularTarget(const Sphere& sphere) {

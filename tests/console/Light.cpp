@@ -86,6 +86,18 @@ TEST_F(LightTest, AHiddenOneLeavesNoHighlight) {
     ExpectColor(Middle(), 64, 0, 0);
 }
 
+TEST_F(LightTest, AFurtherPassHasItsHighlights) {
+    mat->SetColor({0, 0, 0});
+    auto* gloss = Add<RndMat>("gloss");
+    gloss->SetColor({0, 0, 0});
+    gloss->SetZMode(RndMat::kZModeDecal);
+    gloss->mSpecularRGB = {1, 1, 1, 2};
+    mat->mNextPass = gloss;
+    AddLight(RndLight::kDirectional)->SetColor({0, 0, 1});
+    Middle(); // asks for pairs
+    ExpectColor(Middle(), 0, 0, 64);
+}
+
 // The same material in two environments: the second must not keep the first one's light.
 TEST_F(LightTest, ItFallsAnewInAnotherEnvironment) {
     auto* other = Add<RndEnviron>("other");
