@@ -6,6 +6,7 @@
 #include "core/FileUtil.h"
 #include "core/MakeString.h"
 #include "platform/Film.h"
+#include "render/FilmFile.h"
 #include "render/Mat.h"
 #include "render/Rnd.h"
 #include "synth/Stream.h"
@@ -37,7 +38,7 @@ bool Movie::Begin(DataArray* entry, bool noSound, bool loop, bool preload, bool 
 bool Movie::Begin(const char* file, bool noSound, bool loop, bool preload, bool fillWidth, int rateNumerator,
                   int rateDenominator) {
     End();
-    mFile.reset(NewFile(file, File::kRead));
+    mFile = OpenFilm(file);
     if (mFile && preload) {
         mBytes.resize(std::max(mFile->Size(), 0));
         mBytes.resize(std::max(mFile->Read(mBytes.data(), int(mBytes.size())), 0));
@@ -107,9 +108,9 @@ void Movie::SetPaused(bool paused) {
     if (mBegun) Run(!paused);
 }
 
-void Movie::SetSound(bool on) {
+void BinkSetSoundOnOff(Stream* handle, bool on) {
     constexpr float kSilence = -96;
-    if (mSound) mSound->SetVolume(on ? 0 : kSilence);
+    if (handle) handle->SetVolume(on ? 0 : kSilence);
 }
 
 bool Movie::Poll() {

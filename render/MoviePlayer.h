@@ -40,7 +40,7 @@ public:
 
     void SetPaused(bool paused);
     bool Paused() const { return mPaused; }
-    void SetSound(bool on);
+    Stream* GetBinkHandle() const { return mSound.get(); } // null for a film without sound
     int GetFrame() const { return mFrame; }
     void SetFrame(int frame);
     float GetFrameRate() const { return mFrameRate; }
@@ -67,3 +67,6 @@ private:
     RndTex* mTex = nullptr; // for the screen; both are owned
     RndMat* mMat = nullptr;
 };
+
+// Mutes a film, or lets it be heard again; its picture goes on either way.
+void BinkSetSoundOnOff(Stream* handle, bool on);

@@ -84,11 +84,23 @@ const MoggSeekPoint& MoggHeader::PointBefore(uint32_t sample) const {
     return after == points.begin() ? points.front() : *(after - 1);
 }
 
+MoggNonce MakeMoggNonce(const MoggKey& key, std::span<const uint8_t> data) {
+    static const int sHash = register_hash(&sha256_desc);
+    std::array<uint8_t, 32> digest{};
+    unsigned long size = digest.size();
+    if (hmac_memory(sHash, key.data(), key.size(), data.data(), data.size(), digest.data(), &size) !=
+        CRYPT_OK)
+        throw std::runtime_error("the song's digest cannot be made");
+    MoggNonce nonce;
+    std::copy_n(digest.begin(), nonce.size(), nonce.begin());
+    return nonce;
+}
+
 struct MoggCipher::State {
     symmetric_CTR ctr;
 };
 
-MoggCipher::MoggCipher(const MoggKey& key, const std::array<uint8_t, 16>& nonce)
+MoggCipher::MoggCipher(const MoggKey& key, const MoggNonce& nonce)
     : mState(std::make_unique<State>()), mNonce(nonce) {
     static const int sAes = register_cipher(&aes_desc);
     if (ctr_start(sAes, nonce.data(), key.data(), int(key.size()), 0, CTR_COUNTER_BIG_ENDIAN, &mState->ctr) !=
@@ -100,7 +112,7 @@ MoggCipher::~MoggCipher() { ctr_done(&mState->ctr); }
 
 // The counter block of 16-byte block n is the nonce plus n, as a big-endian number.
 void MoggCipher::Seek(size_t position) {
-    std::array<uint8_t, 16> counter = mNonce;
+    MoggNonce counter = mNonce;
     uint64_t carry = position / 16;
     for (size_t i = counter.size(); i-- > 0 && carry != 0;) {
         carry += counter[i];

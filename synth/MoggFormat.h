@@ -14,6 +14,7 @@
 #include <vector>
 
 using MoggKey = std::array<uint8_t, 16>;
+using MoggNonce = std::array<uint8_t, 16>; // the cipher's first counter block
 
 // A key written as 32 hexadecimal digits, as the disc's configuration keeps it.
 std::optional<MoggKey> ParseMoggKey(std::string_view digits);
@@ -37,7 +38,7 @@ struct MoggHeader {
     uint32_t dataOffset = 0;
     uint32_t granularityMs = 0;
     std::vector<MoggSeekPoint> points; // ascending; the first one is sample 0
-    std::array<uint8_t, 16> nonce{};
+    MoggNonce nonce{};
 
     size_t Size() const;
 
@@ -54,10 +55,14 @@ struct MoggHeader {
     const MoggSeekPoint& PointBefore(uint32_t sample) const;
 };
 
+// It must differ from file to file under one key. Taking it from a keyed digest of the data does that, and
+// keeps a rebuilt disc the same byte for byte.
+MoggNonce MakeMoggNonce(const MoggKey& key, std::span<const uint8_t> data);
+
 // AES in counter mode over the Ogg data. Enciphering and deciphering are the same operation.
 class MoggCipher {
 public:
-    MoggCipher(const MoggKey& key, const std::array<uint8_t, 16>& nonce);
+    MoggCipher(const MoggKey& key, const MoggNonce& nonce);
     ~MoggCipher();
 
     // The next Apply() begins at this byte of the Ogg data.
@@ -67,5 +72,5 @@ public:
 private:
     struct State;
     std::unique_ptr<State> mState;
-    std::array<uint8_t, 16> mNonce;
+    MoggNonce mNonce;
 };

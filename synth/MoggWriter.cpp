@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <stdexcept>
-#include <tomcrypt.h>
 #include <vorbis/vorbisenc.h>
 
 static constexpr int kSerialNumber = 1;
@@ -102,20 +101,6 @@ void MoggWriter::TakePages(bool all) {
     }
 }
 
-// The first counter block must differ from file to file under one key. Taking it from a keyed digest of the
-// sound does that, and keeps a rebuilt disc the same byte for byte.
-static std::array<uint8_t, 16> MakeNonce(const MoggKey& key, std::span<const uint8_t> data) {
-    static const int sHash = register_hash(&sha256_desc);
-    std::array<uint8_t, 32> digest{};
-    unsigned long size = digest.size();
-    if (hmac_memory(sHash, key.data(), key.size(), data.data(), data.size(), digest.data(), &size) !=
-        CRYPT_OK)
-        throw std::runtime_error("the song's digest cannot be made");
-    std::array<uint8_t, 16> nonce;
-    std::copy_n(digest.begin(), nonce.size(), nonce.begin());
-    return nonce;
-}
-
 std::vector<uint8_t> MoggWriter::Finish() {
     vorbis_analysis_wrote(&mEncoder->dsp, 0);
     TakePackets();
@@ -124,7 +109,7 @@ std::vector<uint8_t> MoggWriter::Finish() {
 
     if (mOptions.key) {
         mHeader.version = MoggHeader::kEnciphered;
-        mHeader.nonce = MakeNonce(*mOptions.key, mData);
+        mHeader.nonce = MakeMoggNonce(*mOptions.key, mData);
         MoggCipher(*mOptions.key, mHeader.nonce).Apply(mData);
     }
     std::vector<uint8_t> file = mHeader.Write();

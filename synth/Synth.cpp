@@ -15,6 +15,7 @@
 #include "synth/Mic.h"
 #include "synth/NullStream.h"
 #include "synth/Sfx.h"
+#include "synth/SongKey.h"
 #include "synth/StandardStream.h"
 #include "synth/StreamClip.h"
 #include "synth/VorbisReader.h"
@@ -128,13 +129,6 @@ void Synth::StopAllSfx(bool force) {
 }
 
 // ---- Streams
-
-static std::optional<MoggKey> SongKey() {
-    const char* digits = "";
-    const DataArray* config = SystemConfig("synth");
-    if (config) config->FindData("song_key", digits, false);
-    return ParseMoggKey(digits);
-}
 
 static std::unique_ptr<StreamReader> NewReader(std::unique_ptr<File> file, const char* kind) {
     if (std::strcmp(kind, "mogg") == 0) return VorbisReader::OpenMogg(std::move(file), SongKey());

@@ -19,9 +19,11 @@
 #include "core/FileStream.h"
 #include "core/FileUtil.h"
 #include "platform/Film.h"
+#include "render/FilmFile.h"
 #include "render/Tex.h"
 #include "render/TexMovie.h"
 #include "synth/MoggWriter.h"
+#include "synth/SongKey.h"
 #include "tools/disc/Faults.h"
 
 #include <algorithm>
@@ -84,15 +86,20 @@ DataNode PaintFilm(DataArray* command) {
     const FilePath file(command->Str(1));
     const int side = command->Int(2), frames = command->Int(3);
     DataNode& time = *command->LiteralArray(4)->Var(2);
-    FileStream stream(file.c_str(), FileStream::kWrite, kLittleEndian);
-    FilmWriter film([&](const void* data, int size) { stream.Write(data, size); }, side, side,
-                    kFramesPerSecond, kQuality);
+    std::vector<uint8_t> bytes;
+    const auto keep = [&](const void* data, int size) {
+        std::copy_n(static_cast<const uint8_t*>(data), size, std::back_inserter(bytes));
+    };
+    FilmWriter film(keep, side, side, kFramesPerSecond, kQuality);
     for (int i = 0; i < frames; ++i) {
         time = float(i) / float(frames);
         film.AddFrame(PaintRows(side, command->LiteralArray(4), command, 5).data(), i + 1 == frames);
     }
+    if (const std::optional<MoggKey> key = SongKey()) bytes = EncipherFilm(bytes, *key);
+    FileStream stream(file.c_str(), FileStream::kWrite, kLittleEndian);
+    stream.Write(bytes.data(), int(bytes.size()));
     gDataThis->SetProperty("movie_file", command->Str(1));
-    return 0;
+    return stream.Fail() ? Fault(command, "the film cannot be written") : DataNode(0);
 }
 
 DataNode FilmSound(DataArray* command) {
