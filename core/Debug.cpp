@@ -24,7 +24,7 @@ void Debug::Notify(const char* text) {
 }
 
 void Debug::Fail(const char* text) {
-    if (OSIsMainThread()) {
+    if (MainThread()) {
         ReportFailure(text);
     } else {
         WaitForPoll(text);

@@ -92,7 +92,7 @@ void OSSleepTicks(int64_t ticks) {
         }
         return;
     }
-    if (OSIsMainThread()) return OSYieldThread();
+    if (MainThread()) return OSYieldThread();
     const timespec deadline = DeadlineAfter(ticks);
     const int64_t wakeAt = OSGetTime() + ticks;
     OSInterruptLock lock;

@@ -82,11 +82,11 @@ void* OSJoinThread(OSThread& thread) {
 void OSSetThreadPriority(OSThread& thread, int priority) { thread.mPriority = priority; }
 
 OSThread* OSGetCurrentThread() {
-    if (!tCurrentThread && OSIsMainThread()) tCurrentThread = &sMainThread;
+    if (!tCurrentThread && MainThread()) tCurrentThread = &sMainThread;
     return tCurrentThread;
 }
 
-bool OSIsMainThread() {
+bool MainThread() {
     static thread_local const bool isMain = gettid() == getpid();
     return isMain;
 }

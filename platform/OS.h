@@ -51,7 +51,7 @@ bool OSResumeThread(OSThread& thread); // false: the host has no more threads
 void* OSJoinThread(OSThread& thread);
 void OSSetThreadPriority(OSThread& thread, int priority);
 OSThread* OSGetCurrentThread();
-bool OSIsMainThread();
+bool MainThread(); // whether this is the thread that started the program
 void OSYieldThread();
 
 // ---- Locks

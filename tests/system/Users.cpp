@@ -72,11 +72,11 @@ TEST(Users, TheManagerFindsThem) {
 struct Work : ThreadCallback {
     Work(int number, std::vector<int>& done) : mNumber(number), mDone(done) {}
     int ThreadStart() override {
-        mOnMainThread = OSIsMainThread();
+        mOnMainThread = MainThread();
         return mNumber * 10;
     }
     void ThreadDone(int result) override {
-        EXPECT_TRUE(OSIsMainThread());
+        EXPECT_TRUE(MainThread());
         mDone.push_back(result);
     }
     int mNumber;
