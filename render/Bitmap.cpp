@@ -90,8 +90,13 @@ void RndBitmap::Create(int width, int height, int rowBytes, int bpp, int order, 
 void RndBitmap::Create(const RndBitmap& from, int bpp, int order) {
     RndBitmap made;
     made.Create(from.mWidth, from.mHeight, 0, bpp, order, nullptr, nullptr);
-    if (made.Compressed()) {
+    if (made.mPixels && from.mBpp == bpp && from.mOrder == order && from.mRowBytes == made.mRowBytes) {
+        std::copy_n(from.mPixels, from.LevelBytes(), made.mPixels);
+        if (from.mPalette) std::copy_n(from.mPalette, from.PaletteBytes(), made.mPalette);
+    } else if (made.Compressed()) {
         made.Compress(from);
+    } else if (made.HasPalette() && !from.Compressed() && from.mBpp <= bpp) {
+        made.CopyIndexed(from);
     } else {
         if (made.HasPalette()) made.SetPaletteFor(from);
         for (int y = 0; y < made.mHeight; ++y)
@@ -126,7 +131,12 @@ void RndBitmap::GenerateMips() {
 
 // ---- Pixels
 
+// A picture of brightness alone counts as having a palette of greys.
 GXColor RndBitmap::PaletteColor(int index) const {
+    if (mOrder & kOrderIntensity) {
+        const auto grey = uint8_t(mBpp == 4 ? index * 17 : index);
+        return {grey, grey, grey, grey};
+    }
     if (!mPalette) return {};
     if (Tiled()) return GXFromRGB5A3(GXRead16(mPalette + 2 * index));
     const uint8_t* entry = mPalette + 4 * index;
@@ -140,6 +150,23 @@ void RndBitmap::SetPaletteColor(int index, GXColor color) {
         std::memcpy(mPalette + 4 * index, &color, sizeof color);
 }
 
+int RndBitmap::SmallValue(int x, int y) const {
+    const auto [byte, shift] = PlaceOf(x, y);
+    return mBpp == 4 ? *byte >> shift & 15 : *byte;
+}
+
+void RndBitmap::SetSmallValue(int x, int y, int value) {
+    const auto [byte, shift] = PlaceOf(x, y);
+    *byte = uint8_t(mBpp == 4 ? (*byte & ~(15 << shift)) | value << shift : value);
+}
+
+// The palette has room for every value of the other picture, so no colour needs to be searched for.
+void RndBitmap::CopyIndexed(const RndBitmap& from) {
+    for (int i = 0; i < 1 << from.mBpp; ++i) SetPaletteColor(i, from.PaletteColor(i));
+    for (int y = 0; y < mHeight; ++y)
+        for (int x = 0; x < mWidth; ++x) SetSmallValue(x, y, from.SmallValue(x, y));
+}
+
 GXColor RndBitmap::Pixel(int x, int y) const {
     if (!mPixels || x < 0 || y < 0 || x >= mWidth || y >= mHeight) return {};
     if (Compressed()) {
@@ -151,13 +178,8 @@ GXColor RndBitmap::Pixel(int x, int y) const {
         color.a = alpha[y % 4 * 4 + x % 4].g;
         return color;
     }
-    const auto [byte, shift] = PlaceOf(x, y);
-    if (mBpp <= 8) {
-        const int value = mBpp == 4 ? *byte >> shift & 15 : *byte;
-        if (!(mOrder & kOrderIntensity)) return PaletteColor(value);
-        const auto grey = uint8_t(mBpp == 4 ? value * 17 : value);
-        return {grey, grey, grey, grey};
-    }
+    if (mBpp <= 8) return PaletteColor(SmallValue(x, y));
+    const uint8_t* const byte = PlaceOf(x, y).mByte;
     if (mBpp == 16) return GXFromRGB565(GXRead16(byte));
     if (Tiled()) return {byte[1], byte[32], byte[33], byte[0]};
     return {byte[0], byte[1], byte[2], mBpp == 32 ? byte[3] : uint8_t(255)};
@@ -177,7 +199,7 @@ void RndBitmap::SetPixel(int x, int y, GXColor color) {
         if (apart) changeBlock(true, {color.a, color.a, color.a, 255});
         return;
     }
-    const auto [byte, shift] = PlaceOf(x, y);
+    uint8_t* const byte = PlaceOf(x, y).mByte;
     if (mBpp <= 8) {
         int value = (color.r * 77 + color.g * 150 + color.b * 29) >> (mBpp == 4 ? 12 : 8);
         if (!(mOrder & kOrderIntensity)) {
@@ -185,7 +207,7 @@ void RndBitmap::SetPixel(int x, int y, GXColor color) {
             for (int i = 1; i < 1 << mBpp; ++i)
                 if (Difference(PaletteColor(i), color) < Difference(PaletteColor(value), color)) value = i;
         }
-        *byte = uint8_t(mBpp == 4 ? (*byte & ~(15 << shift)) | value << shift : value);
+        SetSmallValue(x, y, value);
     } else if (mBpp == 16) {
         GXWrite16(byte, GXToRGB565(color));
     } else if (Tiled()) {
@@ -314,10 +336,11 @@ bool RndBitmap::Load(BinStream& stream) {
     stream.Skip(kHeaderPadding);
     if (stream.Fail()) return false;
     if (width == 0 && height == 0) return true;
-    if (revision != kRevision || !Sound(width, height, bpp, order)) return stream.SetFail(), false;
+    if (revision != kRevision || mips > kMaxMips || !Sound(width, height, bpp, order))
+        return stream.SetFail(), false;
 
     RndBitmap* level = this;
-    for (int i = 0; i <= std::min<int>(mips, kMaxMips); ++i) {
+    for (int i = 0; i <= mips; ++i) {
         const int levelWidth = std::max(width >> i, 1), levelHeight = std::max(height >> i, 1);
         const int levelRowBytes = i ? 0 : rowBytes;
         level->Create(levelWidth, levelHeight, levelRowBytes, bpp, order, nullptr,

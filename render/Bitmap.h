@@ -78,6 +78,9 @@ private:
     uint8_t* BlockOf(int x, int y, bool alpha) const;
     GXColor PaletteColor(int index) const;
     void SetPaletteColor(int index, GXColor color);
+    int SmallValue(int x, int y) const; // of a pixel of 4 or 8 bits
+    void SetSmallValue(int x, int y, int value);
+    void CopyIndexed(const RndBitmap& from);
     void SetPaletteFor(const RndBitmap& from);
     void Compress(const RndBitmap& from);
     static bool Sound(int width, int height, int bpp, int order);

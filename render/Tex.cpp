@@ -16,7 +16,7 @@ namespace {
 
 constexpr int kRevision = 1;
 
-Loader* NewPictureLoader(const FilePath& file, LoaderPos pos) {
+FileLoader* NewPictureLoader(const FilePath& file, LoaderPos pos) {
     return new FileLoader(file, CacheResource(file.c_str()), pos);
 }
 
@@ -36,8 +36,14 @@ const Properties<RndTex> RndTex::kProperties = {
     {"num_mips", &RndTex::NumMips}, {"file_path", &RndTex::FileName, &RndTex::SetFileName},
 };
 
+RndTex::RndTex() = default;
+RndTex::~RndTex() = default;
+
 void RndTex::RegisterLoaders() {
-    for (const char* extension : {"bmp", "png"}) TheLoadMgr.RegisterFactory(extension, NewPictureLoader);
+    const auto factory = [](const FilePath& file, LoaderPos pos) -> Loader* {
+        return NewPictureLoader(file, pos);
+    };
+    for (const char* extension : {"bmp", "png"}) TheLoadMgr.RegisterFactory(extension, factory);
 }
 
 bool RndTex::PowerOf2() const {
@@ -48,6 +54,7 @@ bool RndTex::PowerOf2() const {
 
 void RndTex::TakeBitmap(RndBitmap bitmap) {
     PresyncBitmap();
+    mFile = FilePath();
     mType = kRegular;
     mWidth = bitmap.Width();
     mHeight = bitmap.Height();
@@ -58,28 +65,27 @@ void RndTex::TakeBitmap(RndBitmap bitmap) {
 }
 
 void RndTex::SetBitmap(const FilePath& file) {
-    mFile = file;
-    if (file.empty()) return TakeBitmap({});
-    SetBitmap(dynamic_cast<FileLoader*>(TheLoadMgr.GetLoader(file, true)));
+    SetBitmap(file.empty() ? nullptr : NewPictureLoader(file, kLoadFront));
 }
 
 void RndTex::SetBitmap(FileLoader* loader) {
+    if (!loader) return TakeBitmap({});
+    TheLoadMgr.PollUntilLoaded(loader);
+    const FilePath file = loader->File();
+    int size = 0;
+    char* const data = loader->GetBuffer(&size);
     RndBitmap bitmap;
-    if (loader) {
-        TheLoadMgr.PollUntilLoaded(loader);
-        mFile = loader->File();
-        int size = 0;
-        char* const data = loader->GetBuffer(&size);
-        if (data && !ReadPicture(data, size, bitmap))
-            TheDebug.Notify(MakeString("%s is no picture that can be shown", mFile));
-        MemFree(data);
-        delete loader;
-    }
+    if (data && !ReadPicture(data, size, bitmap))
+        TheDebug.Notify(MakeString("%s is no picture that can be shown", file));
+    MemFree(data);
+    delete loader;
+
     if (bitmap.Width() > 0 &&
         !(bitmap.GetOrder() & (RndBitmap::kOrderTiled | RndBitmap::kOrderCompressedBits)))
-        SetBitmap(bitmap, mFile.c_str(), false);
+        SetBitmap(bitmap, file.c_str(), false);
     else
         TakeBitmap(std::move(bitmap));
+    mFile = file;
 }
 
 void RndTex::SetBitmap(const RndBitmap& from, const char* name, bool useMips) {
@@ -93,7 +99,7 @@ void RndTex::SetBitmap(const RndBitmap& from, const char* name, bool useMips) {
 
 void RndTex::SetBitmap(int width, int height, int bpp, Type type, bool useMips, const char*) {
     constexpr int kLargestSide = 2048;
-    if (std::max(width, height) > kLargestSide) {
+    if (std::min(width, height) < 0 || std::max(width, height) > kLargestSide) {
         TheDebug.Notify(MakeString("%s: a texture cannot be %d by %d", Name(), width, height));
         width = height = 0;
     }
@@ -152,26 +158,33 @@ void RndTex::SyncRecord(Record& record) {
         return;
     }
     const FilePath file = ReadFilePath(record.Stream());
-    if (!file.empty()) return SetBitmap(file);
+    if (!file.empty()) return mLoader.reset(NewPictureLoader(file, kLoadFront));
     if (type != kRegular) return SetBitmap(width, height, bpp, type, false, nullptr);
     RndBitmap bitmap;
     bitmap.Load(record.Stream());
-    mFile = FilePath();
     TakeBitmap(std::move(bitmap));
+}
+
+void RndTex::Load(BinStream& stream) {
+    PreLoad(stream);
+    PostLoad(stream);
+}
+
+void RndTex::PreLoad(BinStream& stream) { Yrn::Object::Load(stream); }
+
+void RndTex::PostLoad(BinStream&) {
+    if (mLoader) SetBitmap(mLoader.release());
 }
 
 void RndTex::Copy(const Yrn::Object* from, CopyType type) {
     Yrn::Object::Copy(from, type);
-    auto* other = const_cast<RndTex*>(dynamic_cast<const RndTex*>(from)); // a lock changes nothing here
-    if (!other || type == kCopyPartial) return;
+    const auto* other = dynamic_cast<const RndTex*>(from);
+    if (!other || other == this || type == kCopyPartial) return;
     if (!other->mFile.empty()) return SetBitmap(FilePath(other->mFile));
     if (other->mType != kRegular)
         return SetBitmap(other->mWidth, other->mHeight, other->mBpp, other->mType, other->mNumMips > 0,
                          nullptr);
-    RndBitmap view, bitmap;
-    other->LockBitmap(view, kLockRead);
-    if (view.Width() > 0) bitmap.Create(view, view.Bpp(), view.GetOrder());
-    other->UnlockBitmap();
-    mFile = FilePath();
+    RndBitmap bitmap;
+    bitmap.Create(other->mBitmap, other->mBitmap.Bpp(), other->mBitmap.GetOrder());
     TakeBitmap(std::move(bitmap));
 }

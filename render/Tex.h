@@ -6,6 +6,8 @@
 #include "core/Object.h"
 #include "render/Bitmap.h"
 
+#include <memory>
+
 class FileLoader;
 
 class RndTex : public virtual Yrn::Object {
@@ -26,6 +28,9 @@ public:
     };
     enum LockFlags { kLockRead = 1, kLockWrite = 4 };
 
+    RndTex();
+    ~RndTex() override;
+
     int Width() const { return mWidth; }
     int Height() const { return mHeight; }
     int Bpp() const { return mBpp; }
@@ -39,7 +44,7 @@ public:
     void SetBitmap(FileLoader* loader); // waits for it and takes it over
     void SetBitmap(const RndBitmap& bitmap, const char* name, bool useMips);
     void SetBitmap(int width, int height, int bpp, Type type, bool useMips, const char* name);
-    void TakeBitmap(RndBitmap bitmap); // as it is, not compressed
+    void TakeBitmap(RndBitmap bitmap); // as it is, not compressed; it has no file from then on
 
     // Lets pictures load in the background.
     static void RegisterLoaders();
@@ -56,7 +61,11 @@ public:
     // The bits and the order that the console wants for a picture; names ending in "_norm" are normal maps.
     static void PlatformBppOrder(const char* name, int& bpp, int& order, bool hasAlpha);
 
+    // Its file, if it has one, is read between the two halves of a load.
     void SyncRecord(Record& record) override;
+    void Load(BinStream& stream) override;
+    void PreLoad(BinStream& stream) override;
+    void PostLoad(BinStream& stream) override;
     void Copy(const Yrn::Object* from, CopyType type) override;
 
 protected:
@@ -73,4 +82,6 @@ private:
     const char* FileName() const { return mFile.c_str(); }
     void SetFileName(const char* name) { SetBitmap(FilePath(name)); }
     DataNode OnSetBitmap(Args args);
+
+    std::unique_ptr<FileLoader> mLoader;
 };

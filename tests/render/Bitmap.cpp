@@ -63,6 +63,15 @@ TEST(Bitmap, KeepsThePictureInEveryLayout) {
     }
 }
 
+TEST(Bitmap, APaletteIsKeptWhenThereIsRoomForIt) {
+    RndBitmap rows, tiles, back;
+    rows.Create(Picture(20, 12, true), 4, RndBitmap::kOrderRows);
+    tiles.Create(rows, 4, RndBitmap::kOrderTiled);
+    EXPECT_LE(MeanDifference(rows, tiles), 14) << "its colours have fewer bits";
+    back.Create(tiles, 8, RndBitmap::kOrderRows);
+    EXPECT_EQ(MeanDifference(tiles, back), 0);
+}
+
 TEST(Bitmap, MipsHalveThePicture) {
     RndBitmap picture = Picture(64, 32, false);
     picture.GenerateMips();
