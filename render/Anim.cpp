@@ -16,6 +16,12 @@ struct RateRow {
 constexpr RateRow kRates[RndAnimatable::kRates] = {
     {kTaskSeconds, 30}, {kTaskBeats, 480}, {kTaskUISeconds, 30}, {kTaskBeats, 1}, {kTaskTutorialSeconds, 30}};
 
+AnimTask* PlayOf(const Yrn::Object& object) {
+    for (ObjRef* ref : object.Refs())
+        if (auto* task = dynamic_cast<AnimTask*>(ref)) return task;
+    return nullptr;
+}
+
 } // namespace
 
 const Messages<RndAnimatable> RndAnimatable::kMessages = {
@@ -52,14 +58,14 @@ AnimTask* RndAnimatable::Animate(float blend, bool wait, float delay, Rate rate,
     if (const AnimTask* running = wait ? AnimTask::Find(AnimTarget()) : nullptr)
         delay += running->TimeUntilEnd();
     auto* task = new AnimTask(this, {start, end, speed, type == kLoop, blend});
-    TheTaskMgr.Start(task, Units(rate), delay);
+    task->Start(Units(rate), delay);
     return task;
 }
 
 AnimTask* RndAnimatable::Animate(float start, float end, TaskUnits units, float period, float blend) {
     const float speed = period != 0 ? std::abs((end - start) / period) : units == kTaskBeats ? 480 : 30;
     auto* task = new AnimTask(this, {start, end, speed, false, blend});
-    TheTaskMgr.Start(task, units, 0);
+    task->Start(units, 0);
     return task;
 }
 
@@ -83,10 +89,10 @@ DataNode RndAnimatable::OnAnimate(Args args) {
                    type);
 }
 
-bool RndAnimatable::IsAnimating() { return AnimTask::Find(AnimTarget()); }
+bool RndAnimatable::IsAnimating() { return PlayOf(*this); }
 
 void RndAnimatable::StopAnimation() {
-    while (AnimTask* task = AnimTask::Find(AnimTarget())) delete task;
+    while (AnimTask* task = PlayOf(*this)) delete task;
 }
 
 AnimTask::AnimTask(RndAnimatable* animation, const Play& play) : mPlay(play) {
@@ -95,7 +101,14 @@ AnimTask::AnimTask(RndAnimatable* animation, const Play& play) : mPlay(play) {
     animation->StartAnim();
 }
 
-AnimTask::~AnimTask() = default;
+AnimTask::~AnimTask() { delete mFormer.Ptr(); }
+
+void AnimTask::Start(TaskUnits units, float delay) {
+    mUnits = units;
+    mDelay = std::max(delay, 0.0f);
+    mDue = TheTaskMgr.Time(units) + delay;
+    TheTaskMgr.Start(this, units, delay);
+}
 
 AnimTask* AnimTask::Find(Yrn::Object* target) { return FindOther(target, nullptr, false); }
 
@@ -113,7 +126,9 @@ AnimTask* AnimTask::FindOther(Yrn::Object* target, const AnimTask* than, bool ru
 
 float AnimTask::TimeUntilEnd() const {
     if (mPlay.mLoop || mPlay.mFramesPerUnit == 0) return 0;
-    return std::max(std::abs(mPlay.mEnd - mPlay.mStart) / mPlay.mFramesPerUnit - mElapsed, 0.0f);
+    // Its clock may have been set back since it was started.
+    const float wait = mStarted ? 0 : std::clamp(mDue - TheTaskMgr.Time(mUnits), 0.0f, mDelay);
+    return wait + std::max(std::abs(mPlay.mEnd - mPlay.mStart) / mPlay.mFramesPerUnit - mElapsed, 0.0f);
 }
 
 float AnimTask::FrameAt(float elapsed) const {

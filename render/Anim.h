@@ -47,6 +47,7 @@ public:
     AnimTask* Animate(float blend, bool wait, float delay, Rate rate, float start, float end, float period,
                       float scale, Symbol type);
     AnimTask* Animate(float start, float end, TaskUnits units, float period, float blend);
+    // Its own plays and those that have it as their target; not those of others that share its target.
     bool IsAnimating();
     void StopAnimation();
     virtual void StartAnim() {}
@@ -80,11 +81,12 @@ public:
     AnimTask(RndAnimatable* animation, const Play& play);
     ~AnimTask() override;
 
+    void Start(TaskUnits units, float delay);
     void Poll(float elapsed) override;
     void Replace(Yrn::Object* from, Yrn::Object* to) override;
 
     RndAnimatable* Animation() const { return mAnimation; }
-    // How long it still runs; 0 for a loop, which nobody can wait for.
+    // How long it still waits and runs; 0 for a loop, which nobody can wait for.
     float TimeUntilEnd() const;
 
     static AnimTask* Find(Yrn::Object* target); // the newest play of the target, or null
@@ -98,6 +100,8 @@ private:
     ObjOwnerPtr<Yrn::Object> mTarget{this};
     ObjPtr<AnimTask> mFormer{this}; // goes on until this one has taken over
     Play mPlay;
+    TaskUnits mUnits = kTaskSeconds;
+    float mDelay = 0, mDue = 0;
     float mElapsed = 0;
     bool mStarted = false;
     bool mGivingWay = false; // to a newer play that blends in

@@ -40,6 +40,7 @@ void RndCam::Select() {
     RndTex* const finished = sCurrent && sCurrent != this ? sCurrent->TargetTex() : nullptr;
     if (finished) finished->FinishDrawTarget();
     sCurrent = this;
+    if (TargetRatio() != mProjectedRatio) UpdateLocal(); // neither screen nor texture tells of a new shape
     if (mTargetTex) mTargetTex->MakeDrawTarget();
 }
 
@@ -86,6 +87,7 @@ void RndCam::UpdateLocal() {
     // Seen orthographically, a unit is half the picture's width, so that one unit of height is more of the
     // screen.
     const float xScale = mYFov > 0 ? ratio * cotangent : 1, yScale = mYFov > 0 ? cotangent : 1 / ratio;
+    mProjectedRatio = ratio;
     mProjection.Reset();
     mProjection.m.x.x = xScale / width;
     mProjection.m.z.y = -yScale / height;

@@ -67,6 +67,7 @@ private:
     Yrn::Rect mScreenRect{0, 0, 1, 1};
     ObjPtr<RndTex> mTargetTex{this};
 
+    float mProjectedRatio = 0; // the target's, when the projection was made
     Transform mProjection, mViewXfm;
     Frustum mLocalFrustum, mWorldFrustum;
 };

@@ -3,7 +3,7 @@
 
 #include "core/Collision.h"
 #include "core/ObjPtrList.h"
-#include "render/Trans.h"
+#include "render/Mesh.h"
 
 class CollideableSet : public virtual Yrn::Object {
     OBJECT_CLASS(CollideableSet, "CollideableSet");
@@ -16,7 +16,7 @@ public:
 
         ObjPtr<Collideable> mCollider;
         ObjPtr<RndTransformable> mBase;
-        ObjPtr<RndTransformable> mShapeBase;
+        ObjPtr<RndMesh> mShapeBase;
     };
 
     int GetSize() const { return int(mEntries.size()); }

@@ -3,6 +3,7 @@
 #include "core/Record.h"
 #include "render/Cam.h"
 
+#include <compare>
 #include <cstring>
 
 namespace {
@@ -100,6 +101,6 @@ void RndDrawable::Copy(const Yrn::Object* from, CopyType type) {
 }
 
 bool SortDraws(const RndDrawable* a, const RndDrawable* b) {
-    if (a->Order() != b->Order()) return a->Order() < b->Order();
-    return std::strcmp(a->Name(), b->Name()) < 0;
+    const std::weak_ordering order = std::weak_order(a->Order(), b->Order()); // has a place for NaN
+    return order != 0 ? order < 0 : std::strcmp(a->Name(), b->Name()) < 0;
 }

@@ -47,17 +47,20 @@ void RndFlare::Mats(std::list<RndMat*>& mats, bool) {
     if (mMat) mats.push_back(mMat);
 }
 
-// Its place on the screen, in pixels; false when that is outside, or behind the camera.
+// Its rectangle for DrawRect, whose pixels span the camera's part of the screen; false when that is outside,
+// or behind the camera. `center` is in fractions of the whole screen.
 bool RndFlare::FindRect(Yrn::Rect& rect, Vector2& center, float& distance) {
-    distance = RndCam::sCurrent->WorldToScreen(WorldXfm().v, center);
+    RndCam& cam = *RndCam::sCurrent;
+    distance = cam.WorldToScreen(WorldXfm().v, center);
     if (distance <= 0) return false;
     const float along =
         mRange.y == mRange.x ? 0 : std::clamp((distance - mRange.x) / (mRange.y - mRange.x), 0.f, 1.f);
     const float height = Interp(mSizes.x, mSizes.y, along), width = height * TheRnd->YRatio();
-    const auto screenWidth = float(TheRnd->Width()), screenHeight = float(TheRnd->Height());
-    rect.Set((center.x - width / 2) * screenWidth, (center.y - height / 2) * screenHeight,
-             width * screenWidth, height * screenHeight);
-    return rect.x < screenWidth && rect.x + rect.w > 0 && rect.y < screenHeight && rect.y + rect.h > 0;
+    const Yrn::Rect& view = cam.ScreenRect();
+    const Vector2 size = TheRnd->TargetSize(), scale(size.x / view.w, size.y / view.h);
+    rect.Set((center.x - view.x - width / 2) * scale.x, (center.y - view.y - height / 2) * scale.y,
+             width * scale.x, height * scale.y);
+    return rect.x < size.x && rect.x + rect.w > 0 && rect.y < size.y && rect.y + rect.h > 0;
 }
 
 void RndFlare::Fade() {

@@ -1,5 +1,6 @@
 #pragma once
-// Debug marks in the world and on the screen, collected during a frame and drawn at its end.
+// Debug marks in the world and on the screen, collected during a frame and drawn at the end of its
+// world, or with its own end when they come later.
 
 #include "core/Color.h"
 #include "core/Geo.h"

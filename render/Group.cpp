@@ -1,5 +1,6 @@
 #include "render/Group.h"
 
+#include "core/ObjectId.h"
 #include "core/Record.h"
 #include "render/Visit.h"
 
@@ -75,9 +76,13 @@ bool GroupedUnder(RndGroup* group, Yrn::Object* object) {
 
 // ---- Animation
 
+// A frame may set off scripts, which change the list or delete any member, or the group.
 void RndGroup::SetFrame(float frame, float blend) {
     RndAnimatable::SetFrame(frame, blend);
-    ForMembers<RndAnimatable>([&](RndAnimatable& member) { member.SetFrame(frame, blend); });
+    const Visit visit(*this, Visit::kEndCircles);
+    if (visit.Refused()) return;
+    for (const ObjectId id : std::vector<ObjectId>(mObjects.begin(), mObjects.end()))
+        if (auto* member = dynamic_cast<RndAnimatable*>(id.Get())) member->SetFrame(frame, blend);
 }
 
 float RndGroup::StartFrame() {

@@ -2,6 +2,7 @@
 
 #include "core/Config.h"
 #include "core/DataArray.h"
+#include "render/Cam.h"
 #include "render/Rnd.h"
 
 #include <algorithm>
@@ -88,6 +89,8 @@ void RndOverlay::SetTimeout(float milliseconds) {
 float RndOverlay::Draw(float y) {
     if (mTimeout > 0 && mTimer.SplitMs() > mTimeout) SetShowing(false);
     if (!mShowing) return y;
+    // The camera before may have had a part of the screen only.
+    if (TheRnd->DefaultCam()) TheRnd->DefaultCam()->Select();
     if (mCallback) y = mCallback->UpdateOverlay(this, y);
     int used = 0;
     for (int i = 0; i < NumLines(); ++i)

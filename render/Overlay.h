@@ -31,6 +31,7 @@ public:
     bool Showing() const { return mShowing; }
     void SetShowing(bool showing);
     void SetTimeout(float milliseconds); // hides it when the time is up
+    Callback* GetCallback() const { return mCallback; }
     void SetCallback(Callback* callback) { mCallback = callback; }
     void SetLines(int count);
     int NumLines() const { return int(mLines.size()); }

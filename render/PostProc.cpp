@@ -12,25 +12,14 @@ constexpr int kRevision = 1;
 using Proc = RndPostProc;
 
 // The settings by kind, for what treats all of them alike.
-constexpr float Proc::*kNumbers[] = {&Proc::mNumLevels,
-                                     &Proc::mMinIntensity,
-                                     &Proc::mGradientMapOpacity,
-                                     &Proc::mVignetteIntensity,
-                                     &Proc::mBloomThreshold,
-                                     &Proc::mBloomIntensity,
-                                     &Proc::mChromaticAberrationOffset,
-                                     &Proc::mNoiseDetailScale,
-                                     &Proc::mNoiseIntensity,
-                                     &Proc::mKaleidoscopeComplexity,
-                                     &Proc::mKaleidoscopeSize,
-                                     &Proc::mKaleidoscopeAngle,
-                                     &Proc::mRefractDist,
-                                     &Proc::mRefractAngle,
-                                     &Proc::mTrailThreshold,
-                                     &Proc::mTrailDuration,
-                                     &Proc::mHallOfTimeRate,
-                                     &Proc::mHallOfTimeMix,
-                                     &Proc::mMotionBlurBlend,
+constexpr float Proc::*kNumbers[] = {&Proc::mNumLevels,         &Proc::mMinIntensity,
+                                     &Proc::mVignetteIntensity, &Proc::mBloomThreshold,
+                                     &Proc::mBloomIntensity,    &Proc::mChromaticAberrationOffset,
+                                     &Proc::mNoiseDetailScale,  &Proc::mKaleidoscopeComplexity,
+                                     &Proc::mKaleidoscopeSize,  &Proc::mKaleidoscopeAngle,
+                                     &Proc::mRefractAngle,      &Proc::mTrailThreshold,
+                                     &Proc::mTrailDuration,     &Proc::mHallOfTimeRate,
+                                     &Proc::mHallOfTimeMix,     &Proc::mMotionBlurBlend,
                                      &Proc::mEmulateFPS};
 constexpr Vector2 Proc::*kPairs[] = {&Proc::mFlickerIntensity, &Proc::mFlickerSecsRange,
                                      &Proc::mNoiseBaseScale,   &Proc::mRefractScale,
@@ -38,7 +27,23 @@ constexpr Vector2 Proc::*kPairs[] = {&Proc::mFlickerIntensity, &Proc::mFlickerSe
 constexpr Yrn::Color Proc::*kColors[] = {&Proc::mVignetteColor, &Proc::mBloomColor, &Proc::mHallOfTimeColor,
                                          &Proc::mMotionBlurWeight};
 constexpr bool Proc::*kSwitches[] = {&Proc::mNoiseStationary, &Proc::mKaleidoscopeFlipUVs};
-constexpr ObjPtr<RndTex> Proc::*kMaps[] = {&Proc::mGradientMap, &Proc::mNoiseMap, &Proc::mRefractMap};
+
+// An effect that needs a texture.
+struct MapEffect {
+    ObjPtr<RndTex> Proc::*mMap;
+    float Proc::*mStrength;
+};
+constexpr MapEffect kMapEffects[] = {{&Proc::mGradientMap, &Proc::mGradientMapOpacity},
+                                     {&Proc::mNoiseMap, &Proc::mNoiseIntensity},
+                                     {&Proc::mRefractMap, &Proc::mRefractDist}};
+
+// Where only one side has the map, the effect fades from or to nothing, whatever strength the other names.
+void InterpEffect(const MapEffect& effect, const Proc& a, const Proc& b, float t, Proc& out) {
+    RndTex *const from = a.*effect.mMap, *const to = b.*effect.mMap;
+    const float first = from || !to ? a.*effect.mStrength : 0, last = to || !from ? b.*effect.mStrength : 0;
+    out.*effect.mStrength = Interp(first, last, t);
+    out.*effect.mMap = (t < 1 && from) || !to ? from : to;
+}
 
 } // namespace
 
@@ -145,11 +150,7 @@ void RndPostProc::Interp(const RndPostProc* a, const RndPostProc* b, float t) {
     for (auto field : kPairs) ::Interp(a->*field, b->*field, t, this->*field);
     for (auto field : kColors) ::Interp(a->*field, b->*field, t, this->*field);
     for (auto field : kSwitches) this->*field = (t < 1 ? a : b)->*field;
-    // A map that only one side has is wanted while its effect fades.
-    for (auto field : kMaps) {
-        RndTex *const from = a->*field, *const to = b->*field;
-        this->*field = (t < 1 && from) || !to ? from : to;
-    }
+    for (const MapEffect& effect : kMapEffects) InterpEffect(effect, *a, *b, t, *this);
     mColorXfm.Interp(a->mColorXfm, b->mColorXfm, t);
 }
 
@@ -163,7 +164,7 @@ void RndPostProc::SyncRecord(Record& record) {
     for (auto field : kPairs) record(this->*field);
     for (auto field : kColors) record(this->*field);
     for (auto field : kSwitches) record(this->*field);
-    for (auto field : kMaps) record(this->*field);
+    for (const MapEffect& effect : kMapEffects) record(this->*effect.mMap, this->*effect.mStrength);
 }
 
 void RndPostProc::Copy(const Yrn::Object* from, CopyType type) {

@@ -130,7 +130,9 @@ DataNode Rnd::OnClearColor(Args args) {
 
 // ---- Start and end
 
-Rnd::Rnd() : mDefaultCam(this), mDefaultEnv(this), mDefaultLit(this), mDefaultMat(this), mNullTexture(this) {}
+Rnd::Rnd()
+    : mDefaultCam(this), mDefaultEnv(this), mDefaultLit(this), mDefaultMat(this),
+      mNullTexture(this), mShadowMap{ObjPtr<RndTex>(this), ObjPtr<RndCam>(this), {}} {}
 Rnd::~Rnd() = default;
 
 static void RegisterSceneClasses() {
@@ -245,6 +247,7 @@ void Rnd::BeginDrawing() {
 
 void Rnd::EndWorld() {
     if (mWorldEnded) return;
+    RndGraph::DrawAll(); // while the world's camera is current
     DoWorldEnd();
     DoPostProcess();
     mWorldEnded = true;
@@ -254,6 +257,7 @@ void Rnd::EndDrawing() {
     EndWorld();
     RndGraph::DrawAll();
     RndOverlay::DrawAll(false);
+    if (mGSTiming) WaitUntilDrawn();
     mFrameTimer.Stop();
     mDrawing = false;
 }
@@ -307,8 +311,11 @@ void Rnd::RemovePointTest(RndFlare* flare) {
     std::erase_if(mPointTests, [flare](const PointTest& test) { return test.mFlare == flare; });
 }
 
-// No material of this console reads it.
-void Rnd::SetShadowMap(RndTex*, RndCam*, const Yrn::Color*) {}
+void Rnd::SetShadowMap(RndTex* tex, RndCam* cam, const Yrn::Color* color) {
+    mShadowMap.mTex = tex;
+    mShadowMap.mCam = cam;
+    mShadowMap.mColor = color ? *color : Yrn::Color();
+}
 
 // ---- On the screen
 
@@ -317,6 +324,11 @@ void Rnd::SetAspect(Aspect aspect) { mAspect = std::clamp(aspect, kSquare, kWide
 float Rnd::YRatio() {
     constexpr float kRatios[] = {1, 0.75f, 0.5625f};
     return kRatios[mAspect];
+}
+
+Vector2 Rnd::TargetSize() const {
+    const RndTex* const tex = RndCam::sCurrent ? RndCam::sCurrent->TargetTex() : nullptr;
+    return tex ? Vector2(float(tex->Width()), float(tex->Height())) : Vector2(float(mWidth), float(mHeight));
 }
 
 void Rnd::DrawRect(const Yrn::Rect&, const Yrn::Color&, RndMat*, const Yrn::Color*, const Yrn::Color*) {}

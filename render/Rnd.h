@@ -56,6 +56,12 @@ public:
         RndFlare* mFlare;
     };
 
+    struct ShadowMap {
+        ObjPtr<RndTex> mTex;
+        ObjPtr<RndCam> mCam; // that drew it
+        Yrn::Color mColor;
+    };
+
     Rnd();
     ~Rnd() override;
 
@@ -94,15 +100,19 @@ public:
     virtual void ChangeYScale(bool /*on*/) {}
     bool InGame() const { return mInGame; } // frames may share out their work
     void SetInGame(bool inGame) { mInGame = inGame; }
-    void SetGSTiming(bool on) { mGSTiming = on; } // the overlay shows the graphics processor's time as well
+    // A frame then ends, and its time is taken, only when the graphics processor has drawn it.
+    void SetGSTiming(bool on) { mGSTiming = on; }
 
-    // Drawing on the screen, in its pixels. A missing material is the default one; `c2` colours the right
-    // side, or `c3` the lower one.
+    // Width and height of what the current camera draws into: its texture, or else the screen.
+    Vector2 TargetSize() const;
+    // In that many pixels. A missing material is the default one; `c2` colours the right side, or `c3` the
+    // lower one.
     virtual void DrawRect(const Yrn::Rect& rect, const Yrn::Color& color, RndMat* mat, const Yrn::Color* c2,
                           const Yrn::Color* c3);
     // Answers where the text ends; with `draw` false it only measures.
     virtual Vector2& DrawString(const char* text, const Vector2& position, const Yrn::Color& color,
                                 bool draw);
+    // In the world, as the current camera sees it.
     virtual void DrawLine(const Vector3& a, const Vector3& b, const Yrn::Color& color, bool zBuffer);
 
     // Before the picture, after it, and around it.
@@ -115,7 +125,10 @@ public:
 
     void TestPoint(RndFlare* flare, const Vector2& screen, float distance);
     void RemovePointTest(RndFlare* flare);
+
+    // For materials that take shadows, of which this console has none.
     void SetShadowMap(RndTex* tex, RndCam* cam, const Yrn::Color* color);
+    const ShadowMap& GetShadowMap() const { return mShadowMap; }
 
     // Writes the picture on show as a bitmap into the storage's folder "pictures": under that name, or as the
     // first "name_1.bmp" and so on that is not there yet. False, with a notice, when it cannot be written.
@@ -138,6 +151,7 @@ protected:
     virtual void DoWorldBegin();
     virtual void DoWorldEnd();
     virtual void DoPostProcess();
+    virtual void WaitUntilDrawn() {}
     void DrawPreClear();
     void CreateDefaults();
     void UpdateRate();
@@ -176,6 +190,7 @@ private:
     std::list<RndDrawable*> mPreClearDraws;
     bool mDrawingPreClear = false;
     std::vector<PostProcessor*> mPostProcessors; // by priority
+    ShadowMap mShadowMap;
     Timer mFrameTimer;
     Timer mRateTimer;
     float mFrameRate = 0;

@@ -19,7 +19,7 @@ const Properties<RndScreenMask> RndScreenMask::kProperties = {
 };
 
 void RndScreenMask::DrawShowing() {
-    const auto width = float(TheRnd->Width()), height = float(TheRnd->Height());
+    const auto [width, height] = TheRnd->TargetSize();
     TheRnd->DrawRect({mRect.x * width, mRect.y * height, mRect.w * width, mRect.h * height}, mColor, mMat,
                      nullptr, nullptr);
 }

@@ -98,10 +98,9 @@ void RndTexRenderer::DrawShowing() {
     if (mDrawPreClear && !TheRnd->DrawingPreClear()) return; // its turn was before the picture
     if (mDrawWorldOnly && !(TheRnd->ProcCmds() & kProcessWorld)) return;
     mBusy = true;
-    DrawBefore();
     DrawToTexture();
-    DrawAfter();
-    mBusy = mDirty = false;
+    mBusy = false;
+    mDirty = mForce;
 }
 
 // The shot's view, the object's own camera, the one that was set, or one that just holds the object.
@@ -137,7 +136,9 @@ void RndTexRenderer::DrawToTexture() {
     RndTex* const formerTarget = cam->TargetTex();
     cam->SetTargetTex(mOutputTexture);
     cam->Select();
+    DrawBefore();
     mDraw->DrawShowing();
+    DrawAfter();
     // Selecting another camera finishes the texture.
     RndCam* const next = former && former != cam ? former : TheRnd->DefaultCam();
     if (next && next != cam) next->Select();

@@ -43,6 +43,7 @@ public:
     void Copy(const Yrn::Object* from, CopyType type) override;
 
 protected:
+    // Into the texture, below and above the drawn object.
     virtual void DrawBefore() {}
     virtual void DrawAfter() {}
     // Among the drawables of the pass before the frame's picture, or not.

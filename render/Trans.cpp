@@ -11,6 +11,7 @@ namespace {
 constexpr int kRevision = 1;
 
 uint64_t sQuestion = 0; // counts how often a dirty world transform was asked for
+int sDepth = 0;         // of the parents and targets that the question has followed
 
 } // namespace
 
@@ -52,10 +53,11 @@ const Transform& RndTransformable::WorldXfm() {
 }
 
 // Targets and the camera may lead to the same object along many paths, or back to this one. Each is computed
-// once for a question; who comes by again takes it as it stands.
+// once for a question; who comes by again takes it as it stands, and so does who comes along too long a line.
 const Transform& RndTransformable::Place() {
-    if (!mDirty || mPlacedFor == sQuestion) return mWorldXfm;
+    if (!mDirty || mPlacedFor == sQuestion || sDepth >= 2 * kMaxGenerations) return mWorldXfm;
     mPlacedFor = sQuestion;
+    ++sDepth;
     const Transform parent = mParent ? mParent->Place() : Transform();
     if (mConstraint == kConstraintParentWorld) {
         mWorldXfm = parent;
@@ -63,6 +65,7 @@ const Transform& RndTransformable::Place() {
         Multiply(mLocalXfm, parent, mWorldXfm);
         ApplyConstraint();
     }
+    --sDepth;
     // What moves without being told stays dirty, and so does everything below it.
     mDirty = HasDynamicConstraint() || (mParent && mParent->mDirty);
     UpdatedWorldXfm();
@@ -144,14 +147,21 @@ void RndTransformable::ApplyConstraint() {
 
 // ---- Parents
 
-bool RndTransformable::IsBelow(const RndTransformable* ancestor) const {
-    for (const RndTransformable* at = this; at; at = at->mParent)
-        if (at == ancestor) return true;
-    return false;
+int RndTransformable::Generations() const {
+    int below = 0;
+    for (const RndTransformable* child : mChildren) below = std::max(below, child->Generations());
+    return 1 + below;
+}
+
+bool RndTransformable::FitsBelow(const RndTransformable& parent) const {
+    int above = 0;
+    for (const RndTransformable* at = &parent; at; at = at->mParent, ++above)
+        if (at == this) return false;
+    return above + Generations() <= kMaxGenerations;
 }
 
 void RndTransformable::SetTransParent(RndTransformable* parent, bool keepWorld) {
-    if (parent == mParent || (parent && parent->IsBelow(this))) return;
+    if (parent == mParent || (parent && !FitsBelow(*parent))) return;
     if (keepWorld) {
         Transform toParent;
         if (parent) Invert(parent->WorldXfm(), toParent);

@@ -28,6 +28,8 @@ public:
         kConstraintFastBillboardXYZ, // turned as the camera is
     };
 
+    static constexpr int kMaxGenerations = 256; // in one line: the stack must be able to follow it
+
     ~RndTransformable() override;
 
     const Transform& LocalXfm() const { return mLocalXfm; }
@@ -45,7 +47,8 @@ public:
     bool IsDirty() const { return mDirty; }
 
     RndTransformable* TransParent() const { return mParent; }
-    // With `keepWorld` the local transform changes, so that it stays where it is.
+    // With `keepWorld` the local transform changes, so that it stays where it is. Nothing happens where it
+    // would stand below itself, or in too long a line.
     void SetTransParent(RndTransformable* parent, bool keepWorld);
     const std::vector<RndTransformable*>& TransChildren() const { return mChildren; }
 
@@ -73,7 +76,8 @@ private:
     void ApplyConstraint();
     void TurnTo(const Vector3& target, const Vector3& up);
     void FlattenOnto(const Transform& plane);
-    bool IsBelow(const RndTransformable* ancestor) const;
+    bool FitsBelow(const RndTransformable& parent) const;
+    int Generations() const; // itself, and the longest line below it
 
     // Registered with its target as the owner itself, whose Replace moves the children's lists along.
     ObjOwnerPtr<RndTransformable> mParent{this};

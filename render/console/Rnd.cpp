@@ -291,6 +291,8 @@ void WiiRnd::EndDrawing() {
     CopyBuffer();
 }
 
+void WiiRnd::WaitUntilDrawn() { GXDrawDone(); }
+
 void WiiRnd::DoWorldEnd() {
     if (mProcCmds & kProcessChars) GXSetDrawSync(kWorldEndToken);
     ClearSwapTables();

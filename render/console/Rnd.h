@@ -92,6 +92,7 @@ public:
 
 protected:
     void DoWorldEnd() override;
+    void WaitUntilDrawn() override;
     void DoPostProcess() override;
     bool CanModal(bool) override { return true; }
     void ModalDraw(bool fatal, const char* text) override;

@@ -96,6 +96,8 @@ void WiiRnd::LoadStoredProj() {
 void WiiRnd::DrawRect(const Yrn::Rect& r, const Yrn::Color& color, RndMat* mat, const Yrn::Color* c2,
                       const Yrn::Color* c3) {
     const WiiOrthoProj screen;
+    const Vector2 size = TargetSize();
+    SetPixelProjection(int(size.x), int(size.y));
     SetDirectVertices({GX_VA_POS, GX_VA_CLR0, GX_VA_TEX0});
 
     struct Corner {

@@ -1,6 +1,7 @@
 // Scene objects that need the renderer: further passes, flares, texture renderers and post-processors.
 #include "core/Msg.h"
 #include "render/Flare.h"
+#include "render/Graph.h"
 #include "render/PostProc.h"
 #include "render/TexRenderer.h"
 #include "tests/console/StageTest.h"
@@ -74,6 +75,55 @@ TEST_F(SceneTest, AFlareFadesInWithAnyMaterial) {
         ExpectColor(At(picture, kMiddleX, kMiddleY), 128, 128, 128);
         EXPECT_EQ(mat->GetColor().r, 1);
     }
+}
+
+TEST_F(SceneTest, AFlareStandsAtItsPlaceInAPartOfTheScreen) {
+    auto* flare = Add<RndFlare>("flare");
+    flare->SetMat(AddFlatMat("mat", {1, 1, 1}));
+    flare->SetPointTest(false);
+    cam->SetScreenRect({0.5f, 0, 0.5f, 1});
+    const RndBitmap picture = Draw([&] {
+        cam->Select();
+        flare->Draw();
+    });
+    ExpectColor(At(picture, kMiddleX * 3 / 2, kMiddleY), 255, 255, 255);
+}
+
+TEST_F(SceneTest, MarksStandInTheWorld) {
+    const RndBitmap picture = Draw([&] {
+        cam->Select();
+        for (float z = -0.1f; z < 0.1f; z += 0.01f)
+            RndGraph::GetOneFrame()->AddLine({1, 0, z}, {3, 0, z}, {0, 1, 0}, false);
+        TheRnd->EndWorld();
+        TheRnd->DefaultCam()->Select();
+    });
+    ExpectColor(At(picture, kMiddleX + 70, kMiddleY), 0, 255, 0);
+    ExpectColor(At(picture, kMiddleX, kMiddleY), 0, 0, 0);
+}
+
+TEST_F(SceneTest, ATextureRendererPaintsItsWholeTextureBeforeTheObject) {
+    struct Backed : RndTexRenderer {
+        void DrawBefore() override { TheRnd->DrawRect({0, 0, 32, 32}, {0, 0, 1}, nullptr, nullptr, nullptr); }
+    } backed;
+    backed.Copy(AddRenderer(), Yrn::Object::kCopyPartial);
+    RndMat* const shown = AddFlatMat("shown", {1, 1, 1});
+    shown->SetDiffuseTex(backed.OutputTexture());
+    const RndBitmap picture = Draw([&] {
+        backed.Draw();
+        TheRnd->DrawRect({200, 200, 100, 100}, {1, 1, 1}, shown, nullptr, nullptr);
+    });
+    ExpectColor(At(picture, 250, 250), 255, 0, 0);
+    ExpectColor(At(picture, 296, 296), 0, 0, 255);
+    ExpectColor(At(picture, 10, 10), 0, 0, 0);
+}
+
+TEST_F(SceneTest, ASurfaceIsLockedWithTheBitsThatItHas) {
+    auto* tex = Add<RndTex>("tex");
+    tex->SetBitmap(16, 16, 32, RndTex::kDeviceTexture, false, nullptr);
+    RndBitmap view;
+    tex->LockBitmap(view, RndTex::kLockWrite);
+    EXPECT_EQ(view.Bpp(), 16);
+    tex->UnlockBitmap();
 }
 
 TEST_F(SceneTest, ATextureShowsWhatItsShotSees) {

@@ -29,8 +29,10 @@ public:
     void SetFrame(float frame, float blend) override {
         RndAnimatable::SetFrame(frame, blend);
         mBlend = blend;
+        if (mOnFrame) mOnFrame();
     }
     float EndFrame() override { return 30; }
+    Yrn::Object* AnimTarget() override { return mTarget; }
     void DrawShowing() override { sLog += Name(); }
     void Poll() override {
         sLog += Name();
@@ -41,7 +43,8 @@ public:
     void Copy(const Yrn::Object*, CopyType) override {}
 
     float mBlend = 0;
-    std::function<void()> mThen;
+    Yrn::Object* mTarget = this;
+    std::function<void()> mThen, mOnFrame;
 };
 std::string Probe::sLog;
 const Messages<Probe> Probe::kMessages = {{"trigger", &Probe::Poll}};
@@ -78,6 +81,21 @@ TEST_F(Scene, ChildrenFollowTheirParents) {
     ExpectNear(grandchild->LocalXfm().v, {1, 6, 0});
     delete parent;
     EXPECT_EQ(child->TransParent(), nullptr);
+}
+
+TEST_F(Scene, LinesOfParentsAndTargetsEndBeforeTheStackDoes) {
+    std::vector<RndTransformable> line(50000);
+    for (std::size_t i = 1; i < line.size(); ++i) {
+        line[i].SetLocalPos({1, 0, 0});
+        line[i].SetTransParent(&line[i - 1], false);
+        line[i].SetTransConstraint(RndTransformable::kConstraintShadowTarget, &line[i - 1], false);
+    }
+    constexpr int kMost = RndTransformable::kMaxGenerations;
+    EXPECT_EQ(line[kMost].TransParent(), nullptr);
+    line[kMost].SetTransParent(&line[0], false);
+    EXPECT_EQ(line[kMost].TransParent(), nullptr) << "what hangs from it counts as well";
+    ExpectNear(line[kMost - 1].WorldXfm().v, {kMost - 1, 0, 0});
+    EXPECT_EQ(line.back().WorldXfm().v.x, line.size() % kMost);
 }
 
 TEST_F(Scene, BillboardsFaceTheCamera) {
@@ -177,6 +195,38 @@ TEST_F(Scene, ANewerPlayTakesOver) {
     PollAt(3);
 }
 
+TEST_F(Scene, PlaysThatWaitComeOneAfterTheOther) {
+    auto* probe = Add<Probe>("a");
+    for (int i = 0; i < 3; ++i) probe->Animate(0, true, 0);
+    for (float seconds : {0.5f, 1.5f, 2.5f}) {
+        PollAt(seconds);
+        EXPECT_EQ(probe->GetFrame(), 15) << seconds;
+    }
+}
+
+TEST_F(Scene, APlayThatGaveWayEndsWithItsSuccessor) {
+    auto* probe = Add<Probe>("a");
+    probe->Animate(0, false, 0, RndAnimatable::kRateSong, 0, 30, 0, 1, "loop");
+    PollAt(0.5f);
+    probe->Animate(5, false, 0); // is over before it has blended in
+    PollAt(1);
+    PollAt(2);
+    EXPECT_FALSE(probe->IsAnimating());
+}
+
+TEST_F(Scene, AnAnimationStopsOnlyItsOwnPlays) {
+    auto *a = Add<Probe>("a"), *b = Add<Probe>("b");
+    for (Yrn::Object* target : {static_cast<Yrn::Object*>(&main), static_cast<Yrn::Object*>(nullptr)}) {
+        a->mTarget = b->mTarget = target;
+        a->Animate(0, false, 0);
+        EXPECT_FALSE(b->IsAnimating());
+        b->StopAnimation();
+        EXPECT_TRUE(a->IsAnimating());
+        a->StopAnimation();
+        EXPECT_FALSE(a->IsAnimating());
+    }
+}
+
 // ---- Groups and directories
 
 TEST_F(Scene, ADirectoryDrawsAndPollsWhatNobodyElseDoes) {
@@ -203,6 +253,18 @@ TEST_F(Scene, ADirectoryDrawsAndPollsWhatNobodyElseDoes) {
     dir.Poll();
     EXPECT_EQ(Probe::sLog, "ac") << "one that is gone is not polled";
     dir.SetFrame(7, 1);
+    EXPECT_EQ(c->GetFrame(), 7);
+}
+
+TEST_F(Scene, AFrameMayDeleteMembersOfTheGroupThatSetsIt) {
+    auto *a = Add<Probe>("a"), *b = Add<Probe>("b"), *c = Add<Probe>("c");
+    auto* group = Add<RndGroup>("group");
+    for (Probe* member : {a, b, c}) group->AddObject(member);
+    a->mOnFrame = [&] {
+        delete b;
+        delete group;
+    };
+    group->SetFrame(7, 1);
     EXPECT_EQ(c->GetFrame(), 7);
 }
 
@@ -259,7 +321,31 @@ TEST_F(Scene, TheFarPlaneIsAtMostAThousandTimesTheNearOne) {
     EXPECT_EQ(cam->FarPlane(), 1000);
 }
 
+TEST_F(Scene, ACameraFollowsTheShapeOfItsTarget) {
+    auto* cam = Add<RndCam>("cam");
+    auto* tex = Add<RndTex>("a.tex");
+    cam->SetFrustum(1, 100, kPi / 2);
+    cam->SetTargetTex(tex); // as in a file, where the texture's record may come later
+    tex->SetBitmap(64, 16, 32, RndTex::kRendered, false, nullptr);
+    cam->Select();
+    EXPECT_FLOAT_EQ(cam->Projection().m.x.x, 0.25f);
+}
+
 // ---- Colour
+
+TEST_F(Scene, AnEffectFadesToTheSideWithoutItsMap) {
+    auto *with = Add<RndPostProc>("a.pp"), *without = Add<RndPostProc>("b.pp"),
+         *mix = Add<RndPostProc>("c.pp");
+    with->mRefractMap = Add<RndTex>("a.tex");
+    with->mRefractDist = 0.04f;
+    mix->Interp(with, without, 0.5f);
+    EXPECT_TRUE(mix->DoRefraction());
+    EXPECT_FLOAT_EQ(mix->mRefractDist, 0.02f);
+    mix->Interp(with, without, 1);
+    EXPECT_FALSE(mix->DoRefraction());
+    mix->Interp(without, with, 0);
+    EXPECT_FALSE(mix->DoRefraction());
+}
 
 TEST_F(Scene, ColorCorrection) {
     struct Case {
