@@ -1,7 +1,9 @@
 #include "render/Movie.h"
 
 #include "core/Dir.h"
+#include "core/Loader.h"
 #include "core/Record.h"
+#include "render/Utl.h"
 
 namespace {
 
@@ -17,20 +19,42 @@ const Properties<RndMovie> RndMovie::kProperties = {
     {"tex", &RndMovie::Tex, &RndMovie::SetTex},
 };
 
+RndMovie::RndMovie() = default;
+RndMovie::~RndMovie() = default;
+
 void RndMovie::SetFile(const FilePath& file, bool stream) {
     mFile = file;
     mStream = stream;
 }
 
+std::unique_ptr<FileLoader> RndMovie::TakeLoader() {
+    if (mLoader && mLoader->File() == mFile) return std::move(mLoader);
+    return std::make_unique<FileLoader>(mFile, CacheResource(mFile.c_str()), kLoadFront);
+}
+
+// ---- Records and copies
+
 void RndMovie::SyncRecord(Record& record) {
     record.Revision(kRevision);
     Yrn::Object::SyncRecord(record);
     RndAnimatable::SyncRecord(record);
-    if (record.Saving()) return record(mFile, mStream, mLoop, mTex);
-    const FilePath file = ReadFilePath(record.Stream());
-    bool stream;
-    record(stream, mLoop, mTex);
-    SetFile(file, stream);
+    record(mFile, mStream, mLoop, mTex);
+}
+
+void RndMovie::Load(BinStream& stream) {
+    PreLoad(stream);
+    PostLoad(stream);
+}
+
+void RndMovie::PreLoad(BinStream& stream) {
+    SetFile(FilePath(), false); // the film before must not play on with the new settings
+    Yrn::Object::Load(stream);
+    if (!mStream && !mFile.empty()) mLoader = TakeLoader();
+}
+
+void RndMovie::PostLoad(BinStream&) {
+    ReopenFile();
+    mLoader.reset();
 }
 
 void RndMovie::Copy(const Yrn::Object* from, CopyType type) {

@@ -18,6 +18,8 @@
 
 bool Movie::mDiscError = false;
 
+static int sOpenFilms = 0;
+
 Movie::Movie() = default;
 Movie::~Movie() {
     End();
@@ -38,7 +40,8 @@ bool Movie::Begin(DataArray* entry, bool noSound, bool loop, bool preload, bool 
 bool Movie::Begin(const char* file, bool noSound, bool loop, bool preload, bool fillWidth, int rateNumerator,
                   int rateDenominator) {
     End();
-    mFile = OpenFilm(file);
+    if (sOpenFilms < kMaxOpen) mFile = OpenFilm(file);
+    if (mFile) ++sOpenFilms;
     if (mFile && preload) {
         mBytes.resize(std::max(mFile->Size(), 0));
         mBytes.resize(std::max(mFile->Read(mBytes.data(), int(mBytes.size())), 0));
@@ -64,6 +67,7 @@ bool Movie::Begin(const char* file, bool noSound, bool loop, bool preload, bool 
 void Movie::End() {
     mSound.reset();
     mReader.reset();
+    if (mFile) --sOpenFilms;
     mFile.reset();
     mBytes.clear();
     mTimer.Reset();

@@ -20,6 +20,8 @@ public:
     // The disc has failed: whatever plays ends at its next poll.
     static bool mDiscError;
 
+    static constexpr int kMaxOpen = 32; // each has a decoder of megabytes, and a scene may hold any number
+
     Movie();
     ~Movie();
     Movie(const Movie&) = delete;

@@ -15,8 +15,12 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace {
+
+// For all raw films together: any number of records may name the same large file.
+size_t sRoomLeft = 64 << 20;
 
 // How far the disc reads ahead, in the flags that open a file.
 int ReadAheadFlags() {
@@ -34,7 +38,10 @@ bool FitsTexture(const SIVideo& video) {
 } // namespace
 
 WiiMovie::WiiMovie() = default;
-WiiMovie::~WiiMovie() { WaitForRead(); }
+WiiMovie::~WiiMovie() {
+    WaitForRead();
+    sRoomLeft += mClaimed;
+}
 
 // ---- Opening
 
@@ -42,9 +49,10 @@ void WiiMovie::SetFile(const FilePath& file, bool stream) {
     WaitForRead();
     mOpenFile.reset();
     mVideo.Reset();
+    sRoomLeft += std::exchange(mClaimed, 0);
     RndMovie::SetFile(file, stream);
     if (file.empty()) return;
-    if (!(stream ? OpenStream(file) : LoadWhole(file)) || !FitsTexture(mVideo)) {
+    if (!(stream ? OpenStream(file) : LoadWhole()) || !FitsTexture(mVideo) || !ClaimRoom()) {
         mOpenFile.reset();
         mVideo.Reset();
         TheDebug.Notify(MakeString("%s is no film that can be shown", file));
@@ -64,9 +72,8 @@ bool WiiMovie::OpenStream(const FilePath& file) {
     return true;
 }
 
-bool WiiMovie::LoadWhole(const FilePath& file) {
-    std::unique_ptr<FileLoader> loader(dynamic_cast<FileLoader*>(TheLoadMgr.GetLoader(file, false)));
-    if (!loader) loader = std::make_unique<FileLoader>(file, CacheResource(file.c_str()), kLoadFront);
+bool WiiMovie::LoadWhole() {
+    const std::unique_ptr<FileLoader> loader = TakeLoader();
     TheLoadMgr.PollUntilLoaded(loader.get());
     int size = 0;
     char* const data = loader->GetBuffer(&size);
@@ -75,6 +82,14 @@ bool WiiMovie::LoadWhole(const FilePath& file) {
     const bool sound = mVideo.Load(stream, false);
     MemFree(data);
     return sound;
+}
+
+bool WiiMovie::ClaimRoom() {
+    const size_t bytes = size_t(mVideo.FrameSize()) * (mStream ? 2 : mVideo.NumFrames());
+    if (bytes > sRoomLeft) return false;
+    mClaimed = bytes;
+    sRoomLeft -= bytes;
+    return true;
 }
 
 void WiiMovie::SetTex(RndTex* tex) {

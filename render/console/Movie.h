@@ -23,7 +23,8 @@ public:
 
 private:
     bool OpenStream(const FilePath& file);
-    bool LoadWhole(const FilePath& file);
+    bool LoadWhole();
+    bool ClaimRoom();
 
     void WaitForRead();
     int StreamChunkSize() const;
@@ -33,6 +34,7 @@ private:
 
     SIVideo mVideo;
     int mCurrent = 0;
+    size_t mClaimed = 0; // bytes of the room that all raw films share
 
     // While streaming: the frame on show, and the one that is being read.
     std::unique_ptr<::File> mOpenFile;

@@ -1,6 +1,7 @@
 // Textures of every kind, and what is drawn or played into them.
 #include "tests/console/StageTest.h"
 
+#include "core/Loader.h"
 #include "core/MemStream.h"
 #include "render/Group.h"
 #include "render/Movie.h"
@@ -168,6 +169,40 @@ TEST_F(TextureTest, FilmsPlayFromMemoryAndFromTheirFile) {
             ExpectColor(Middle(), color.r, color.g, color.b);
         }
     }
+}
+
+TEST_F(TextureTest, AWholeFilmIsReadBetweenTheHalvesOfALoad) {
+    TempFolder folder;
+    folder.Write("a.siv", MakeFilm(8));
+    auto *source = Add<RndMovie>("source"), *movie = Add<RndMovie>("movie");
+    source->SetFile(FilePath("a.siv"), false);
+    MemStream record(kBigEndian);
+    source->Save(record);
+    record.Seek(0, BinStream::kSeekBegin);
+    movie->PreLoad(record);
+    ASSERT_TRUE(TheLoadMgr.CurrentLoader());
+    TheLoadMgr.PollUntilLoaded(TheLoadMgr.CurrentLoader());
+    folder.Write("a.siv", "it is not read again");
+    movie->PostLoad(record);
+    EXPECT_EQ(movie->EndFrame(), 3);
+    EXPECT_TRUE(TheLoadMgr.Loaders().empty());
+}
+
+TEST_F(TextureTest, FilmsShareLimitedRoom) {
+    TempFolder folder;
+    MemStream head(kLittleEndian);
+    head << 0x5349565F << 1 << 2048 << 2048 << 2 << 8;
+    folder.Write("a.siv", std::string(head.Buffer(), head.Size()) + std::string(4 << 20, 0));
+    const auto add = [&](int number) {
+        auto* movie = Add<RndMovie>(std::to_string(number).c_str());
+        movie->SetFile(FilePath("a.siv"), number % 2);
+        return movie;
+    };
+    RndMovie* const first = add(0);
+    for (int i = 1; i < 16; ++i) add(i);
+    EXPECT_EQ(add(16)->EndFrame(), 0);
+    delete first;
+    EXPECT_EQ(add(17)->EndFrame(), 2);
 }
 
 // Frames of 8 bits a pixel are larger than the texture for them.

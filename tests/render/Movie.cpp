@@ -128,6 +128,15 @@ TEST_F(Film, ALoopEndsWhenItsFileCannotBeReadAgain) {
     EXPECT_EQ(tex.Width(), 0);
 }
 
+TEST_F(Film, OnlySoManyAreOpenAtOnce) {
+    Movie open[Movie::kMaxOpen], another;
+    const auto begin = [](Movie& movie) { return movie.Begin("a.ogv", true, false, false, false); };
+    for (Movie& movie : open) EXPECT_TRUE(begin(movie));
+    EXPECT_FALSE(begin(another));
+    open[0].End();
+    EXPECT_TRUE(begin(another));
+}
+
 TEST_F(Film, ADiscErrorCountsForOnePoll) {
     Movie movie;
     for (const bool playing : {true, false}) {

@@ -18,10 +18,7 @@ protected:
     static std::string PictureFile() {
         MemStream stream(kLittleEndian);
         Picture().Save(stream);
-        std::string bytes(stream.Size(), 0);
-        stream.Seek(0, BinStream::kSeekBegin);
-        stream.Read(bytes.data(), int(bytes.size()));
-        return bytes;
+        return std::string(stream.Buffer(), stream.Size());
     }
 };
 
