@@ -110,17 +110,12 @@ void RndEnviron::Copy(const Yrn::Object* from, CopyType type) {
     mAnimateFromPreset = other->mAnimateFromPreset;
 }
 
-RndEnvironTracker::RndEnvironTracker(RndEnviron* environ, const Vector3* position)
-    : mChanged(environ && environ != RndEnviron::sCurrent) {
-    if (!mChanged) return;
-    mFormer = RndEnviron::sCurrent;
-    mFormerPos = RndEnviron::sCurrentPos;
-    mFormerPosSet = RndEnviron::sCurrentPosSet;
-    environ->Select(position);
+RndEnvironTracker::RndEnvironTracker(RndEnviron* environ, const Vector3* position) {
+    if (environ && environ != mFormer) environ->Select(position);
 }
 
 RndEnvironTracker::~RndEnvironTracker() {
-    if (!mChanged) return;
+    if (mFormer == RndEnviron::sCurrent) return;
     if (mFormer)
         mFormer->Select(mFormerPosSet ? &mFormerPos : nullptr);
     else

@@ -74,7 +74,8 @@ private:
     Yrn::Color mFogColor{1, 1, 1};
 };
 
-// Lights something with another environment while it lives.
+// Lights something with another environment while it lives. Afterwards the former one is current again,
+// whoever changed it meanwhile.
 class RndEnvironTracker {
 public:
     RndEnvironTracker(RndEnviron* environ, const Vector3* position);
@@ -83,8 +84,7 @@ public:
     RndEnvironTracker& operator=(const RndEnvironTracker&) = delete;
 
 private:
-    RndEnviron* mFormer = nullptr;
-    Vector3 mFormerPos;
-    bool mFormerPosSet = false;
-    bool mChanged;
+    RndEnviron* const mFormer = RndEnviron::sCurrent;
+    const Vector3 mFormerPos = RndEnviron::sCurrentPos;
+    const bool mFormerPosSet = RndEnviron::sCurrentPosSet;
 };

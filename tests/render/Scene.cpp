@@ -378,6 +378,22 @@ TEST_F(Scene, ColorCorrection) {
     }
 }
 
+TEST_F(Scene, TheFormerEnvironmentComesBackWhoeverChangedIt) {
+    auto *const hall = Add<RndEnviron>("hall.env"), *const spot = Add<RndEnviron>("spot.env");
+    const Vector3 place(1, 2, 3);
+    hall->Select(&place);
+    for (RndEnviron* wanted : {spot, hall, static_cast<RndEnviron*>(nullptr)}) {
+        {
+            const RndEnvironTracker lit(wanted, nullptr);
+            EXPECT_EQ(RndEnviron::sCurrent, wanted ? wanted : hall);
+            const Vector3 elsewhere(9, 9, 9);
+            spot->Select(&elsewhere);
+        }
+        EXPECT_EQ(RndEnviron::sCurrent, hall);
+        EXPECT_EQ(RndEnviron::sCurrentPos, place);
+    }
+}
+
 // ---- Records
 
 TEST_F(Scene, RecordsBringObjectsBack) {
