@@ -8,11 +8,10 @@
 
 namespace {
 
-// The splash has a thread of its own.
-constinit thread_local const Visit* sInnermost = nullptr;
+const Visit* sInnermost = nullptr;
 // Since the outermost began:
-constinit thread_local int sVisits = 0;
-constinit thread_local long sSteps = 0;
+int sVisits = 0;
+long sSteps = 0;
 
 // Once, since the same happens again in every frame.
 void NotifyTangle(const Yrn::Object& holder) {
