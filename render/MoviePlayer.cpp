@@ -18,7 +18,7 @@
 
 bool Movie::mDiscError = false;
 
-static int sOpenFilms = 0;
+static size_t sDecodersLeft = Movie::kMaxOpen;
 
 Movie::Movie() = default;
 Movie::~Movie() {
@@ -40,8 +40,7 @@ bool Movie::Begin(DataArray* entry, bool noSound, bool loop, bool preload, bool 
 bool Movie::Begin(const char* file, bool noSound, bool loop, bool preload, bool fillWidth, int rateNumerator,
                   int rateDenominator) {
     End();
-    if (sOpenFilms < kMaxOpen) mFile = OpenFilm(file);
-    if (mFile) ++sOpenFilms;
+    if (mDecoder.Take(sDecodersLeft, 1)) mFile = OpenFilm(file);
     if (mFile && preload) {
         mBytes.resize(std::max(mFile->Size(), 0));
         mBytes.resize(std::max(mFile->Read(mBytes.data(), int(mBytes.size())), 0));
@@ -67,7 +66,7 @@ bool Movie::Begin(const char* file, bool noSound, bool loop, bool preload, bool 
 void Movie::End() {
     mSound.reset();
     mReader.reset();
-    if (mFile) --sOpenFilms;
+    mDecoder.Release();
     mFile.reset();
     mBytes.clear();
     mTimer.Reset();

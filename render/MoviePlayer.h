@@ -4,6 +4,7 @@
 
 #include "core/Timer.h"
 #include "platform/GXTypes.h"
+#include "render/Claim.h"
 
 #include <memory>
 #include <vector>
@@ -53,6 +54,7 @@ private:
     void Run(bool run);
     float Seconds();
 
+    Claim mDecoder;
     std::unique_ptr<File> mFile;
     std::vector<char> mBytes; // of a preloaded film
     int mBytesRead = 0;

@@ -15,12 +15,10 @@
 
 #include <algorithm>
 #include <cstring>
-#include <utility>
 
 namespace {
 
-// For all raw films together: any number of records may name the same large file.
-size_t sRoomLeft = 64 << 20;
+size_t sRoomLeft = 64 << 20; // bytes, for all raw films together
 
 // How far the disc reads ahead, in the flags that open a file.
 int ReadAheadFlags() {
@@ -38,10 +36,7 @@ bool FitsTexture(const SIVideo& video) {
 } // namespace
 
 WiiMovie::WiiMovie() = default;
-WiiMovie::~WiiMovie() {
-    WaitForRead();
-    sRoomLeft += mClaimed;
-}
+WiiMovie::~WiiMovie() { WaitForRead(); }
 
 // ---- Opening
 
@@ -49,7 +44,7 @@ void WiiMovie::SetFile(const FilePath& file, bool stream) {
     WaitForRead();
     mOpenFile.reset();
     mVideo.Reset();
-    sRoomLeft += std::exchange(mClaimed, 0);
+    mRoom.Release();
     RndMovie::SetFile(file, stream);
     if (file.empty()) return;
     if (!(stream ? OpenStream(file) : LoadWhole()) || !FitsTexture(mVideo) || !ClaimRoom()) {
@@ -85,11 +80,7 @@ bool WiiMovie::LoadWhole() {
 }
 
 bool WiiMovie::ClaimRoom() {
-    const size_t bytes = size_t(mVideo.FrameSize()) * (mStream ? 2 : mVideo.NumFrames());
-    if (bytes > sRoomLeft) return false;
-    mClaimed = bytes;
-    sRoomLeft -= bytes;
-    return true;
+    return mRoom.Take(sRoomLeft, size_t(mVideo.FrameSize()) * (mStream ? 2 : mVideo.NumFrames()));
 }
 
 void WiiMovie::SetTex(RndTex* tex) {

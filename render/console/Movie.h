@@ -2,6 +2,7 @@
 // The console's raw film: its frames go into a texture as they are, from memory, or from the file while the
 // next one is read.
 
+#include "render/Claim.h"
 #include "render/Movie.h"
 #include "render/SIVideo.h"
 
@@ -34,7 +35,7 @@ private:
 
     SIVideo mVideo;
     int mCurrent = 0;
-    size_t mClaimed = 0; // bytes of the room that all raw films share
+    Claim mRoom;
 
     // While streaming: the frame on show, and the one that is being read.
     std::unique_ptr<::File> mOpenFile;

@@ -16,8 +16,7 @@
 
 namespace {
 
-// For all textures together: a few bytes of a record ask for megabytes, as often as the file likes.
-size_t sRoomLeft = 256 << 20;
+size_t sRoomLeft = 256 << 20; // bytes, for all textures together
 
 } // namespace
 
@@ -74,16 +73,11 @@ void WiiTex::SyncBitmap() {
 
 // A texture that finds none is left empty.
 bool WiiTex::ClaimRoom() {
-    const size_t bytes = GXGetTexBufferSize(mWidth, mHeight, ChooseFormat(), false, 0);
-    if (bytes > sRoomLeft) {
-        TheDebug.Notify(MakeString("%s: there is no room for more textures", Name()));
-        mBitmap.Reset();
-        mWidth = mHeight = mNumMips = 0;
-        return false;
-    }
-    mClaimed = bytes;
-    sRoomLeft -= bytes;
-    return true;
+    if (mRoom.Take(sRoomLeft, GXGetTexBufferSize(mWidth, mHeight, ChooseFormat(), false, 0))) return true;
+    TheDebug.Notify(MakeString("%s: there is no room for more textures", Name()));
+    mBitmap.Reset();
+    mWidth = mHeight = mNumMips = 0;
+    return false;
 }
 
 // Pictures in plain rows come from records; the graphics processor reads tiles.
@@ -166,7 +160,7 @@ void WiiTex::DeleteSurface() {
     WiiMat::Forget(); // it may show this
     // Texels in the bitmap go with it.
     if (mPixels && mPixels == mBitmap.Pixels()) GXReleaseMemory(mPixels, mBitmap.LevelBytes());
-    sRoomLeft += std::exchange(mClaimed, 0);
+    mRoom.Release();
     mOwnPixels = {};
     mOwnAlpha = {};
     mOwnPalette = {};

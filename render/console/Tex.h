@@ -3,6 +3,7 @@
 // texture that something was drawn for, and keeps the two buffers of a film.
 
 #include "platform/GXTypes.h"
+#include "render/Claim.h"
 #include "render/Mat.h"
 #include "render/Tex.h"
 #include "render/console/GraphicsMemory.h"
@@ -71,7 +72,7 @@ private:
     bool mFilteringDisabled = false;
     int mLevels = 0; // smaller ones
     int mLockFlags = 0;
-    size_t mClaimed = 0; // bytes of the room that all textures share
+    Claim mRoom;
 
     // The texels lie here, in the bitmap, or in the film's buffers.
     uint8_t* mPixels = nullptr;
