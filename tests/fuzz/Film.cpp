@@ -1,11 +1,16 @@
-// Films, frame by frame.
+// Films, plain and enciphered, frame by frame.
 #include "platform/Film.h"
+#include "core/Config.h"
+#include "core/DataArray.h"
+#include "core/DataFile.h"
+#include "render/FilmFile.h"
+#include "synth/SongKey.h"
+#include "tests/MemoryFile.h"
 #include "tests/fuzz/driver/Driver.h"
-#include "tests/fuzz/driver/Streams.h"
-
-#include <algorithm>
 
 std::vector<std::string> FuzzSeeds() {
+    SetSystemConfig(DataArrayPtr(
+        DataReadString("(synth (song_key \"0102030405060708090a0b0c0d0e0f10\"))", ScriptTrust::kDisc)));
     std::string film;
     {
         FilmWriter writer(
@@ -14,18 +19,15 @@ std::vector<std::string> FuzzSeeds() {
         for (int i = 0; i < 4; ++i)
             writer.AddFrame(std::vector<GXColor>(36 * 20, {uint8_t(50 * i), 90, 9, 255}).data(), i == 3);
     }
-    return {film};
+    const auto enciphered = EncipherFilm(std::vector<uint8_t>(film.begin(), film.end()), *SongKey());
+    return {film, {enciphered.begin(), enciphered.end()}};
 }
 
 void FuzzRead(const std::string& input) {
-    const auto bytes = StreamOf(WithOggChecksums(input));
+    const MemoryFile disc(WithOggChecksums(input));
+    const auto file = OpenFilm("a.ogv");
     FilmReader film;
-    const bool opened = film.Open([&](void* target, int most) {
-        const int count = std::min(most, bytes->Size() - bytes->Tell());
-        bytes->Read(target, count);
-        return count;
-    });
-    if (!opened) return;
+    if (!film.Open([&](void* target, int most) { return file->Read(target, most); })) return;
     std::vector<GXColor> pixels(size_t(film.Width()) * film.Height());
     do film.GetPixels(pixels.data());
     while (film.NextFrame());
