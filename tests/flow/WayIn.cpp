@@ -467,6 +467,19 @@ TEST(WayIn, APauseHoldsTheSongAtAnyMoment) {
     visit.UntilSongMs(1000);
 }
 
+TEST(WayIn, ASongWaitsForAPlayerWhoLeftWhileItLoaded) {
+    Visit visit;
+    visit.StartLoading("gaslight", {{"guitar"}});
+    ThePlatformMgr.Export(FocusLostMsg(), false);
+    visit.UntilScreen("pause_screen");
+    EXPECT_LT(TheGame->GetSongMs(), 0);
+
+    ThePlatformMgr.Export(FocusLostMsg(), false); // leaving once more asks for no second pause
+    visit.Frames(90);
+    visit.Tap(0, kConfirm);
+    visit.UntilSongMs(1000);
+}
+
 TEST(WayIn, ALostControllerPausesUntilItIsBackOrAnotherStandsIn) {
     Visit visit;
     visit.Plug(PadKind::Guitar, PadSource::Controller);
