@@ -1,0 +1,40 @@
+#pragma once
+// The root of the game's network layer: it makes the session, the searcher and the band's way into them, and
+// polls them. All of it runs without a network, for play at one machine. It is the object "net".
+
+#include "core/Object.h"
+#include "net/NetSession.h"
+#include "net/SessionSearcher.h"
+
+#include <functional>
+#include <memory>
+
+class NetGameData;
+
+class Net : public Yrn::Object {
+    OBJECT_MIXIN(Net, "Net");
+
+public:
+    Net();
+
+    // Who reaches other machines brings a session and a searcher that can.
+    using MakeSession = std::unique_ptr<NetSession> (*)();
+    using MakeSearcher = std::unique_ptr<SessionSearcher> (*)();
+    void Init(MakeSession makeSession = nullptr, MakeSearcher makeSearcher = nullptr);
+    void Poll(); // once a frame, before the interface
+    void Terminate();
+
+    NetGameData* GetGameData() const { return mGameData; } // the game's rules; null before there are any
+    void SetGameData(NetGameData* rules);
+    SessionSearcher* GetSearcher() const { return mSearcher.get(); }
+
+protected:
+    DataNode Unanswered(DataArray* message, bool warn) override;
+
+private:
+    NetGameData* mGameData = nullptr;
+    std::unique_ptr<NetSession> mSession;
+    std::unique_ptr<SessionSearcher> mSearcher;
+};
+
+extern Net TheNet;

@@ -1,0 +1,19 @@
+#include "online/Invitations.h"
+
+#include "core/Dir.h"
+
+#include <string>
+
+Invitations& TheInvitations = *new Invitations;
+
+const Messages<Invitations> Invitations::kMessages;
+const Properties<Invitations> Invitations::kProperties;
+
+void Invitations::Init() { SetName("invitations", ObjectDir::sMainDir); }
+
+String Invitations::MakeDashed(const char* digits) {
+    std::string code(digits);
+    for (size_t place : {4, 9})
+        if (place < code.size()) code.insert(place, "-");
+    return String(code.c_str());
+}

@@ -1,0 +1,13 @@
+#include "online/Online.h"
+
+#include "online/Invitations.h"
+#include "online/LeaderboardsMgr.h"
+#include "online/Server.h"
+#include "online/Vessary.h"
+
+void OnlineInit() {
+    TheServer.Init();
+    TheInvitations.Init();
+    Vessary.Init();
+    TheLeaderboards.Init();
+}

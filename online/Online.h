@@ -1,0 +1,4 @@
+#pragma once
+// Start-up of the online service's client, after the network's and before the interface's.
+
+void OnlineInit();
