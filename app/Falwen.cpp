@@ -14,6 +14,7 @@
 #include "ui/UI.h"
 #include "ui/UIPanel.h"
 #include "ui/WayIn.h"
+#include "world/World.h"
 
 #include <memory>
 
@@ -52,6 +53,7 @@ static constexpr AppPart kParts[] = {
     {.mName = "charts", .mInit = BeatMatchInit},
     {.mName = "tracks", .mInit = TrackInit},
     {.mName = "display", .mInit = RegisterHudClasses},
+    {.mName = "world", .mInit = WorldInit},
     {.mName = "game", .mInit = GameInit, .mTerminate = GameTerminate},
     {.mName = "interface", .mInit = StartInterface, .mPoll = [] { sUI->Poll(); }, .mTerminate = EndInterface},
     {.mName = "tasks", .mPoll = [] { TheTaskMgr.Poll(); }},

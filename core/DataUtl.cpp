@@ -147,6 +147,14 @@ Symbol DataGetMacroByInt(int value, const char* prefix) {
     return Symbol();
 }
 
+int DataBitMask(const DataNode& element) {
+    if (element.Type() != kDataSymbol) return element.Int();
+    constexpr size_t kPrefix = 4;
+    const char* const name = element.LiteralSym().Str();
+    const DataArray* const macro = std::strlen(name) > kPrefix ? DataGetMacro(name + kPrefix) : nullptr;
+    return macro ? macro->Int(0) : 0;
+}
+
 // Evaluation
 
 const DataNode* DataNode::EvaluateActive() const {

@@ -52,3 +52,6 @@ DataArray* DataGetMacro(Symbol name);
 // The first macro with that integer as its value and a name that begins so; the empty symbol when there is
 // none.
 Symbol DataGetMacroByInt(int value, const char* prefix);
+// The bits that an element of a property's path means: a number, or "BIT_" and the name of a macro that is
+// one. 0 for any other name.
+int DataBitMask(const DataNode& element);

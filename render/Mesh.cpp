@@ -89,14 +89,7 @@ const Properties<RndMesh> RndMesh::kProperties = {
 
 // The whole mask, or one bit of it: {mesh set (mutable BIT_kMutableVerts) TRUE}.
 bool RndMesh::SyncMutable(RndMesh& mesh, DataNode& value, DataArray* path, int index, PropOp op) {
-    int mask = mesh.Mutable(), bit = ~0;
-    if (index < path->Size()) {
-        const DataNode& element = path->Node(index);
-        const char* const name = element.Type() == kDataSymbol ? element.LiteralSym().Str() : nullptr;
-        const DataArray* const macro =
-            name && std::strlen(name) > 4 ? DataGetMacro(name + std::strlen("BIT_")) : nullptr;
-        bit = macro ? macro->Int(0) : name ? 0 : path->Int(index);
-    }
+    const int mask = mesh.Mutable(), bit = index < path->Size() ? DataBitMask(path->Node(index)) : ~0;
     if (op == kPropGet) value = bit == ~0 ? mask : int((mask & bit) != 0);
     if (op == kPropSet) mesh.SetMutable(bit == ~0 ? value.Int() : value.Int() ? mask | bit : mask & ~bit);
     return true;

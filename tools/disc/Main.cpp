@@ -17,6 +17,7 @@
 #include "tools/disc/Workshop.h"
 #include "track/Track.h"
 #include "ui/UI.h"
+#include "world/World.h"
 
 #include <tomcrypt.h>
 
@@ -103,6 +104,7 @@ void StartObjects() {
     UIManager::RegisterClasses();
     TrackInit();
     RegisterHudClasses();
+    WorldInit();
 }
 
 } // namespace

@@ -1,0 +1,136 @@
+// The records of camera shots, from the first, which moved from one place to another.
+#include "core/Record.h"
+#include "world/CameraShot.h"
+
+namespace {
+
+// Each element writes and reads itself.
+template <class T, class... Args> void SyncElements(Record& record, ObjVector<T>& items, const Args&... args) {
+    if (record.Saving()) {
+        record.Stream() << static_cast<int>(items.size());
+        for (T& item : items) item.SyncRecord(record, args...);
+        return;
+    }
+    items.clear();
+    for (int count = record.Stream().ReadCount(); count > 0 && !record.Stream().Fail(); --count) {
+        items.push_back();
+        items.back().SyncRecord(record, args...);
+    }
+}
+
+} // namespace
+
+void CamShot::SyncTargets(Record& record, ObjVector<ShotTarget>& targets) { SyncElements(record, targets); }
+
+void CamShot::SyncRecord(Record& record) {
+    const bool hidden = mHidden;
+    if (record.Loading()) UnHide();
+    const int revision = record.Revision(kRevision);
+    if (revision > 0) {
+        Yrn::Object::SyncRecord(record);
+        RndAnimatable::SyncRecord(record);
+    }
+    if (revision > 12)
+        SyncMoves(record, revision);
+    else
+        LoadOldMoves(record, revision);
+
+    record(mPath);
+    if (revision > 45) record(mCamAnim);
+    if (revision > 46) record(mPropAnim);
+    if (revision > 44) record(mRelativeTo);
+    if (revision == 43 || revision == 44) record.Skip<bool>();
+    if (revision > 1) record(mFadeTime);
+    if (revision > 2) record(mCategory);
+    if (revision > 2 && revision < 38) record.Skip<int>();
+    SyncPlatform(record, revision);
+    if (revision > 43) record(mPersistent);
+    if (revision == 0) RndAnimatable::SyncRecord(record);
+
+    if (revision > 5) record(mHideList);
+    if (revision > 27) record(mShowList);
+    LoadOldShake(record, revision);
+    if (revision > 29) record(mDrawOverrides);
+    if (revision > 31) record(mPostProcOverrides);
+    if (revision > 35) record(mPS3PerPixel);
+    if (revision > 36) record(mFlags);
+    if (revision > 39) record(mSyncAnim);
+    if (revision > 48) record.Skip<bool>();
+
+    if (record.Saving()) return;
+    CacheFrames();
+    if (hidden) DoHide();
+}
+
+void CamShot::SyncMoves(Record& record, int revision) {
+    SyncElements(record, mKeyframes, revision);
+    record(mLooping);
+    if (revision > 30) record(mLoopKeyframe);
+    if (revision < 40) record.Skip<int>();
+    record(mNearPlane, mFarPlane, mUseDepthOfField, mFilter, mClampHeight);
+}
+
+// From one view to the other, and there it stays.
+void CamShot::LoadOldMoves(Record& record, int revision) {
+    CamShotFrame from(this), to(this);
+    float duration;
+    record(from.mFieldOfView, to.mFieldOfView, from.mWorldOffset, to.mWorldOffset, from.mScreenOffset, to.mScreenOffset);
+    record.Skip<float>();
+    record(duration, mNearPlane, mFarPlane, mUseDepthOfField);
+    to.mBlurDepth = to.mMaxBlur = 1;
+    if (revision > 9) {
+        record(to.mBlurDepth);
+        to.mBlurDepth = 1 - to.mBlurDepth;
+        record.Skip<float>();
+        record.Skip<float>();
+    }
+    if (revision < 4) {
+        bool seconds;
+        record(seconds);
+        SetRate(seconds ? kRateSong : kRateBeatFine);
+    }
+    record(mFilter, mClampHeight);
+    if (revision < 7) mFilter = 0.9f;
+    SyncTargets(record, to.mTargets);
+    to.mParent.SyncRecord(record);
+    if (revision > 10) record(to.mUseParentRotation);
+
+    mKeyframes.clear();
+    if (duration > 0) {
+        CamShotFrame first(to);
+        first.mBlend = duration;
+        first.mFieldOfView = from.mFieldOfView;
+        first.mWorldOffset = from.mWorldOffset;
+        first.mScreenOffset = from.mScreenOffset;
+        mKeyframes.push_back(first);
+    }
+    mKeyframes.push_back(to);
+    if (revision < 9) {
+        constexpr float kOldAspect = 0.75f;
+        for (CamShotFrame& frame : mKeyframes) frame.mFieldOfView = ConvertFov(frame.mFieldOfView, kOldAspect);
+    }
+    mLooping = false;
+    mLoopKeyframe = 0;
+}
+
+void CamShot::SyncPlatform(Record& record, int revision) {
+    if (revision < 34) return;
+    record(mPlatformOnly);
+    if (revision == 34) mPlatformOnly = mPlatformOnly == 1 ? 2 : mPlatformOnly == 2 ? 4 : 0;
+}
+
+// One for the whole shot.
+void CamShot::LoadOldShake(Record& record, int revision) {
+    if (revision == 14)
+        for (int i = 0; i < 3; ++i) record.Skip<int>();
+    if (revision != 16 && revision != 17) return;
+    float frequency, amplitude;
+    Vector2 maxAngle;
+    record(frequency, amplitude);
+    if (revision == 17) record(maxAngle);
+    for (CamShotFrame& frame : mKeyframes) {
+        frame.mShakeNoiseFreq = frequency;
+        frame.mShakeNoiseAmp = amplitude;
+        frame.mShakeMaxAngle = maxAngle;
+    }
+}

@@ -1,0 +1,167 @@
+// The record of worlds. It is read before the records of the objects that it is about, so what it changes in
+// them waits for the first SyncObjects.
+#include "core/DirLoader.h"
+#include "core/FileUtil.h"
+#include "core/Record.h"
+#include "world/Dir.h"
+
+static constexpr int kRevision = 18;
+
+void WorldDir::PreSave(BinStream& stream) {
+    ApplyOverrides(false);
+    PanelDir::PreSave(stream);
+}
+
+void WorldDir::PostSave(BinStream& stream) {
+    PanelDir::PostSave(stream);
+    ApplyOverrides(true);
+}
+
+void WorldDir::Save(BinStream& stream) {
+    stream << kRevision << mBlurGrow << mBlurAlpha << mHudFilename;
+    PanelDir::Save(stream);
+    Record record(stream, Record::kSave);
+    SyncCamPlace(record, kRevision);
+    SyncOverrideLists(record, kRevision);
+}
+
+void WorldDir::PreLoad(BinStream& stream) {
+    Record record(stream, Record::kLoad);
+    const int revision = record.Revision(kRevision);
+    if (revision > 0 && revision < 5) record.Skip<Symbol>();
+    if (revision > 1) record(mBlurGrow, mBlurAlpha);
+    if (revision > 9) record(mHudFilename);
+    mOldFigures.clear();
+    if (revision > 2 && revision < 8) record(mOldFigures);
+    if (revision == 8) OldLoadProxies(stream, revision);
+    if (revision > 3)
+        PanelDir::PreLoad(stream);
+    else
+        RndDir::PreLoad(stream);
+    PushRev(revision);
+}
+
+void WorldDir::PostLoad(BinStream& stream) {
+    const int revision = PopRev();
+    if (revision > 3)
+        PanelDir::PostLoad(stream);
+    else
+        RndDir::PostLoad(stream);
+    Record record(stream, Record::kLoad);
+    if (revision == 5) {
+        ObjPtr<RndCam> cam(this);
+        record(cam);
+        SetCam(cam);
+    }
+    LoadOldFigures(record);
+    SyncCamPlace(record, revision);
+    ApplyOverrides(false);
+    SyncOverrideLists(record, revision);
+    mJustLoaded = true;
+    SyncHUD();
+}
+
+// Figures once stood in the world's own record. Each becomes a scene in a file of its own, as now.
+void WorldDir::LoadOldFigures(Record& record) {
+    for (const FilePath& file : std::exchange(mOldFigures, {})) {
+        Symbol name;
+        struct Place : RndTransformable {} place;
+        bool showing;
+        float order;
+        ObjPtr<RndEnviron> environ(this);
+        record(name);
+        place.SyncRecord(record);
+        record(showing, order, environ);
+        if (record.Stream().Fail()) return;
+
+        Yrn::Object* const object = Yrn::Object::NewObject(DirLoader::GetDirClass(file.c_str()));
+        auto* const figure = dynamic_cast<RndDir*>(object);
+        if (!figure) {
+            delete object;
+            continue;
+        }
+        figure->SetName(name.Str(), this);
+        figure->SetProxyFile(file, false);
+        figure->SetLocalXfm(place.LocalXfm());
+        figure->SetShowing(showing);
+        figure->SetOrder(order);
+        figure->SetEnviron(environ);
+    }
+}
+
+void WorldDir::SyncCamPlace(Record& record, int revision) {
+    if (revision > 10) {
+        Transform place = Cam() ? Cam()->LocalXfm() : Transform();
+        record(place);
+        if (record.Loading() && OwnsRecord()) mLoadedCamPlace = place;
+    } else if (revision > 6 && Cam()) {
+        struct Place : RndTransformable {} place;
+        place.SyncRecord(record);
+        mLoadedCamPlace = place.LocalXfm();
+    }
+}
+
+// ---- Overrides
+
+namespace {
+
+// The pairs of a list, each as names.
+template <class T, class Sync> void SyncPairs(Record& record, ObjList<T>& items, Sync sync) {
+    if (record.Saving()) {
+        record.Stream() << static_cast<int>(items.size());
+    } else {
+        items.clear();
+        // Each takes two names, of at least their length.
+        for (int count = record.Stream().ReadCount(8); count > 0; --count) items.push_back();
+    }
+    for (T& item : items) sync(item);
+}
+
+} // namespace
+
+void WorldDir::SyncOverrideLists(Record& record, int revision) {
+    if (revision > 11) {
+        record(mHideOverrides);
+        SyncPairs(record, mBitmapOverrides, [&](BitmapOverride& each) {
+            record(each.mOriginal);
+            if (revision == 12)
+                each.mReplacement = LoadOldReplacement(record);
+            else
+                record(each.mReplacement);
+        });
+    }
+    if (revision > 13) SyncPairs(record, mMatOverrides, [&](MatOverride& each) { record(each.mMesh, each.mMat); });
+    if (revision > 15) record(mCamShotOverrides);
+    if (revision > 16) record(mPS3PerPixelHides, mPS3PerPixelShows);
+}
+
+// Once a file of its own: the texture of that name, which is made when there is none.
+RndTex* WorldDir::LoadOldReplacement(Record& record) {
+    const FilePath file = ReadFilePath(record.Stream());
+    if (file.empty()) return nullptr;
+    const char* const name = FileGetName(file.c_str());
+    if (auto* const tex = Find<RndTex>(name, false)) return tex;
+    auto* const tex = Yrn::Object::New<RndTex>();
+    if (!tex) return nullptr;
+    tex->SetName(name, this);
+    tex->SetBitmap(file);
+    return tex;
+}
+
+void WorldDir::Copy(const Yrn::Object* from, CopyType type) {
+    PanelDir::Copy(from, type);
+    const auto* const other = dynamic_cast<const WorldDir*>(from);
+    if (!other || other == this) return;
+    mHudFilename = other->mHudFilename;
+    mBlurGrow = other->mBlurGrow;
+    mBlurAlpha = other->mBlurAlpha;
+    ApplyOverrides(false);
+    mHideOverrides = other->mHideOverrides;
+    mBitmapOverrides = other->mBitmapOverrides;
+    mMatOverrides = other->mMatOverrides;
+    mCamShotOverrides = other->mCamShotOverrides;
+    ApplyOverrides(true);
+    mPS3PerPixelHides = other->mPS3PerPixelHides;
+    mPS3PerPixelShows = other->mPS3PerPixelShows;
+    SyncHUD();
+}
