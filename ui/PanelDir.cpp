@@ -51,6 +51,7 @@ PanelDir::~PanelDir() = default;
 
 // ---- Drawing
 
+void PanelDir::SetCam(RndCam* cam) { mCam = cam; }
 RndCam* PanelDir::CamOverride() { return mCam ? mCam.Ptr() : TheUI ? TheUI->GetCam() : nullptr; }
 
 void PanelDir::DrawShowing() {

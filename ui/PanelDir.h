@@ -24,7 +24,7 @@ public:
     // Drawn with its own camera, or the interface's.
     RndCam* CamOverride() override;
     RndCam* Cam() const { return mCam; } // its own, or null
-    void SetCam(RndCam* cam) { mCam = cam; }
+    void SetCam(RndCam* cam);
     void DrawShowing() override;
 
     // A screen waits while one of its components shows a selection or a trigger wants to play to its end.

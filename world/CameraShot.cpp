@@ -45,9 +45,13 @@ const Properties<CamShot> CamShot::kProperties = {
     {"clamp_height", &CamShot::mClampHeight},
     {"path", &CamShot::mPath},
     {"cam_anim", [](CamShot& shot) { return shot.mCamAnim.Ptr(); },
-     [](CamShot& shot, const DataNode& value) { shot.SetCamAnim(dynamic_cast<RndCamAnim*>(value.GetObj())); }},
+     [](CamShot& shot, const DataNode& value) {
+         shot.SetCamAnim(dynamic_cast<RndCamAnim*>(value.GetObj()));
+     }},
     {"prop_anim", [](CamShot& shot) { return shot.mPropAnim.Ptr(); },
-     [](CamShot& shot, const DataNode& value) { shot.SetPropAnim(dynamic_cast<RndPropAnim*>(value.GetObj())); }},
+     [](CamShot& shot, const DataNode& value) {
+         shot.SetPropAnim(dynamic_cast<RndPropAnim*>(value.GetObj()));
+     }},
     {"relative_to", &CamShot::mRelativeTo},
     {"path_frame", &CamShot::mPathFrame},
     {"fade_time", &CamShot::mFadeTime},
@@ -206,7 +210,8 @@ void CamShot::Shake(float frequency, float amplitude, const Vector2& maxDegrees,
 
 void CamShot::DoHide() {
     if (mHidden) return;
-    const auto set = [](const ObjPtrList<RndDrawable>& wanted, bool showing, ObjPtrList<RndDrawable>& changed) {
+    const auto set = [](const ObjPtrList<RndDrawable>& wanted, bool showing,
+                        ObjPtrList<RndDrawable>& changed) {
         for (RndDrawable* const draw : wanted) {
             if (draw->Showing() == showing) continue;
             draw->SetShowing(showing);
@@ -287,7 +292,9 @@ void CamShot::CacheFrames() {
     mLastNext = mLastPrevious = nullptr;
 }
 
-bool CamShot::LoopsBack() const { return mLooping && mLoopKeyframe >= 0 && mLoopKeyframe < std::ssize(mKeyframes); }
+bool CamShot::LoopsBack() const {
+    return mLooping && mLoopKeyframe >= 0 && mLoopKeyframe < std::ssize(mKeyframes);
+}
 
 CamShot::Moment CamShot::GetKey(float frame) {
     CamShotFrame &first = mKeyframes.front(), &last = mKeyframes.back();
@@ -329,7 +336,8 @@ void CamShot::SplitKeyframe(float time, float blendBefore, float blendAfter) {
 }
 
 void CamShot::SetCamAnim(RndCamAnim* anim) {
-    const bool fits = mPath && anim && anim->StartFrame() == mPath->StartFrame() && anim->EndFrame() == mPath->EndFrame();
+    const bool fits =
+        mPath && anim && anim->StartFrame() == mPath->StartFrame() && anim->EndFrame() == mPath->EndFrame();
     if (!anim || fits) mCamAnim = anim;
 }
 
@@ -339,7 +347,8 @@ void CamShot::SetPropAnim(RndPropAnim* anim) {
     if (anim && (anim->StartFrame() != mPath->StartFrame() || anim->EndFrame() != mPath->EndFrame())) {
         const DataArrayPtr filter{Symbol("filter")};
         if (PropKeys* const track = anim->AddKeys(this, filter, PropKeys::kFloat)) {
-            for (const float frame : {mPath->StartFrame(), mPath->EndFrame()}) track->SetKeyVal(frame, mFilter);
+            for (const float frame : {mPath->StartFrame(), mPath->EndFrame()})
+                track->SetKeyVal(frame, mFilter);
         }
     }
     mPropAnim = anim;

@@ -1,7 +1,7 @@
 #pragma once
-// A camera shot: drives the camera of its directory through keyframes (world/CameraShotFrame.h), each held for
-// a while and then blended into the next. While it runs it may hide and show things, play animations along
-// with it, and replace what the world draws.
+// A camera shot: drives the camera of its directory through keyframes (world/CameraShotFrame.h), each held
+// for a while and then blended into the next. While it runs it may hide and show things, play animations
+// along with it, and replace what the world draws.
 //
 // The camera manager finds shots by their category and runs one at a time (world/CameraManager.h): StartAnim,
 // then each frame SetPreFrame and SetFrame, at last EndAnim. A shot tells its type's script "start_shot",

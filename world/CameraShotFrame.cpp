@@ -30,8 +30,7 @@ bool SyncAim(CamShotFrame& frame, DataNode& value, DataArray* path, int index, P
 
 const Properties<ShotTarget> kTargetProperties = {
     {"entity", &ShotTarget::Entity, &ShotTarget::SetEntity},
-    {"subpart",
-     [](ShotTarget& target) { return target.SubpartName().Null() ? nullptr : target.Resolve(); },
+    {"subpart", [](ShotTarget& target) { return target.SubpartName().Null() ? nullptr : target.Resolve(); },
      [](ShotTarget& target, const DataNode& value) {
          const Yrn::Object* const part = value.GetObj();
          target.SetSubpartName(part ? part->Name() : "");
@@ -114,7 +113,8 @@ float CamShotFrame::ZoomFov() const { return mZoomFov * kDegreesPerRadian; }
 void CamShotFrame::SetZoomFov(float degrees) { mZoomFov = degrees * kRadiansPerDegree; }
 
 bool CamShotFrame::HasTargets() const {
-    return std::any_of(mTargets.begin(), mTargets.end(), [](const ShotTarget& target) { return target.Resolve(); });
+    return std::any_of(mTargets.begin(), mTargets.end(),
+                       [](const ShotTarget& target) { return target.Resolve(); });
 }
 
 bool CamShotFrame::SameTargets(const CamShotFrame& other) const {

@@ -39,11 +39,11 @@ public:
 
     // ---- Its settings
 
-    float mDuration = 0, mBlend = 0; // frames: held, and on the way to the next keyframe
-    float mBlendEase = 0;            // 0: at an even pace
+    float mDuration = 0, mBlend = 0;               // frames: held, and on the way to the next keyframe
+    float mBlendEase = 0;                          // 0: at an even pace
     float mFieldOfView = 1.2217305f, mZoomFov = 0; // in radians; their sum is the lens
-    Transform mWorldOffset;  // the camera's place in the world, in its parent's space, or relative to the path
-    Vector2 mScreenOffset;   // where the targets appear, -1 to 1 on each axis with y up
+    Transform mWorldOffset; // the camera's place in the world, in its parent's space, or relative to the path
+    Vector2 mScreenOffset;  // where the targets appear, -1 to 1 on each axis with y up
     ObjVector<ShotTarget> mTargets; // the camera looks at the middle of those that there are
     ShotTarget mParent;             // the camera rides on it
     bool mUseParentRotation = false;

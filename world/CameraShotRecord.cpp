@@ -5,7 +5,8 @@
 namespace {
 
 // Each element writes and reads itself.
-template <class T, class... Args> void SyncElements(Record& record, ObjVector<T>& items, const Args&... args) {
+template <class T, class... Args>
+void SyncElements(Record& record, ObjVector<T>& items, const Args&... args) {
     if (record.Saving()) {
         record.Stream() << static_cast<int>(items.size());
         for (T& item : items) item.SyncRecord(record, args...);
@@ -47,8 +48,12 @@ void CamShot::SyncRecord(Record& record) {
     if (revision > 43) record(mPersistent);
     if (revision == 0) RndAnimatable::SyncRecord(record);
 
+    if (revision > 4 && revision < 42) record.Skip<std::vector<std::pair<int, int>>>();
+    if (revision > 7 && revision < 42) record.Skip<int>();
     if (revision > 5) record(mHideList);
     if (revision > 27) record(mShowList);
+    if (revision > 11 && revision < 42) record.Skip<Symbol>();
+    if (revision > 32 && revision < 42) record.Skip<int>();
     LoadOldShake(record, revision);
     if (revision > 29) record(mDrawOverrides);
     if (revision > 31) record(mPostProcOverrides);
@@ -74,7 +79,8 @@ void CamShot::SyncMoves(Record& record, int revision) {
 void CamShot::LoadOldMoves(Record& record, int revision) {
     CamShotFrame from(this), to(this);
     float duration;
-    record(from.mFieldOfView, to.mFieldOfView, from.mWorldOffset, to.mWorldOffset, from.mScreenOffset, to.mScreenOffset);
+    record(from.mFieldOfView, to.mFieldOfView, from.mWorldOffset, to.mWorldOffset, from.mScreenOffset,
+           to.mScreenOffset);
     record.Skip<float>();
     record(duration, mNearPlane, mFarPlane, mUseDepthOfField);
     to.mBlurDepth = to.mMaxBlur = 1;
@@ -107,7 +113,8 @@ void CamShot::LoadOldMoves(Record& record, int revision) {
     mKeyframes.push_back(to);
     if (revision < 9) {
         constexpr float kOldAspect = 0.75f;
-        for (CamShotFrame& frame : mKeyframes) frame.mFieldOfView = ConvertFov(frame.mFieldOfView, kOldAspect);
+        for (CamShotFrame& frame : mKeyframes)
+            frame.mFieldOfView = ConvertFov(frame.mFieldOfView, kOldAspect);
     }
     mLooping = false;
     mLoopKeyframe = 0;

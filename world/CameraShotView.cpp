@@ -23,11 +23,12 @@ Transform LookingAt(const Transform& from, const Vector3& point) {
     return view;
 }
 
-// Moves the camera sideways, so that what lies straight ahead at that distance appears away from the middle of
-// the screen. The projection's scale for height is negative, as the screen's y runs down.
+// Moves the camera sideways, so that what lies straight ahead at that distance appears away from the middle
+// of the screen. The projection's scale for height is negative, as the screen's y runs down.
 void Reframe(Transform& view, const Vector2& screenOffset, float distance, const RndCam& cam) {
     const Yrn::Matrix3& projection = cam.Projection().m;
-    const Vector3 aside(-screenOffset.x * distance / projection.x.x, 0, screenOffset.y * distance / projection.z.y);
+    const Vector3 aside(-screenOffset.x * distance / projection.x.x, 0,
+                        screenOffset.y * distance / projection.z.y);
     Multiply(aside, view, view.v);
 }
 
@@ -150,8 +151,8 @@ void CamShotFrame::Interp(CamShotFrame& to, float t, float blend, RndCam& cam) {
 
     Vector2 maxAngle;
     ::Interp(mShakeMaxAngle, to.mShakeMaxAngle, t, maxAngle);
-    shot.Shake(::Interp(mShakeNoiseFreq, to.mShakeNoiseFreq, t), ::Interp(mShakeNoiseAmp, to.mShakeNoiseAmp, t),
-               maxAngle, view);
+    shot.Shake(::Interp(mShakeNoiseFreq, to.mShakeNoiseFreq, t),
+               ::Interp(mShakeNoiseAmp, to.mShakeNoiseAmp, t), maxAngle, view);
     cam.SetLocalXfm(view);
 }
 

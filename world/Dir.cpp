@@ -72,7 +72,8 @@ void WorldDir::SyncObjects() {
 
 // ---- Polling
 
-// Frames may leave the world out. What is polled then sees all the time that has passed since it was polled last.
+// Frames may leave the world out. What is polled then sees all the time that has passed since it was polled
+// last.
 void WorldDir::Poll() {
     if (this != TheWorld) return PanelDir::Poll();
     float steps[kTaskNumUnits];
@@ -164,8 +165,8 @@ void WorldDir::DrawContents(CamShot* shot) {
     for (RndDrawable* const draw : shot->DrawOverrides()) draw->Draw();
 }
 
-// A world in another one is drawn in two frames where the renderer shares out its work, each time about as long
-// as half of what both took.
+// A world in another one is drawn in two frames where the renderer shares out its work, each time about as
+// long as half of what both took.
 void WorldDir::DrawSplitWorld() {
     static const Symbol kTimer("world");
     const Timer* const timer = AutoTimer::GetTimer(kTimer);

@@ -41,8 +41,8 @@ public:
     // Goes on where the last call stopped.
     bool DrawShowingBudget(float milliseconds) override;
 
-    // The blur of a shot that fades in: it ends the first time from now and takes the second one to go. Nothing
-    // draws it yet.
+    // The blur of a shot that fades in: it ends the first time from now and takes the second one to go.
+    // Nothing draws it yet.
     struct BlurState {
         TaskUnits mUnits = kTaskBeats;
         float mEnd = -1e30f, mLength = 0;
@@ -100,7 +100,7 @@ private:
     ObjList<MatOverride> mMatOverrides{this};
     ObjPtrList<CamShot> mCamShotOverrides{this};
     ObjPtrList<RndDrawable> mPS3PerPixelHides{this}, mPS3PerPixelShows{this}; // kept for another machine
-    bool mOverridden = true; // those above are in force
+    bool mOverridden = true;                                                  // those above are in force
     bool mJustLoaded = false; // its objects' records may still overwrite what it changes
     std::optional<Transform> mLoadedCamPlace;
     std::vector<FilePath> mOldFigures; // of a very old file, between the halves of its record

@@ -1,5 +1,5 @@
-// What a variant of a venue changes in the one that it is made of. The changes are in force while the world is
-// whole: they are taken back before one of them changes and before the world is saved.
+// What a variant of a venue changes in the one that it is made of. The changes are in force while the world
+// is whole: they are taken back before one of them changes and before the world is saved.
 #include "core/Record.h"
 #include "world/Dir.h"
 
@@ -73,7 +73,8 @@ void WorldDir::Apply(ObjPtrList<CamShot>& disabled, bool on) {
 void WorldDir::Apply(ObjList<BitmapOverride>& bitmaps, bool on) {
     for (BitmapOverride& each : bitmaps) {
         if (!each.mOriginal || !each.mReplacement) continue;
-        RndTex *const from = on ? each.mOriginal : each.mReplacement, *const to = on ? each.mReplacement : each.mOriginal;
+        RndTex *const from = on ? each.mOriginal : each.mReplacement, *const to = on ? each.mReplacement
+                                                                                     : each.mOriginal;
         const std::vector<ObjRef*> users = from->Refs();
         for (ObjRef* const user : users) {
             const Yrn::Object* const owner = user->RefOwner();

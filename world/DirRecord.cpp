@@ -65,7 +65,8 @@ void WorldDir::PostLoad(BinStream& stream) {
 void WorldDir::LoadOldFigures(Record& record) {
     for (const FilePath& file : std::exchange(mOldFigures, {})) {
         Symbol name;
-        struct Place : RndTransformable {} place;
+        struct Place : RndTransformable {
+        } place;
         bool showing;
         float order;
         ObjPtr<RndEnviron> environ(this);
@@ -95,7 +96,8 @@ void WorldDir::SyncCamPlace(Record& record, int revision) {
         record(place);
         if (record.Loading() && OwnsRecord()) mLoadedCamPlace = place;
     } else if (revision > 6 && Cam()) {
-        struct Place : RndTransformable {} place;
+        struct Place : RndTransformable {
+        } place;
         place.SyncRecord(record);
         mLoadedCamPlace = place.LocalXfm();
     }
@@ -130,7 +132,8 @@ void WorldDir::SyncOverrideLists(Record& record, int revision) {
                 record(each.mReplacement);
         });
     }
-    if (revision > 13) SyncPairs(record, mMatOverrides, [&](MatOverride& each) { record(each.mMesh, each.mMat); });
+    if (revision > 13)
+        SyncPairs(record, mMatOverrides, [&](MatOverride& each) { record(each.mMesh, each.mMat); });
     if (revision > 15) record(mCamShotOverrides);
     if (revision > 16) record(mPS3PerPixelHides, mPS3PerPixelShows);
 }

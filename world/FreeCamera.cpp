@@ -14,7 +14,9 @@ static constexpr float kRadiansPerDegree = 0.017453292f;
 const Messages<FreeCamera> FreeCamera::kMessages = {
     {"set_parent", [](FreeCamera& self, Args args) { self.mParent = args.Obj<RndTransformable>(0); }},
     {"set_pos",
-     [](FreeCamera& self, Args args) { self.mXfm.v = {args.Float(0), args.Float(1), args.Float(2)}; }},
+     [](FreeCamera& self, Args args) {
+         self.mXfm.v = {args.Float(0), args.Float(1), args.Float(2)};
+     }},
     {"set_rot",
      [](FreeCamera& self, Args args) {
          self.SetAngles({args.Float(0) * kRadiansPerDegree, args.Float(1) * kRadiansPerDegree,
@@ -116,5 +118,6 @@ void FreeCamera::Poll() {
     }
     cam->SetLocalXfm(place);
     if (TheDOFProc && TheDOFProc->Enabled())
-        TheDOFProc->Set(cam, mFocalDistance, TheDOFProc->BlurDepth(), TheDOFProc->MaxBlur(), TheDOFProc->MinBlur());
+        TheDOFProc->Set(cam, mFocalDistance, TheDOFProc->BlurDepth(), TheDOFProc->MaxBlur(),
+                        TheDOFProc->MinBlur());
 }
