@@ -14,7 +14,7 @@ public:
     CriticalSection(const CriticalSection&) = delete;
     CriticalSection& operator=(const CriticalSection&) = delete;
 
-    // While set, scopes lock nothing: for a program whose middleware lives on one thread. Core sets it.
+    // While set, scopes lock nothing: for a program whose middleware lives on one thread.
     static inline std::atomic<bool> s_bNoOp = false;
 
 private:

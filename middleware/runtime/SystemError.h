@@ -13,6 +13,7 @@ namespace Nimbrel {
 class SystemError {
 public:
     enum Code : uint32_t {
+        kHostFailure = 0xE0000002,
         kIndexOutOfBound = 0xE0000003,
         kNotInitialized = 0xE0000008,
         kTimeout = 0xE000000C,
