@@ -8,7 +8,8 @@
 // know {sin degrees} and {cos degrees}, and {wind_at wind x y z seconds $x $y $z} tells how a Wind blows.
 //
 // {bind bone ...} hangs a mesh on up to four bones, as they stand now. The colours of its vertices, red
-// first, say how much each bone has of them.
+// first, say how much each bone has of them. {share jaw ($x $y $z) {...}} gives one more bone of a figure as
+// much of each vertex as its rule answers, and takes it from the others.
 #include "tools/disc/Disc.h"
 
 #include "core/DataFunc.h"
@@ -16,6 +17,7 @@
 #include "render/MeshAnim.h"
 #include "render/Wind.h"
 #include "tools/disc/Faults.h"
+#include "tools/disc/Figures.h"
 
 #include <cmath>
 
@@ -33,11 +35,16 @@ public:
     }
     DataNode& Variable(int i) const { return *mVariables->Var(i); }
 
-    Vector3 operator()(const Vector3& place) const {
+    // What the last command behind the variables answers.
+    DataNode Ask(const Vector3& place) const {
         Variable(0) = place.x;
         Variable(1) = place.y;
         Variable(2) = place.z;
-        mCommand->ExecuteNodes(mFirst);
+        mCommand->ExecuteNodes(mFirst, 1);
+        return mCommand->Value(mCommand->Size() - 1);
+    }
+    Vector3 operator()(const Vector3& place) const {
+        Ask(place);
         return {Variable(0).Float(), Variable(1).Float(), Variable(2).Float()};
     }
 
@@ -118,6 +125,36 @@ DataNode Bind(DataArray* command) {
     return 0;
 }
 
+// The bone's number in the mesh, which gets it if it has room.
+int TakeBone(RndMesh& mesh, RndTransformable* bone) {
+    const int count = mesh.NumBones();
+    for (int i = 0; i < count; ++i)
+        if (mesh.Bones()[i].bone == bone) return i;
+    if (count == RndMesh::kMaxBones) return -1;
+    mesh.Bones().resize(count + 1);
+    mesh.SetBone(count, bone, true);
+    return count;
+}
+
+DataNode Share(DataArray* command) {
+    RndMesh* const mesh = CommandTarget<RndMesh>(command);
+    RndTransformable* const bone = mesh ? FindBone(mesh->Dir(), command->Str(1)) : nullptr;
+    const Rule rule(command, 2);
+    const int index = bone ? TakeBone(*mesh, bone) : -1;
+    if (index < 0 || !rule.Has(3)) return Fault(command, "one of up to four bones and ($x $y $z) are needed");
+    for (RndMesh::Vert& vertex : mesh->Verts()) {
+        const float share = Clamp(0, 1, rule.Ask(vertex.pos).Float());
+        const Yrn::Color old = vertex.color;
+        float parts[] = {old.r, old.g, old.b, old.a};
+        const float others = 1 - parts[index];
+        for (float& part : parts) part *= others > 0 ? (1 - share) / others : 0;
+        parts[index] = share;
+        vertex.color = Yrn::Color(parts[0], parts[1], parts[2], parts[3]);
+    }
+    mesh->Sync(RndMesh::kSyncVerts);
+    return 0;
+}
+
 } // namespace
 
 void AddBends() {
@@ -126,6 +163,7 @@ void AddBends() {
         {"bend_keys", BendKeys},
         {"wind_at", WindAt},
         {"bind", Bind},
+        {"share", Share},
         {"sin", [](DataArray* command) { return DataNode(std::sin(command->Float(1) * kPi / 180)); }},
         {"cos", [](DataArray* command) { return DataNode(std::cos(command->Float(1) * kPi / 180)); }},
     });

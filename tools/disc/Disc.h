@@ -33,6 +33,7 @@ void AddSketches();   // {sketch ...}
 void AddLines();      // {draw_line ...}
 void AddSolids();     // {box ...}, {sphere ...} and others
 void AddBends();      // {bend ...}, {bend_keys ...} and {bind ...}
+void AddSkeletons();  // {bone ...}, {strand ...} and {skin ...}
 void AddKeyframes();  // {keys ...}, {drive ...}, {play_style ...} and {fill ...}
 
 // What several of them need.

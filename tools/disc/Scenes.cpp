@@ -155,5 +155,6 @@ void AddSceneWords() {
     AddLines();
     AddSolids();
     AddBends();
+    AddSkeletons();
     AddKeyframes();
 }

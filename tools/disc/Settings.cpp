@@ -36,7 +36,7 @@ const char* Spelled(const DataNode& node) {
 Vector3 ReadVector(const DataArray& setting) {
     if (setting.Size() == 2) return {setting.Float(1), setting.Float(1), setting.Float(1)};
     if (setting.Size() != 4) Fault(nullptr, "three numbers are needed");
-    return {setting.Float(1), setting.Float(2), setting.Float(3)};
+    return ReadPoint(setting, 1);
 }
 
 bool Place(RndTransformable& object, Symbol word, const DataArray& setting) {
@@ -90,6 +90,10 @@ void SetParts(Yrn::Object& object, DataArray* path, const DataArray& setting) {
 }
 
 } // namespace
+
+Vector3 ReadPoint(const DataArray& array, int first) {
+    return {array.Float(first), array.Float(first + 1), array.Float(first + 2)};
+}
 
 Yrn::Color ReadColor(const char* digits) {
     if (!IsColor(digits)) Fault(nullptr, MakeString("\"%s\" is no colour", digits));

@@ -18,6 +18,8 @@
 //                (polygon 6) and (star 5 0.4) are outlines too, (bevel 0.05) as for a box
 //     tube       runs along a (path (x y z) ...), (radius 0.1) thick
 //                (closed TRUE) joins its ends
+//     loft       a skin over (rings (x y z width depth) ...), ovals square to the way from one to the next;
+//                the width lies level, and (steps 4) rounds the way
 //
 // The size is 1 each way unless given, and outlines and paths grow with it. Every shape also knows
 //
@@ -72,9 +74,9 @@ template <class T> T Read(const DataArray* command, const char* tag, T absent) {
 
 // A word that no shape knows is a slip of the pen.
 void CheckWords(const DataArray* command) {
-    constexpr std::string_view kWords[] = {"at",      "bevel", "cells",   "closed", "color", "open",
-                                           "outline", "path",  "polygon", "radius", "sides", "size",
-                                           "smooth",  "star",  "step",    "top",    "turn",  "uv"};
+    constexpr std::string_view kWords[] = {"at",   "bevel",   "cells",  "closed", "color", "open", "outline",
+                                           "path", "polygon", "radius", "rings",  "sides", "size", "smooth",
+                                           "star", "step",    "steps",  "top",    "turn",  "uv"};
     for (const DataNode& node : *command) {
         const char* const word = node.Type() == kDataArray ? node.LiteralArray()->Str(0) : nullptr;
         if (word && std::ranges::find(kWords, word) == std::end(kWords))
@@ -319,8 +321,7 @@ std::vector<Vector3> ReadPath(const DataArray* command) {
     std::vector<Vector3> path;
     const DataArray* const points = command->FindArray("path", false);
     for (int i = 1; points && i < points->Size(); ++i) {
-        const DataArray* const p = points->Array(i);
-        path.push_back({p->Float(0), p->Float(1), p->Float(2)});
+        path.push_back(ReadPoint(*points->Array(i)));
     }
     return path;
 }
@@ -354,6 +355,13 @@ std::vector<std::vector<Vector3>> RingsAlong(const std::vector<Vector3>& path, b
     return rings;
 }
 
+void AddCap(Surface& surface, const std::vector<Vector3>& ring, bool atEnd) {
+    Polygon cap;
+    for (const Vector3& p : ring) cap.push_back({p, {0.5f, 0.5f}});
+    if (atEnd) std::reverse(cap.begin(), cap.end());
+    surface.push_back(cap);
+}
+
 Surface MakeTube(const DataArray* command) {
     const std::vector<Vector3> path = ReadPath(command);
     if (path.size() < 2) return {};
@@ -365,12 +373,83 @@ Surface MakeTube(const DataArray* command) {
     for (int i = 0; i < spans; ++i)
         AddBand(surface, rings[i], rings[(i + 1) % count], float(i) / spans, float(i + 1) / spans, true);
     if (closed) return surface;
-    for (const bool end : {false, true}) {
-        Polygon cap;
-        for (const Vector3& p : end ? rings.back() : rings.front()) cap.push_back({p, {0.5f, 0.5f}});
-        if (end) std::reverse(cap.begin(), cap.end());
-        surface.push_back(cap);
+    AddCap(surface, rings.front(), false);
+    AddCap(surface, rings.back(), true);
+    return surface;
+}
+
+// ---- Skins over rings
+
+struct Ring {
+    Vector3 middle;
+    float width = 0, depth = 0;
+};
+
+// Catmull and Rom's curve through b and c.
+float Curve(float a, float b, float c, float d, float t) {
+    return b + t * (c - a + t * (2 * a - 5 * b + 4 * c - d + t * (3 * (b - c) + d - a))) / 2;
+}
+
+std::vector<Ring> ReadRings(const DataArray* command) {
+    std::vector<Ring> given;
+    const DataArray* const rings = command->FindArray("rings", false);
+    for (int i = 1; rings && i < rings->Size(); ++i) {
+        const DataArray* const ring = rings->Array(i);
+        const float width = ring->Float(3);
+        given.push_back({ReadPoint(*ring), width, ring->Size() > 4 ? ring->Float(4) : width});
     }
+    const int count = static_cast<int>(given.size()), steps = std::max(Read(command, "steps", 1), 1);
+    std::vector<Ring> all;
+    for (int i = 0; i + 1 < count; ++i) {
+        const Ring &a = given[std::max(i - 1, 0)], &b = given[i], &c = given[i + 1],
+                   &d = given[std::min(i + 2, count - 1)];
+        for (int step = 0; step < steps; ++step) {
+            const float t = float(step) / steps;
+            all.push_back({{Curve(a.middle.x, b.middle.x, c.middle.x, d.middle.x, t),
+                            Curve(a.middle.y, b.middle.y, c.middle.y, d.middle.y, t),
+                            Curve(a.middle.z, b.middle.z, c.middle.z, d.middle.z, t)},
+                           std::max(Curve(a.width, b.width, c.width, d.width, t), 0.0f),
+                           std::max(Curve(a.depth, b.depth, c.depth, d.depth, t), 0.0f)});
+        }
+    }
+    if (count > 0) all.push_back(given.back());
+    return all;
+}
+
+Surface MakeLoft(const DataArray* command) {
+    const std::vector<Ring> rings = ReadRings(command);
+    const int count = static_cast<int>(rings.size()), sides = Read(command, "sides", 16);
+    if (count < 2) return {};
+    Vector3 whole;
+    Subtract(rings.back().middle, rings.front().middle, whole);
+    const bool upright = std::abs(whole.z) > std::hypot(whole.x, whole.y);
+    std::vector<std::vector<Vector3>> outlines;
+    for (int i = 0; i < count; ++i) {
+        Vector3 along, side, other;
+        Subtract(rings[std::min(i + 1, count - 1)].middle, rings[std::max(i - 1, 0)].middle, along);
+        if (LengthSquared(along) < 1e-9f) along = whole;
+        Normalize(along, along);
+        if (upright)
+            ScaleAdd({1, 0, 0}, along, -along.x, side);
+        else
+            Cross(along, {0, 0, 1}, side);
+        Normalize(side, side);
+        Cross(side, along, other);
+        std::vector<Vector3>& outline = outlines.emplace_back();
+        for (int s = 0; s < sides; ++s) {
+            const float angle = 2 * kPi * s / sides;
+            Vector3 p = rings[i].middle;
+            ScaleAddEq(p, side, rings[i].width / 2 * std::cos(angle));
+            ScaleAddEq(p, other, rings[i].depth / 2 * std::sin(angle));
+            outline.push_back(p);
+        }
+    }
+    Surface surface;
+    for (int i = 0; i + 1 < count; ++i)
+        AddBand(surface, outlines[i], outlines[i + 1], float(i) / (count - 1), float(i + 1) / (count - 1),
+                true);
+    AddCap(surface, outlines.front(), false);
+    AddCap(surface, outlines.back(), true);
     return surface;
 }
 
@@ -602,6 +681,7 @@ void AddSolids() {
         {"lathe", AddShape<MakeLathe, false>},
         {"extrude", AddShape<MakeExtrusion, true>},
         {"tube", AddShape<MakeTube, false>},
+        {"loft", AddShape<MakeLoft, false>},
         {"copies", AddCopies},
         {"mirror", Mirror},
     });

@@ -1,0 +1,235 @@
+#include "tools/lips/Lips.h"
+
+#include <algorithm>
+#include <cmath>
+#include <sstream>
+
+namespace song {
+
+namespace {
+
+constexpr const char* kShapeNames[kMouthShapes] = {"jaw_open",  "lips_wide", "lips_round",
+                                                   "lips_shut", "lip_bite",  "tongue_up"};
+constexpr Mouth kRest{};
+constexpr Mouth kBreathIn{0.12};
+
+//                              jaw   wide  round shut  bite  tongue
+constexpr Mouth kSpread = {0.25, 1}, kRounded = {0.2, 0, 1};
+constexpr Mouth kTongue = {0.2, 0, 0, 0, 0, 1}, kHiss = {0.1, 0.5}, kHush = {0.1, 0, 0.6};
+constexpr Mouth kClosed = {0, 0, 0, 1}, kBite = {0.1, 0, 0, 0, 1}, kThroat = {0.3};
+
+struct Shaped {
+    Mouth mouth, end; // a diphthong ends in another shape
+    Shaped(const Mouth& mouth) : mouth(mouth), end(mouth) {}
+    Shaped(const Mouth& mouth, const Mouth& end) : mouth(mouth), end(end) {}
+};
+const std::map<std::string, Shaped> kShapes = {
+    {"AA", Mouth{1}},
+    {"AE", Mouth{0.8, 0.5}},
+    {"AH", Mouth{0.6}},
+    {"AX", Mouth{0.6}},
+    {"EH", Mouth{0.5, 0.6}},
+    {"IH", kSpread},
+    {"IY", kSpread},
+    {"AO", Mouth{0.6, 0, 0.6}},
+    {"UH", kRounded},
+    {"UW", kRounded},
+    {"ER", Mouth{0.25, 0, 0.4}},
+    {"AY", {Mouth{1}, kSpread}},
+    {"AW", {Mouth{1}, kRounded}},
+    {"OY", {Mouth{0.6, 0, 0.6}, kSpread}},
+    {"EY", {Mouth{0.5, 0.6}, kSpread}},
+    {"OW", {Mouth{0.6, 0, 0.6}, kRounded}},
+    {"W", kRounded},
+    {"Y", kSpread},
+    {"R", Mouth{0.25, 0, 0.4}},
+    {"P", kClosed},
+    {"B", kClosed},
+    {"M", kClosed},
+    {"F", kBite},
+    {"V", kBite},
+    {"T", kTongue},
+    {"D", kTongue},
+    {"N", kTongue},
+    {"L", kTongue},
+    {"TH", kTongue},
+    {"DH", kTongue},
+    {"S", kHiss},
+    {"Z", kHiss},
+    {"SH", kHush},
+    {"ZH", kHush},
+    {"CH", kHush},
+    {"JH", kHush},
+    {"K", kThroat},
+    {"G", kThroat},
+    {"NG", kThroat},
+};
+
+struct Consonant {
+    double seconds;
+    const Shaped* shape; // null for a breath, which takes the vowel's
+};
+
+struct Syllable {
+    double start, end; // of its note
+    const Shaped* vowel = nullptr;
+    std::vector<Consonant> before = {}, after = {};
+};
+
+double Length(const std::vector<Consonant>& consonants) {
+    double seconds = 0;
+    for (const Consonant& consonant : consonants) seconds += consonant.seconds;
+    return seconds;
+}
+
+Syllable ReadSyllable(const Clock& clock, const SungNote& note, const Pronunciations& words) {
+    Syllable syllable{clock.Seconds(note.tick), clock.Seconds(note.End())};
+    for (const std::string& name : words.Syllable(note.word, note.part)) {
+        const auto found = kShapes.find(name);
+        const Shaped* const shape = found == kShapes.end() ? nullptr : &found->second;
+        const Phoneme& phoneme = FindPhoneme(name);
+        if (phoneme.vowel) {
+            syllable.vowel = shape;
+            continue;
+        }
+        double seconds = 0;
+        for (const Sound& sound : phoneme.sounds) seconds += sound.seconds;
+        (syllable.vowel ? syllable.after : syllable.before).push_back({seconds, shape});
+    }
+    if (!syllable.vowel) throw ScoreError("\"" + note.word + "\" has a syllable without a vowel");
+    return syllable;
+}
+
+void Say(std::vector<MouthMoment>& moments, const std::vector<Consonant>& consonants, double start,
+         double end, const Mouth& vowel) {
+    const double stretch = (end - start) / std::max(Length(consonants), 1e-6);
+    for (const Consonant& consonant : consonants) {
+        moments.push_back({start, consonant.shape ? consonant.shape->mouth : vowel});
+        start += consonant.seconds * stretch;
+    }
+}
+
+// The part of [from, to] for which the mouth heads for each shape, as a mean, and the most of it at any time.
+struct Window {
+    Mouth mean{}, most{};
+};
+
+Window Look(const std::vector<MouthMoment>& moments, double from, double to) {
+    Window window;
+    const auto later = [](double t, const MouthMoment& moment) { return t < moment.seconds; };
+    auto now = std::upper_bound(moments.begin(), moments.end(), from, later);
+    if (now != moments.begin()) --now;
+    for (; now != moments.end() && now->seconds < to; ++now) {
+        const double start = std::max(from, now->seconds);
+        const double end = now + 1 == moments.end() ? to : std::min(to, (now + 1)->seconds);
+        if (end <= start) continue;
+        for (size_t i = 0; i < kMouthShapes; ++i) {
+            window.mean[i] += now->mouth[i] * (end - start) / (to - from);
+            window.most[i] = std::max(window.most[i], now->mouth[i]);
+        }
+    }
+    return window;
+}
+
+// Frames between which a curve is straight, to within what nobody sees.
+std::vector<int> FindBends(const std::vector<Mouth>& mouths, size_t shape) {
+    constexpr double kUnseen = 0.03;
+    std::vector<int> bends = {0};
+    const int last = int(mouths.size()) - 1;
+    const auto at = [&](int frame) { return mouths[size_t(frame)][shape]; };
+    const auto straight = [&](int from, int to) {
+        for (int i = from + 1; i < to; ++i)
+            if (std::fabs(at(from) + (at(to) - at(from)) * (i - from) / (to - from) - at(i)) > kUnseen)
+                return false;
+        return true;
+    };
+    for (int i = 1; i < last; ++i) {
+        // A long rest is known to be straight without looking at all of it again.
+        const bool resting = at(i) == at(bends.back()) && at(i + 1) == at(i);
+        if (!resting && !straight(bends.back(), i + 1)) bends.push_back(i);
+    }
+    bends.push_back(last);
+    return bends;
+}
+
+} // namespace
+
+const char* MouthShapeName(int shape) { return kShapeNames[shape]; }
+
+// A vowel starts on its note. The consonants take their time from the vowels beside them, as in the singing.
+std::vector<MouthMoment> MoveMouth(const Clock& clock, const Voice& voice, const Pronunciations& words) {
+    std::vector<Syllable> syllables;
+    for (const SungNote& note : voice.notes) {
+        if (note.Slides() && !syllables.empty())
+            syllables.back().end = clock.Seconds(note.End());
+        else
+            syllables.push_back(ReadSyllable(clock, note, words));
+    }
+    constexpr double kRested = 0.09,
+                     kBreath = 0.36; // a gap that closes the mouth; from breathing in to the word
+    std::vector<MouthMoment> moments = {{-1e6, kRest}};
+    double silentFrom = -1e6;
+    for (size_t i = 0; i < syllables.size(); ++i) {
+        const Syllable& now = syllables[i];
+        const double onset = now.start - Length(now.before);
+        if (onset > silentFrom + kRested) {
+            moments.push_back({silentFrom, kRest});
+            if (onset - kBreath > silentFrom + 0.15) moments.push_back({onset - kBreath, kBreathIn});
+        }
+        Say(moments, now.before, std::max(onset, silentFrom), now.start, now.vowel->mouth);
+
+        const Syllable* const next = i + 1 < syllables.size() ? &syllables[i + 1] : nullptr;
+        const double nextOnset = next ? next->start - Length(next->before) : 1e6;
+        double end = now.end + Length(now.after) / 2;
+        if (nextOnset < end + kRested) end = nextOnset;
+        end = std::max(end, now.start + 0.06);
+        if (next) end = std::min(end, next->start);
+        const double vowelEnd = std::max(end - Length(now.after), (now.start + end) / 2);
+        moments.push_back({now.start, now.vowel->mouth});
+        if (now.vowel->end != now.vowel->mouth)
+            moments.push_back({vowelEnd - std::min(0.16, 0.42 * (vowelEnd - now.start)), now.vowel->end});
+        Say(moments, now.after, vowelEnd, end, now.vowel->end);
+        silentFrom = end;
+    }
+    moments.push_back({silentFrom, kRest});
+    return moments;
+}
+
+std::vector<Mouth> SampleMouth(const std::vector<MouthMoment>& moments, int frames) {
+    constexpr double kFrame = 1.0 / kLipFramesASecond, kGlide = 0.045;
+    std::vector<Mouth> mouths;
+    for (int frame = 0; frame < frames; ++frame) {
+        const double t = (frame + 1) * kFrame;
+        Mouth mouth = Look(moments, t - kGlide, t + kGlide).mean;
+        // A closure is shorter than a glide, and must be seen all the same.
+        const Mouth most = Look(moments, t - kFrame / 2, t + kFrame / 2).most;
+        for (const int closure : {kLipsShut, kLipBite}) {
+            const double closed = mouth[size_t(closure)] = most[size_t(closure)];
+            for (const int open : {kJawOpen, kLipsWide, kLipsRound}) mouth[size_t(open)] *= 1 - 0.9 * closed;
+        }
+        mouths.push_back(mouth);
+    }
+    return mouths;
+}
+
+std::string WriteLips(const Arrangement& song, const Pronunciations& words) {
+    const int frames = int(std::ceil(song.clock.Seconds(song.end) * kLipFramesASecond)) + 1;
+    std::ostringstream text;
+    text << "; The singers' mouths, 30 frames a second. Each shape has its keys: frame and weight.\n";
+    text << std::fixed;
+    text.precision(2);
+    for (const auto& [name, voice] : song.voices) {
+        const std::vector<Mouth> mouths = SampleMouth(MoveMouth(song.clock, voice, words), frames);
+        text << "(CharLipSync " << name << ".lipsync {visemes " << frames;
+        for (size_t shape = 0; shape < kMouthShapes; ++shape) {
+            text << "\n   (" << kShapeNames[shape];
+            for (const int frame : FindBends(mouths, shape))
+                text << " (" << frame << ' ' << mouths[size_t(frame)][shape] << ')';
+            text << ')';
+        }
+        text << "})\n";
+    }
+    return text.str();
+}
+
+} // namespace song
