@@ -113,9 +113,10 @@ DataNode OnBone(DataArray* command) {
     const DataArray* const at = command->FindArray("at", false);
     const DataArray* const named = command->FindArray("frame", false);
     const Yrn::Matrix3* const frame = FindFrame(named ? named->Str(1) : "flat");
-    if (!at || !frame) return Fault(command, "a bone has a name, a parent, (at x y z) and a (frame name)");
+    if (!frame) return Fault(command, MakeString("there is no frame %s", named->Str(1)));
     const bool below = command->Size() > 2 && command->Type(2) == kDataSymbol;
-    BoneLine line{command->Str(1), below ? command->Str(2) : "", {*frame, ReadPoint(*at, 1)}, command};
+    BoneLine line{
+        command->Str(1), below ? command->Str(2) : "", {*frame, at ? ReadPoint(*at, 1) : Vector3()}, command};
     MakeBone(line);
     if (!command->FindArray("both", false)) return 0;
 
