@@ -48,6 +48,31 @@ TEST_F(Scenes, SettingsReachTheObjects) {
     EXPECT_EQ(scene->FindObject("cam", false)->Property(width)->Float(), 0.3f);
 }
 
+TEST_F(Scenes, FiguresHaveTheSameBonesOnBothSides) {
+    ASSERT_EQ(Build("(RndDir b {bone chest (at 0 0 50) (frame up)}"
+                    "   {bone R-hand chest (at 9 0 50) (frame right) (both)} {strand tail chest (path (0 0 "
+                    "50) (0 0 45) (0 0 41))})"
+                    "(Mesh R-arm {box (size 10 1 1) (at 5 0 50)} {skin (blend 2) chest R-hand} {other_side})"
+                    "(Mesh R-glove {box (at 9 2 50)} {hang R-hand} {other_side})"),
+              std::vector<std::string>());
+    const std::unique_ptr<ObjectDir> scene(DirLoader::LoadObjects(FilePath("a/b.tolv")));
+    const auto bone = [&](const char* name) { return scene->Find<RndTransformable>(name, false); };
+    ExpectNear(bone("bone_L-hand.mesh")->WorldXfm().v, {-9, 0, 50});
+    ExpectNear(bone("bone_L-hand.mesh")->WorldXfm().m.x, {-1, 0, 0});
+    ExpectNear(bone("bone_tail2.mesh")->WorldXfm().m.y, {0, 0, -1});
+
+    // A vertex goes with the bone that it is nearest to, and the left arm with the left hand.
+    auto* const arm = scene->Find<RndMesh>("L-arm", false);
+    bone("bone_L-hand.mesh")->SetLocalPos({0, 0, 30});
+    for (const RndMesh::Vert& vertex : arm->Verts()) {
+        const bool atHand = vertex.pos.x < -7;
+        EXPECT_NEAR(arm->SkinVertex(vertex, nullptr).x, atHand ? -30 + vertex.pos.x + 9 : vertex.pos.x,
+                    0.01f);
+    }
+    const RndMesh* const glove = scene->Find<RndMesh>("L-glove", false);
+    EXPECT_EQ(glove->TransParent(), bone("bone_L-hand.mesh"));
+}
+
 TEST_F(Scenes, RulesMoveVerticesAndTheirNormals) {
     ASSERT_EQ(Build("(RndDir b) (Mesh slope {plane (size 2 2 0)} {bend ($x $y $z) {+= $z $x}})"
                     "(MeshAnim rise {drive slope} {bend_keys 10 5 ($x $y $z $frame) {+= $z $frame}})"),
