@@ -37,8 +37,7 @@ bool Buffer::CopyContent(void* destination, uint32_t length, uint32_t offset) co
 
 // ---- Checksum
 
-uint8_t Buffer::ComputeCheckSum(uint32_t length, uint8_t key) const {
-    const auto bytes = GetContent().first(std::min(length, GetContentSize()));
+uint8_t Buffer::ComputeCheckSum(std::span<const uint8_t> bytes, uint8_t key) {
     const std::size_t whole = bytes.size() / 4 * 4;
     uint32_t sum = 0;
     for (std::size_t i = 0; i < whole; i += 4) {
@@ -51,10 +50,11 @@ uint8_t Buffer::ComputeCheckSum(uint32_t length, uint8_t key) const {
     return uint8_t(key + sum + (sum >> 8) + (sum >> 16) + (sum >> 24));
 }
 
-void Buffer::AppendCheckSum(uint8_t key) { mContent.push_back(ComputeCheckSum(GetContentSize(), key)); }
+void Buffer::AppendCheckSum(uint8_t key) { mContent.push_back(ComputeCheckSum(mContent, key)); }
 
 bool Buffer::IsCheckSumValid(uint8_t key) const {
-    return !mContent.empty() && ComputeCheckSum(GetContentSize() - 1, key) == mContent.back();
+    return !mContent.empty() &&
+           ComputeCheckSum(GetContent().first(mContent.size() - 1), key) == mContent.back();
 }
 
 void Buffer::StripCheckSum() {

@@ -45,7 +45,7 @@ public:
 
     // ---- The one-byte checksum that ends a packet. The key depends on the kind of stream.
 
-    uint8_t ComputeCheckSum(uint32_t length, uint8_t key) const;
+    static uint8_t ComputeCheckSum(std::span<const uint8_t> bytes, uint8_t key);
     void AppendCheckSum(uint8_t key);
     bool IsCheckSumValid(uint8_t key) const; // false for an empty buffer
     void StripCheckSum();

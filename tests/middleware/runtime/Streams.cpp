@@ -137,9 +137,9 @@ TEST(Buffer, CopiesNothingFromBeyondItsEnd) {
 
 TEST(Buffer, EndsWithAKeyedChecksum) {
     Buffer buffer(Bytes{1, 2, 3, 4, 5});
-    EXPECT_EQ(buffer.ComputeCheckSum(5, 0), 15);
+    EXPECT_EQ(Buffer::ComputeCheckSum(buffer.GetContent(), 0), 15);
     // Words are added as such: 0xFF + 0x01 in the low byte carries into the next.
-    EXPECT_EQ(Buffer(Bytes{0xFF, 0, 0, 0, 1, 0, 0, 0}).ComputeCheckSum(8, 3), 4);
+    EXPECT_EQ(Buffer::ComputeCheckSum(Bytes{0xFF, 0, 0, 0, 1, 0, 0, 0}, 3), 4);
 
     buffer.AppendCheckSum(9);
     EXPECT_TRUE(buffer.IsCheckSumValid(9));
