@@ -30,6 +30,8 @@ constexpr Row kRows[] = {
     {Setting::Disc, "FALWEN_DISC", "the folder of the game disc (default: \"disc\" beside the program)"},
     {Setting::Storage, "FALWEN_STORAGE",
      "the folder of saved games and downloads (default: under the user's data directory)"},
+    {Setting::Address, "FALWEN_ADDRESS",
+     "the only address that this copy of the game is reached at, such as 127.0.0.2"},
 };
 
 } // namespace

@@ -3,7 +3,20 @@
 // What the host may ask of the program without the game knowing: which clock runs, whether there is a
 // window, where disc and storage lie. Every setting is an environment variable beginning with FALWEN_.
 
-enum class Setting { Clock, Video, Screen, Detail, Sound, Microphone, Input, Frames, Picture, Disc, Storage };
+enum class Setting {
+    Clock,
+    Video,
+    Screen,
+    Detail,
+    Sound,
+    Microphone,
+    Input,
+    Frames,
+    Picture,
+    Disc,
+    Storage,
+    Address
+};
 
 // The variable's text, or the empty text when it is not set.
 const char* SettingText(Setting setting);
