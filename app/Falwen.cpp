@@ -5,6 +5,7 @@
 #include "game/GameInit.h"
 #include "game/WiiContentMgr.h"
 #include "hud/Hud.h"
+#include "meta/shell/WayIn.h"
 #include "render/Splash.h"
 #include "render/console/Rnd.h"
 #include "synth/Synth.h"
@@ -13,7 +14,6 @@
 #include "track/Track.h"
 #include "ui/UI.h"
 #include "ui/UIPanel.h"
-#include "ui/WayIn.h"
 #include "world/World.h"
 
 #include <memory>

@@ -1,6 +1,6 @@
 // Selecting a material and drawing a small mesh, beside the OpenGL calls that the same picture needs at
 // least. It may take one and a half times as long.
-#include "tests/console/Stage.h"
+#include "tests/render/console/Stage.h"
 
 #include "core/MakeString.h"
 #include "platform/GXState.h"

@@ -1,7 +1,7 @@
 // A frame of a stage: 300 meshes with 50,000 triangles, 20 of them figures that bones bend, 8 lights, 2,000
 // particles and the usual effects. Things are round and fill the picture, before a wall. The same frame with
 // an OpenGL that does nothing tells the program's own share, which may take 4 milliseconds.
-#include "tests/console/Stage.h"
+#include "tests/render/console/Stage.h"
 
 #include "core/MakeString.h"
 #include "core/Rot.h"

@@ -8,7 +8,7 @@
 #include "game/RovuUserMgr.h"
 #include "platform/PadSources.h"
 #include "tests/TempFolder.h"
-#include "ui/GamePanel.h"
+#include "game/GamePanel.h"
 #include "ui/UI.h"
 #include "ui/UIScreen.h"
 

@@ -1,6 +1,6 @@
 // Fonts that lean on one another, and text that is laid out with them.
 #include "render/Text.h"
-#include "tests/console/Stage.h"
+#include "tests/render/console/Stage.h"
 #include "tests/fuzz/driver/Driver.h"
 #include "tests/fuzz/driver/Scenes.h"
 

@@ -1,7 +1,7 @@
 // Scenes with an object of every class there is, written back after they were read.
 #include "hud/Hud.h"
 #include "synth/Synth.h"
-#include "tests/console/Stage.h"
+#include "tests/render/console/Stage.h"
 #include "tests/fuzz/driver/Driver.h"
 #include "tests/fuzz/driver/Scenes.h"
 #include "track/Track.h"

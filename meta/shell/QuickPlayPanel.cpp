@@ -1,4 +1,4 @@
-#include "ui/QuickPlayPanel.h"
+#include "meta/shell/QuickPlayPanel.h"
 
 #include "core/Config.h"
 #include "core/Debug.h"

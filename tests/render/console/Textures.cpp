@@ -1,5 +1,5 @@
 // Textures of every kind, and what is drawn or played into them.
-#include "tests/console/StageTest.h"
+#include "tests/render/console/StageTest.h"
 
 #include "core/Loader.h"
 #include "core/MemStream.h"

@@ -1,4 +1,4 @@
-#include "ui/BandPanel.h"
+#include "meta/shell/BandPanel.h"
 
 #include "core/Msg.h"
 #include "game/GameHost.h"

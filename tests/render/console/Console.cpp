@@ -1,4 +1,4 @@
-#include "tests/console/StageTest.h"
+#include "tests/render/console/StageTest.h"
 
 #include "core/DataUtl.h"
 #include "platform/KBD.h"

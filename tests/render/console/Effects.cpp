@@ -1,5 +1,5 @@
 // What screen effects make of a picture whose left half is red and whose right half is green.
-#include "tests/console/StageTest.h"
+#include "tests/render/console/StageTest.h"
 
 #include "core/DataUtl.h"
 #include "core/Msg.h"

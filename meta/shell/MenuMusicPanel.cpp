@@ -1,4 +1,4 @@
-#include "ui/MenuMusicPanel.h"
+#include "meta/shell/MenuMusicPanel.h"
 
 const Messages<MenuMusicPanel> MenuMusicPanel::kMessages = {
     {"play", &MenuMusicPanel::Play},

@@ -1,4 +1,4 @@
-#include "ui/GamePanel.h"
+#include "game/GamePanel.h"
 
 #include "core/Msg.h"
 #include "game/Game.h"

@@ -1,5 +1,5 @@
 // Meshes as the graphics processor keeps them.
-#include "tests/console/StageTest.h"
+#include "tests/render/console/StageTest.h"
 
 #include "render/MultiMesh.h"
 #include "render/console/Skin.h"

@@ -1,5 +1,5 @@
 // Which lights shine, and what a material takes of its environment.
-#include "tests/console/StageTest.h"
+#include "tests/render/console/StageTest.h"
 
 #include "core/MakeString.h"
 #include "platform/GXTypes.h"

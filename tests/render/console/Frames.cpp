@@ -1,5 +1,5 @@
 // Frames on their way to the display, the video mode, and text on the screen.
-#include "tests/console/StageTest.h"
+#include "tests/render/console/StageTest.h"
 
 #include "core/Msg.h"
 #include "platform/Clock.h"

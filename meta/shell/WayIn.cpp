@@ -1,11 +1,11 @@
-#include "ui/WayIn.h"
+#include "meta/shell/WayIn.h"
 
-#include "ui/BandPanel.h"
-#include "ui/GamePanel.h"
-#include "ui/KeyNames.h"
-#include "ui/MenuMusicPanel.h"
-#include "ui/QuickPlayPanel.h"
-#include "ui/SongProvider.h"
+#include "meta/shell/BandPanel.h"
+#include "game/GamePanel.h"
+#include "meta/shell/KeyNames.h"
+#include "meta/shell/MenuMusicPanel.h"
+#include "meta/shell/QuickPlayPanel.h"
+#include "meta/shell/SongProvider.h"
 
 void RegisterWayIn() {
     Yrn::Object::Register<BandPanel>();

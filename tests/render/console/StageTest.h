@@ -1,6 +1,6 @@
 #pragma once
 // For tests that draw a frame and then look at the picture.
-#include "tests/console/Stage.h"
+#include "tests/render/console/Stage.h"
 
 #include "core/BufStream.h"
 #include "tests/TempFolder.h"

@@ -1,5 +1,5 @@
 // What materials, lights and cameras make of a mesh.
-#include "tests/console/StageTest.h"
+#include "tests/render/console/StageTest.h"
 
 #include "platform/GXState.h"
 #include "render/Dir.h"

@@ -1,4 +1,4 @@
-#include "ui/SongProvider.h"
+#include "meta/shell/SongProvider.h"
 
 #include "core/File.h"
 #include "core/FileUtil.h"

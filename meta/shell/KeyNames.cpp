@@ -1,4 +1,4 @@
-#include "ui/KeyNames.h"
+#include "meta/shell/KeyNames.h"
 
 #include "core/Locale.h"
 #include "core/MakeString.h"

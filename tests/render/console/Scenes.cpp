@@ -4,7 +4,7 @@
 #include "render/Graph.h"
 #include "render/PostProc.h"
 #include "render/TexRenderer.h"
-#include "tests/console/StageTest.h"
+#include "tests/render/console/StageTest.h"
 
 namespace {
 
