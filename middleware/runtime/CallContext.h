@@ -10,6 +10,7 @@
 //
 // A context may be a plain member, or shared by reference. It can be used again once its call is complete.
 
+#include "middleware/runtime/Job.h"
 #include "middleware/runtime/Result.h"
 #include "middleware/runtime/RootObject.h"
 #include "middleware/runtime/SystemComponent.h"
@@ -18,8 +19,6 @@
 #include <functional>
 
 namespace Nimbrel {
-
-class Job;
 
 class CallContext : public RefCountedObject {
 public:

@@ -1,0 +1,25 @@
+#pragma once
+
+// Received reliable packets that wait for those before them, so that each is delivered once and in order.
+
+#include "middleware/transport/Packet.h"
+
+namespace Nimbrel {
+
+class PacketDispatchQueue {
+public:
+    // Whether the packet is near enough to the next expected one. No honest peer sends further ahead than its
+    // window, and what waits here takes memory.
+    bool Accepts(SequenceId id) const { return id - mNextExpected <= kFarthest; }
+
+    void Queue(PacketIn& packet);      // ignores one that was delivered, or waits already
+    Ref<PacketIn> GetNextToDispatch(); // null until the next in order is here
+
+private:
+    static constexpr int kFarthest = 256;
+
+    qDeque<Ref<PacketIn>> mPackets; // from the next expected on; null for one still missing
+    SequenceId mNextExpected = 1;
+};
+
+} // namespace Nimbrel
