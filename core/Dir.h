@@ -14,6 +14,30 @@
 
 class DirLoader;
 
+// What OBJECT_RECORD (core/Object.h) is for other classes: the current revision, the one base among
+// directories, and fields that SyncFields describes. They are read after all that the record loads.
+#define DIR_RECORD(Class, revision, Base)                                                                    \
+public:                                                                                                      \
+    void SyncFields(Record& record, int stored);                                                             \
+    void Save(BinStream& stream) override {                                                                  \
+        Record record(stream, Record::kSave);                                                                \
+        record.Revision(revision);                                                                           \
+        Base::Save(stream);                                                                                  \
+        Class::SyncFields(record, revision);                                                                 \
+    }                                                                                                        \
+    void PreLoad(BinStream& stream) override {                                                               \
+        const int stored = Record(stream, Record::kLoad).Revision(revision);                                 \
+        Base::PreLoad(stream);                                                                               \
+        PushRev(stored);                                                                                     \
+    }                                                                                                        \
+    void PostLoad(BinStream& stream) override {                                                              \
+        const int stored = PopRev();                                                                         \
+        Base::PostLoad(stream);                                                                              \
+        Record record(stream, Record::kLoad);                                                                \
+        Class::SyncFields(record, stored);                                                                   \
+    }                                                                                                        \
+    OBJECT_COPIES_FIELDS(Class, revision, Base)
+
 class ObjectDir : public virtual Yrn::Object {
     OBJECT_CLASS(ObjectDir, "ObjectDir");
 
@@ -89,7 +113,7 @@ public:
 
     // Files. A record may start loads of other files, so it is read in two halves with those in between: a
     // class derived from this one reads its revision in PreLoad, lets it wait with PushRev, and reads its
-    // fields in PostLoad. Classes that keep inlined directories register them before the record is saved or
+    // fields in PostLoad: DIR_RECORD writes that. Classes that keep inlined directories register them before the record is saved or
     // read, and take them back afterwards, in reverse order.
     void Save(BinStream& stream) override;
     void Load(BinStream& stream) override;

@@ -17,16 +17,28 @@
 // OBJECT_CLASS gives its name in files and scripts, then the bases that answer what it does not, in order.
 // Its source defines `RndCam::kMessages` and `RndCam::kProperties` (core/Face.h), and its unit's start-up
 // calls `Yrn::Object::Register<RndCam>()`. A class that cannot be created by name uses OBJECT_MIXIN instead.
+//
+// Most classes keep nothing but their bases' records and fields of their own. OBJECT_RECORD names the current
+// revision and those bases; the source then describes the fields once, for files and for copies:
+//
+//     OBJECT_RECORD(RndCam, 12, RndTransformable);
+//
+//     void RndCam::SyncFields(Record& record, int revision) {
+//         record(mNearPlane, mFarPlane, mYFov);
+//         if (revision > 1) record(mScreenRect);
+//         if (record.Loading()) UpdateLocal(); // after a copy as well
+//     }
+//
+// A directory's record is read in two halves: it uses DIR_RECORD (core/Dir.h) in the same way.
 
 #include "core/Face.h"
 #include "core/ObjRef.h"
+#include "core/Record.h"
 #include "core/TypeProps.h"
 
 #include <vector>
 
-class BinStream;
 class ObjectDir;
-class Record;
 
 #define OBJECT_MIXIN(Class, className, ...)                                                                  \
 public:                                                                                                      \
@@ -54,6 +66,36 @@ private:                                                                        
 public:                                                                                                      \
     static Yrn::Object* NewObject() { return new Class; }                                                    \
     OBJECT_MIXIN(Class, className, __VA_ARGS__)
+
+#define OBJECT_RECORD(Class, revision, ...)                                                                  \
+public:                                                                                                      \
+    void SyncFields(Record& record, int stored);                                                             \
+    void SyncRecord(Record& record) override {                                                               \
+        const int stored = record.Revision(revision);                                                        \
+        EachBase<Class, __VA_ARGS__>::SyncRecord(*this, record);                                             \
+        Class::SyncFields(record, stored);                                                                   \
+    }                                                                                                        \
+    OBJECT_COPIES_FIELDS(Class, revision, __VA_ARGS__)
+
+#define OBJECT_COPIES_FIELDS(Class, revision, ...)                                                           \
+    void Copy(const Yrn::Object* from, CopyType type) override {                                             \
+        EachBase<Class, __VA_ARGS__>::Copy(*this, from, type);                                               \
+        const auto* other = dynamic_cast<const Class*>(from);                                                \
+        if (!other || other == this) return;                                                                 \
+        Record::CopyFields(*other, *this,                                                                    \
+                           [](Class& each, Record& record) { each.Class::SyncFields(record, revision); });   \
+    }                                                                                                        \
+                                                                                                             \
+private:                                                                                                     \
+    static_assert(true)
+
+// The bases of a class, in order, for what each of them does to its part of an object.
+template <class T, class... Bases> struct EachBase {
+    static void SyncRecord(T& self, Record& record) { (self.Bases::SyncRecord(record), ...); }
+    template <class From, class Type> static void Copy(T& self, const From* from, Type type) {
+        (self.Bases::Copy(from, type), ...);
+    }
+};
 
 namespace Yrn {
 

@@ -8,12 +8,11 @@
 
 class RndScreenMask : public RndDrawable {
     OBJECT_CLASS(RndScreenMask, "ScreenMask", RndDrawable);
+    OBJECT_RECORD(RndScreenMask, 1, Yrn::Object, RndDrawable);
 
 public:
     void DrawShowing() override;
     void Mats(std::list<RndMat*>& mats, bool forShaders) override;
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
     ObjPtr<RndMat> mMat{this};

@@ -6,13 +6,12 @@
 
 class UIColor : public Yrn::Object {
     OBJECT_CLASS(UIColor, "UIColor");
+    OBJECT_RECORD(UIColor, 0, Yrn::Object);
 
 public:
     const Yrn::Color& GetColor() const { return mColor; }
     void SetColor(const Yrn::Color& color) { mColor = color; }
 
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
     Yrn::Color mColor{1, 1, 1};
