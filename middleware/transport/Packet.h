@@ -33,18 +33,16 @@ public:
         ROUTE, // to a relay
         RAW
     };
-    enum Flag : uint8_t {
-        FLAG_ACK = 0x08,      // answers the packet of the same type and sequence id
-        FLAG_RELIABLE = 0x10, // sent again until it is answered, and delivered in its turn
-        FLAG_NEED_ACK = 0x20,
-        FLAG_HAS_SIZE = 0x40,
-        FLAG_MARK = 0x80 // for whoever watches the traffic
-    };
+    static constexpr uint8_t FLAG_ACK = 0x08;      // answers the packet of the same type and sequence id
+    static constexpr uint8_t FLAG_RELIABLE = 0x10; // sent again until it is answered, delivered in its turn
+    static constexpr uint8_t FLAG_NEED_ACK = 0x20;
+    static constexpr uint8_t FLAG_HAS_SIZE = 0x40;
+    static constexpr uint8_t FLAG_MARK = 0x80; // for whoever watches the traffic
 
     static constexpr uint32_t kOverhead = 29; // more than ever stands around a payload
 
     Type GetType() const { return Type(typeAndFlags & 7); }
-    bool Has(Flag flag) const { return typeAndFlags & flag; }
+    bool Has(uint8_t flag) const { return typeAndFlags & flag; }
 
     VirtualPort source, destination;
     uint8_t typeAndFlags = 0;
