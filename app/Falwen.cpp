@@ -5,6 +5,7 @@
 #include "game/GameInit.h"
 #include "game/WiiContentMgr.h"
 #include "hud/Hud.h"
+#include "meta/shell/RovuInit.h"
 #include "meta/shell/WayIn.h"
 #include "render/Splash.h"
 #include "render/console/Rnd.h"
@@ -24,6 +25,7 @@ static void StartInterface() {
     RegisterWayIn();
     sUI = std::make_unique<UIManager>();
     TheUI = sUI.get();
+    RovuInit(); // which finds the widgets' looks with it
     TheUI->Init();
 }
 

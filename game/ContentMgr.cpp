@@ -73,9 +73,16 @@ void ContentMgr::MountNext() {
 
 bool ContentMgr::MountContent(Symbol pack) {
     if (pack == mMounted && RefreshDone()) return true;
-    const std::vector<Symbol> packs = ListContent();
-    if (std::find(packs.begin(), packs.end(), pack) != packs.end()) mRequested = pack;
+    if (!HasContent(pack)) return false;
+    const Symbol former = std::exchange(mRequested, pack);
+    if (!former.Null() && former != pack)
+        Tell([former](Callback& callback) { callback.ContentFailed(former.Str()); });
     return false;
+}
+
+bool ContentMgr::HasContent(Symbol pack) {
+    const std::vector<Symbol> packs = ListContent();
+    return std::find(packs.begin(), packs.end(), pack) != packs.end();
 }
 
 void ContentMgr::Show(Symbol pack) {

@@ -46,8 +46,10 @@ public:
 
     // Whether the pack's files are there. Otherwise, if it exists, it is mounted in place of the present one,
     // and the listeners hear how that went; nobody hears anything of a pack that doesn't exist. A
-    // refresh mounts every pack for a moment only, so a request waits for its end.
+    // refresh mounts every pack for a moment only, so a request waits for its end. A request that gives way
+    // to another one has failed.
     bool MountContent(Symbol pack);
+    bool HasContent(Symbol pack); // the pack exists
 
 protected:
     // What the console does.

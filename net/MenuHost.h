@@ -7,7 +7,7 @@
 class UIScreen;
 
 // Why a band breaks up. The numbers belong to the scripts.
-enum DisbandError {
+enum DisbandError : int {
     kDisbandOpponentLeft = 0,
     kDisbandRankedOpponentLeft = 1,
     kDisbandLeaderLeft = 2,

@@ -14,6 +14,6 @@ void Invitations::Init() { SetName("invitations", ObjectDir::sMainDir); }
 String Invitations::MakeDashed(const char* digits) {
     std::string code(digits);
     for (size_t place : {4, 9})
-        if (place < code.size()) code.insert(place, "-");
+        if (place < code.size()) code.insert(place, 1, '-');
     return String(code.c_str());
 }

@@ -318,8 +318,7 @@ void UILabel::AttachToLabel(UILabel* other, bool flip, float gap) {
 // ---- Drawing
 
 // All labels of a look share its font's material, so each writes what it wants there.
-void UILabel::DrawShowing() {
-    if (!mText->GetFont()) Update();
+void UILabel::ApplyColor() {
     Yrn::Color color(1, 1, 1);
     if (mColorOverride)
         color = mColorOverride->GetColor();
@@ -330,6 +329,11 @@ void UILabel::DrawShowing() {
         font->GetMat()->SetAlpha(mAlpha);
         font->GetMat()->SetColor(color);
     }
+}
+
+void UILabel::DrawShowing() {
+    if (!mText->GetFont()) Update();
+    ApplyColor();
     mText->DrawShowing();
     if (sDebugHighlight) Highlight();
 }

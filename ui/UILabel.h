@@ -73,10 +73,23 @@ public:
     void SyncRecord(Record& record) override;
     void PostLoad(BinStream& stream) override;
 
-private:
+protected:
     enum FitType : int { kFitWrap, kFitStretch, kFitShrink, kFitEllipsis };
     enum { kMiddleCenter = 0x22 };
 
+    void ApplyColor(); // to the font, which all labels of the look share
+
+    // Old records of subclasses set these without a new layout.
+    Symbol mTextToken;
+    float mTextSize = 30;
+    int mAlignment = kMiddleCenter; // the text object's values
+    int mCapsMode = 0;
+    float mLeading = 1;
+    float mKerning = 0; // added to the font's
+    FitType mFitType = kFitWrap;
+    float mWidth = 0, mHeight = 0;
+
+private:
     bool AllowEditText() const;
     void ChooseDisplayText();
     void Stretch();
@@ -96,18 +109,10 @@ private:
     UILabelDir* mLabelDir = nullptr; // the look; kept by the component
     std::unique_ptr<RndText> mText;
     String mDisplayText;
-    Symbol mTextToken;
     String mEditText;
     String mIcon;
-    float mTextSize = 30;
-    int mAlignment = kMiddleCenter; // the text object's values
-    int mCapsMode = 0;
     bool mMarkup = false;
-    float mLeading = 1;
-    float mKerning = 0; // added to the font's
     float mItalics = 0;
-    FitType mFitType = kFitWrap;
-    float mWidth = 0, mHeight = 0;
     int mFixedLength = 0;  // characters that there is always room for
     int mReserveLines = 0; // the same for lines
     String mPreserveTruncText;

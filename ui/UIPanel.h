@@ -72,6 +72,7 @@ public:
     UIComponent* FocusComponent() const { return mDir ? mDir->FocusComponent() : nullptr; }
     void SetFocusComponent(UIComponent* component);
     const String& FocusName() const { return mFocusName; }
+    void ClearFocusName() { mFocusName = String(); }
 
     // Its own messages, its script, its scene.
     DataNode Handle(DataArray* message, bool warn) override;

@@ -12,6 +12,7 @@
 #include "core/Locale.h"
 #include "core/Trig.h"
 #include "hud/Hud.h"
+#include "meta/shell/RovuInit.h"
 #include "render/Rnd.h"
 #include "system/Archive.h"
 #include "tools/disc/Workshop.h"
@@ -104,6 +105,7 @@ void StartObjects() {
     UIManager::RegisterClasses();
     TrackInit();
     RegisterHudClasses();
+    RovuInit();
     WorldInit();
 }
 

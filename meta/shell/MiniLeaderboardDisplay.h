@@ -1,0 +1,21 @@
+#pragma once
+// The place of a small leaderboard beside the song list. The online service's display derives from it and
+// fills its look with rows; without that the look stays as it is.
+
+#include "ui/UIComponent.h"
+
+class MiniLeaderboardDisplay : public UIComponent {
+    OBJECT_CLASS(MiniLeaderboardDisplay, "MiniLeaderboardDisplay", UIComponent);
+
+public:
+    static void Init();
+
+    void Update() override {}
+    void DrawShowing() override;
+    void CopyMembers(const UIComponent* from, CopyType type) override;
+    void SyncRecord(Record& record) override;
+    void PostLoad(BinStream& stream) override;
+
+protected:
+    bool mAllowSoloScores = true;
+};
