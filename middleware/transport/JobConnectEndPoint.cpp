@@ -8,6 +8,8 @@
 #include "middleware/transport/TransportAdapter.h"
 #include "middleware/transport/TransportResult.h"
 
+#include <algorithm>
+
 namespace Nimbrel {
 
 JobConnectEndPoint::JobConnectEndPoint(ConnectionManager& manager, CallContext& call, Ref<Buffer> request,
@@ -39,7 +41,17 @@ void JobConnectEndPoint::CheckExceptions() {
 }
 
 void JobConnectEndPoint::TestSuspendedJobState() {
-    if (IsCancelled()) Resume();
+    if (IsCancelled()) return Resume();
+    // The station was seen at another port than the one that is being tried.
+    const bool isConnecting = mEndPoint && mEndPoint->IsConnecting();
+    if (isConnecting && GetUpdatedPort() != 0) mEndPoint->SetConnectionState(EndPoint::NotConnected);
+}
+
+uint16_t JobConnectEndPoint::GetUpdatedPort() const {
+    StationURL updated;
+    const bool isUpdated =
+        Network::GetInstance()->GetNATTraversalEngine().GetUpdatedURL(mAttempts.front().url, updated);
+    return isUpdated ? updated.GetPortNumber() : 0;
 }
 
 // ---- The steps
@@ -66,8 +78,9 @@ void JobConnectEndPoint::TestCurrentURL() {
 }
 
 void JobConnectEndPoint::ResolveCurrentURL() {
-    TakeUpdatedPort();
-    TransportAdapter::GetRegistered().ResolveAddress(mResolution, mAttempts.front().url);
+    StationURL& url = mAttempts.front().url;
+    if (const uint16_t port = GetUpdatedPort()) url.SetPortNumber(port);
+    TransportAdapter::GetRegistered().ResolveAddress(mResolution, url);
     mResolution.SetDeadline(Time::ConvertTimeoutToDeadline(mAttemptTimeout));
     ResumeOnCallCompletion(mResolution, &JobConnectEndPoint::TryCurrentURL);
 }
@@ -84,7 +97,8 @@ void JobConnectEndPoint::TryCurrentURL() {
     const auto finish = [connection = mConnection](EndPoint&, qResult result) {
         connection->SetStateImpl(result ? CallContext::CallSuccess : CallContext::CallFailure, result, true);
     };
-    if (!mEndPoint || !mEndPoint->_Connect(mRequest, mReply, finish, mAttemptTimeout)) {
+    const uint32_t timeout = std::min(mAttemptTimeout, Time::ConvertDeadlineToTimeout(mDeadline));
+    if (!mEndPoint || !mEndPoint->_Connect(mRequest, mReply, finish, timeout)) {
         mEndPoint = nullptr;
         mAttempts.pop_front();
         return SetStep(&JobConnectEndPoint::TestCurrentURL);
@@ -95,17 +109,8 @@ void JobConnectEndPoint::TryCurrentURL() {
 void JobConnectEndPoint::ProcessConnectionResult() {
     if (mConnection->GetOutcome()) return SetStep(&JobConnectEndPoint::ConnectionSucceeded);
     mEndPoint = nullptr;
-    // The peer may have been seen at another port meanwhile: then it deserves another try.
-    if (!TakeUpdatedPort()) mAttempts.pop_front();
+    if (GetUpdatedPort() == 0) mAttempts.pop_front(); // else it deserves another try
     SetStep(&JobConnectEndPoint::TestCurrentURL);
-}
-
-bool JobConnectEndPoint::TakeUpdatedPort() {
-    StationURL& url = mAttempts.front().url;
-    StationURL updated;
-    if (!Network::GetInstance()->GetNATTraversalEngine().GetUpdatedURL(url, updated)) return false;
-    url.SetPortNumber(updated.GetPortNumber());
-    return true;
 }
 
 void JobConnectEndPoint::ConnectionSucceeded() {

@@ -37,8 +37,8 @@ private:
     void CheckExceptions() override;
     void TestSuspendedJobState() override;
     bool IsCancelled() const;
-    CallContext* GetCall() const; // null once the caller has cancelled it
-    bool TakeUpdatedPort();
+    CallContext* GetCall() const;    // null once the caller has cancelled it
+    uint16_t GetUpdatedPort() const; // at which the station was seen; 0: just where its URL says
 
     Ref<SystemComponent> mManagerComponent; // outlives the manager
     SystemComponent::Use mManagerUse;

@@ -20,6 +20,7 @@ public:
     const char* GetURLType() const override { return "prudp"; }
     bool ResponsibleForURL(const StationURL& url) const override;
 
+    using ConnectionOrientedStream::OpenEndPoint;
     Ref<EndPoint> OpenEndPoint(const StationURL& url) override;
     void CloseEndPoint(EndPoint& endPoint) override;
     bool HasConnection(const InetAddress& station) const override;
