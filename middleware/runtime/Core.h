@@ -8,6 +8,7 @@
 #include "middleware/runtime/CallContext.h"
 #include "middleware/runtime/Instance.h"
 #include "middleware/runtime/Scheduler.h"
+#include "middleware/runtime/SystemSetting.h"
 
 namespace Nimbrel {
 
@@ -16,6 +17,9 @@ public:
     // False in the game, which dispatches the middleware on a thread of its own. Set it before the first
     // core.
     static inline std::atomic<bool> s_bUsesThreads = true;
+
+    // How texts travel: 1 is UTF-8.
+    static inline SystemSetting s_oConnectionEncoding{"ConnectionEncoding", 1};
 
     // Each acquisition needs a release, in the same instance context.
     static Core& AcquireInstance();

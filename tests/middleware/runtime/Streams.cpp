@@ -1,5 +1,6 @@
 // Buffers, byte and bit streams: the bytes that every station must agree on, and what damaged ones do.
 
+#include "middleware/runtime/BitStream.h"
 #include "middleware/runtime/ByteStream.h"
 #include "middleware/runtime/SystemError.h"
 
@@ -147,6 +148,55 @@ TEST(Buffer, EndsWithAKeyedChecksum) {
     buffer.StripCheckSum();
     EXPECT_EQ(buffer.GetContentSize(), 5u);
     EXPECT_FALSE(Buffer().IsCheckSumValid(0));
+}
+
+TEST(BitStream, PutsValuesWhereTheLastOneEnded) {
+    const uint8_t bits = 0b10100000;
+    BitStream stream;
+    stream.AppendRaw(&bits, 3);
+    stream << uint8_t(0xFF);
+    EXPECT_TRUE(stream.GetBuffer() == Buffer(Bytes{0xBF, 0xE0}));
+    EXPECT_EQ(stream.GetLength(), 11u);
+    stream << uint16_t(0x0102) << Buffer(Bytes{7, 8});
+
+    uint8_t head = 0xFF, byte = 0;
+    uint16_t word = 0;
+    Buffer content;
+    stream.SetPosition(0);
+    EXPECT_TRUE(stream.ExtractRaw(&head, 3));
+    EXPECT_EQ(head, bits);
+    stream >> byte >> word >> content;
+    EXPECT_EQ(byte, 0xFF);
+    EXPECT_EQ(word, 0x0102);
+    EXPECT_TRUE(content == Buffer(Bytes{7, 8}));
+    EXPECT_FALSE(stream.HasFailed());
+    stream >> byte;
+    EXPECT_TRUE(stream.HasFailed());
+}
+
+TEST(BitStream, HoldsStreamsWithTheirLength) {
+    BitStream inner, outer;
+    inner << uint32_t(5);
+    outer << inner;
+    outer.SetPosition(0);
+    BitStream read;
+    uint32_t value = 0;
+    outer >> read;
+    read.SetPosition(0);
+    read >> value;
+    EXPECT_EQ(value, 5u);
+}
+
+TEST(BitStream, AllocatesNothingForALengthThatIsNotThere) {
+    for (const uint32_t length : {5u, 0x20000000u, 0xFFFFFFFFu}) {
+        BitStream stream;
+        stream << length << uint32_t(0);
+        stream.SetPosition(0);
+        Buffer target(Bytes{1});
+        stream >> target;
+        EXPECT_TRUE(stream.HasFailed());
+        EXPECT_EQ(target.GetContentSize(), 0u);
+    }
 }
 
 } // namespace

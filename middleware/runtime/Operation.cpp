@@ -1,0 +1,41 @@
+#include "middleware/runtime/Operation.h"
+
+#include "middleware/runtime/Scheduler.h"
+
+#include <algorithm>
+
+namespace Nimbrel {
+
+void OperationManager::RegisterCallback(OperationCallback& callback) {
+    ScopedCS lock(Scheduler::GlobalSystemLock());
+    mCallbacks.emplace(callback.GetPriority(), &callback);
+}
+
+bool OperationManager::UnregisterCallback(OperationCallback& callback) {
+    ScopedCS lock(Scheduler::GlobalSystemLock());
+    return std::erase_if(mCallbacks, [&](const auto& entry) { return entry.second == &callback; }) > 0;
+}
+
+void OperationManager::OperationBegins(Operation& operation) {
+    mCurrent.push_back(&operation);
+    InvokeCallbacks(-1024, -1, operation);
+}
+
+void OperationManager::OperationEnds(Operation& operation) {
+    InvokeCallbacks(1, 1024, operation);
+    mCurrent.pop_back();
+}
+
+// A callback may register and unregister others.
+void OperationManager::InvokeCallbacks(int lowest, int highest, Operation& operation) {
+    ScopedCS lock(Scheduler::GlobalSystemLock());
+    const decltype(mCallbacks) callbacks(mCallbacks.lower_bound(lowest), mCallbacks.upper_bound(highest));
+    for (const auto& [priority, callback] : callbacks) {
+        const auto [first, last] = mCallbacks.equal_range(priority);
+        const bool stays =
+            std::any_of(first, last, [&](const auto& entry) { return entry.second == callback; });
+        if (stays) callback->CallMethod(operation);
+    }
+}
+
+} // namespace Nimbrel
