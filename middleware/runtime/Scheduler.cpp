@@ -125,6 +125,7 @@ void Scheduler::Dispatch(uint32_t milliseconds, uint32_t flags) {
     RunReadyJobs(deadline);
     while (flags & kKeepWaiting && !mStopping && !Expired(deadline)) {
         Platform::Sleep(1);
+        SpecialDispatch(deadline);
         RunReadyJobs(deadline);
     }
     mDispatchEnd = Time::GetTime();

@@ -39,16 +39,15 @@ Network& Network::AcquireInstance() {
     return *network;
 }
 
-// The last user stays counted: what goes with the network may still acquire it for a moment. And the core may
-// have to wait for threads that need the lock.
+// The last user stays counted: what goes with the network may still acquire it for a moment.
 void Network::ReleaseInstance() {
+    const Core::Reference core; // goes last and without the lock, which threads that it waits for may need
     ScopedCS lock(Scheduler::GlobalSystemLock());
     Network* network = GetInstance();
     if (network->mUsers > 1) {
         --network->mUsers;
         return;
     }
-    lock.EndScope();
     delete network;
 }
 

@@ -100,8 +100,10 @@ bool UDPTransport::ReceiveDatagrams() {
             socket.incoming.Queue({MakeRef<Buffer>(datagram), sender});
         else if (result == SocketDriver::Success)
             Receive(port, datagram, sender);
-        while (const auto late = socket.incoming.Dequeue())
+        while (const auto late = socket.incoming.Dequeue()) {
+            anyArrived = true;
             Receive(port, late->content->GetContent(), late->address);
+        }
     }
     return anyArrived;
 }
