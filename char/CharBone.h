@@ -39,6 +39,7 @@ public:
 private:
     void LoadOldRecord(Record& record, int revision);
     DataNode ContextFlags();
+    void CheckRotation();
 
     int mPositionContext = 0;
     int mScaleContext = 0;

@@ -20,6 +20,8 @@ public:
     void ListBones(std::list<CharBones::Bone>& bones, int context, bool delta);
     void StuffBones(CharBones& bones, int context);
 
+    // The context that a type of clips names: a macro, or already its number.
+    static int ContextOf(const DataNode& name);
     // The names of the contexts in which types of clips use this skeleton, sorted.
     const DataNode& GetContextFlags();
     // Takes the bones of a figure's file, and adds those that are new.

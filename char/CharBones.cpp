@@ -6,7 +6,6 @@
 #include "core/Debug.h"
 #include "core/Dir.h"
 #include "core/MakeString.h"
-#include "core/MemMgr.h"
 
 #include <algorithm>
 #include <cmath>
@@ -71,6 +70,43 @@ void ByteQuat::Set(const Yrn::Quat& q) {
     Set(WholeByte(q.x), WholeByte(q.y), WholeByte(q.z), WholeByte(q.w));
 }
 Yrn::Quat ByteQuat::ToQuat() const { return Weighted(*this, 1); }
+
+void CharBones::Decode(Type type, const void* stored, void* value) const {
+    const auto read = [&]<class Stored>(const Stored&) -> const Stored& {
+        return *static_cast<const Stored*>(stored);
+    };
+    if (type < kChannelQuat)
+        *static_cast<Vector3*>(value) =
+            mCompression < kCompressionVectors ? Scaled(read(Vector3()), 1) : Scaled(read(ShortVector3()), 1);
+    else if (type > kChannelQuat)
+        *static_cast<float*>(value) =
+            mCompression == kCompressionOff ? read(0.0f) : Scaled(read(int16_t()), 1);
+    else
+        *static_cast<Yrn::Quat*>(value) = mCompression == kCompressionOff    ? read(Yrn::Quat())
+                                          : mCompression < kCompressionBytes ? read(ShortQuat()).ToQuat()
+                                                                             : read(ByteQuat()).ToQuat();
+}
+
+void CharBones::Encode(Type type, const void* value, void* stored) const {
+    const auto write = [&](const auto& encoded) { std::memcpy(stored, &encoded, sizeof(encoded)); };
+    if (type < kChannelQuat) {
+        const Vector3& v = *static_cast<const Vector3*>(value);
+        mCompression < kCompressionVectors ? write(Vector4(v.x, v.y, v.z, 0)) : write(ShortVector3(v));
+    } else if (type > kChannelQuat) {
+        const float angle = *static_cast<const float*>(value);
+        mCompression == kCompressionOff
+            ? write(angle)
+            : write(static_cast<int16_t>(Clamp(-32768, 32767, MakeShortAng(angle))));
+    } else {
+        const Yrn::Quat& q = *static_cast<const Yrn::Quat*>(value);
+        if (mCompression == kCompressionOff)
+            write(q);
+        else if (mCompression < kCompressionBytes)
+            write(ShortQuat(q));
+        else
+            write(ByteQuat(q));
+    }
+}
 
 // ---- Names
 
@@ -331,31 +367,27 @@ void CharBones::StuffClipsBones(ObjectDir* clips) {
 // ---- Text and scripts
 
 String CharBones::StringVal(Symbol channel) const {
-    const void* const value = FindPtr(channel);
-    if (!value) return {};
+    const void* const stored = FindPtr(channel);
+    if (!stored) return {};
     const Type type = TypeOf(channel);
     if (type < kChannelQuat) {
-        const Vector3 v = mCompression < kCompressionVectors
-                              ? *static_cast<const Vector3*>(value)
-                              : static_cast<const ShortVector3*>(value)->ToVector3();
+        Vector3 v;
+        Decode(type, stored, &v);
         return MakeString("%g %g %g", v.x, v.y, v.z);
     }
     if (type == kChannelQuat) {
-        const Yrn::Quat q = mCompression == kCompressionOff ? *static_cast<const Yrn::Quat*>(value)
-                            : mCompression < kCompressionBytes
-                                ? static_cast<const ShortQuat*>(value)->ToQuat()
-                                : static_cast<const ByteQuat*>(value)->ToQuat();
+        Yrn::Quat q;
         Vector3 euler;
+        Decode(type, stored, &q);
         MakeEuler(q, euler);
         euler *= kDegreesPerRadian;
         return MakeString("quat(%g %g %g %g) euler(%g %g %g)", q.x, q.y, q.z, q.w, euler.x, euler.y, euler.z);
     }
-    if (mCompression == kCompressionOff) {
-        const float angle = *static_cast<const float*>(value);
-        return MakeString("deg %g rad %g", angle * kDegreesPerRadian, angle);
-    }
-    const int16_t angle = *static_cast<const int16_t*>(value);
-    return MakeString("deg %g raw %d", Scaled(angle, kDegreesPerRadian), angle);
+    float angle;
+    Decode(type, stored, &angle);
+    const float degrees = angle * kDegreesPerRadian;
+    if (mCompression == kCompressionOff) return MakeString("deg %g rad %g", degrees, angle);
+    return MakeString("deg %g raw %d", degrees, *static_cast<const int16_t*>(stored));
 }
 
 void CharBones::Print() {
@@ -414,10 +446,7 @@ const Properties<CharBonesObject> CharBonesObject::kProperties = {
                  PropOp op) { return self.SyncBones(value, path, index, op, false); }},
 };
 
-CharBonesAlloc::~CharBonesAlloc() { MemFree(mData); }
-
 void CharBonesAlloc::ReallocateInternal() {
-    MemFree(std::exchange(mData, nullptr));
-    if (mTotalSize > 0) mData = static_cast<std::byte*>(MemAlloc(mTotalSize, 0));
-    Zero();
+    mMemory.assign(mTotalSize / sizeof(CharBonesChunk), {});
+    mData = mMemory.empty() ? nullptr : mMemory.front().bytes;
 }

@@ -55,6 +55,11 @@ struct ByteQuat {
 
 // ---- Buffers
 
+// Memory for values, aligned for the largest of them.
+struct alignas(16) CharBonesChunk {
+    std::byte bytes[16];
+};
+
 class CharBones {
 public:
     // In the order in which every buffer holds them.
@@ -153,6 +158,9 @@ protected:
     template <class Value> Value* Values(Type type) const {
         return reinterpret_cast<Value*>(mData + mOffsets[type]);
     }
+    // A value as it is stored, in the form that an uncompressed buffer has, and back.
+    void Decode(Type type, const void* stored, void* value) const;
+    void Encode(Type type, const void* value, void* stored) const;
 
     std::vector<Bone> mBones; // by kind, then by name
     std::byte* mData = nullptr;
@@ -183,9 +191,9 @@ public:
 
 // One that has values.
 class CharBonesAlloc : public CharBonesObject {
-public:
-    ~CharBonesAlloc() override;
-
 protected:
     void ReallocateInternal() override;
+
+private:
+    std::vector<CharBonesChunk> mMemory;
 };

@@ -39,7 +39,7 @@ public:
         kLoopHold = 0x10,       // stays there
         kLoopWrap = 0x20,       // begins again without a blend
         kLoopReplay = 0x30,     // is played again
-        kLoopReplayLast = 0x40, // what was asked for last is played again: the next clip of a group
+        kLoopReplayLast = 0x40, // what was played last is
         // What moves it on. An aligned clip keeps in phase with the song: its beats fall on the song's,
         // counted
         // in periods of so many.
@@ -102,8 +102,8 @@ public:
     virtual void ScaleDown(CharBones& bones, float weight) = 0; // the clip's channels
     virtual void RotateBy(CharBones& bones, float beat) = 0;
     virtual void RotateTo(CharBones& bones, float weight, float beat) = 0;
-    // A single channel. Its handle is 0 when the clip lacks it, and the value then zero; `out` has room for a
-    // value of the channel's kind.
+    // A single channel. `out` has room for a value of its kind, and stays as it is for the handle 0, which
+    // stands for a channel that the clip lacks.
     virtual int GetChannel(Symbol channel) const = 0;
     virtual void EvaluateChannel(void* out, int channel, float beat) const = 0;
 

@@ -34,6 +34,7 @@ public:
     void Copy(const Yrn::Object* from, CopyType type) override { ObjectDir::Copy(from, type); }
 
 private:
-    void SyncRecord(Record& record) override; // the settings behind the directory's own record
+    void SyncRecord(Record& record) override { Yrn::Object::SyncRecord(record); } // of no use: see Save
+    static void SkipSettings(Record& record, int revision);
     void SkipOldSettings(BinStream& stream, int revision);
 };

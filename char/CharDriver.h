@@ -14,24 +14,27 @@
 
 #include <memory>
 
+class CharClipGroup;
+
 // A clip on the stack.
 struct CharClipDriver {
     ObjOwnerPtr<CharClip> mClip;
-    int mPlayFlags;    // the clip's own, with what was asked for
+    int mPlayFlags;    // the clip's own, with what was asked for in place of it
     float mBlendWidth; // the way over which it fades in; 0 for at once
     float mTimeScale = 1;
     float mDelay = 0;         // it waits until this falls below 0
     float mBeat = 0;          // the place in the clip
-    float mDeltaBeat = 0;     // how far the clip moved on in this frame
-    float mStep = 0;          // the same with what aligned it
+    float mDeltaBeat = 0;     // how far it moved on in this frame
+    float mStep = 0;          // the same, with what kept it in phase
     float mBlendFraction = 0; // how far it has faded in; 0 before it begins
     int mNextEvent = -1;      // of the clip's events; -1 before it has entered
     int mSerial;
 
     CharClipDriver(Yrn::Object* owner, CharClip& clip, int playFlags, int serial);
 
-    float Coverage() const; // how much of what is below it hides
-    int Loop() const { return mPlayFlags & CharClip::kLoopMask; }
+    float Coverage() const { return CosineSigmoid(mBlendFraction); } // how much it hides of what is below
+    int BlendMode() const { return mPlayFlags & CharClip::kBlendMask; }
+    int LoopMode() const { return mPlayFlags & CharClip::kLoopMask; }
     int AlignPeriod() const { return CharClip::AlignPeriod(mPlayFlags); }
 };
 
@@ -41,39 +44,35 @@ class CharDriver : public CharWeightable, public CharPollable {
 public:
     // What becomes of the values that are in the buffer.
     enum ApplyMode : int {
-        kApplyBlend,        // the clips' channels take their place, as far as the weight goes
-        kApplyAdd,          // the clips are added
-        kApplyRotateTo,     // they are turned by the clips
-        kApplyBlendWeights, // as kApplyBlend, but each channel by its own weight too
-        kNumApplyModes
+        kApplyBlend,        // the clips take their place, as far as the weight goes
+        kApplyAdd,          // the clips are added to them
+        kApplyRotateTo,     // the clips turn them
+        kApplyBlendWeights, // as kApplyBlend, but each channel also by its own weight
     };
     static constexpr float kStackStart = 1e30f; // the stack chooses where a clip starts
-    using Stack = std::list<CharClipDriver>;
 
-    // ---- Playing. The flags override the clip's own, field by field. Null when nothing was started, or when
-    // an event that this set off has stopped it already.
+    // ---- Playing. The flags override the clip's own, field by field. The result is null when nothing was
+    // started, or when an event that this set off has ended it already.
 
     CharClipDriver* Play(CharClip* clip, int playFlags, float start = kStackStart, float delay = 0);
     CharClipDriver* Play(const DataNode& what, int playFlags, float start = kStackStart, float delay = 0);
     CharClipDriver* PlayGroup(const char* group, int playFlags, float start = kStackStart, float delay = 0);
-    // A clip of the group that has all these flags.
-    CharClipDriver* PlayGroupFlags(const char* group, int flags, int playFlags);
     void Clear();                           // without the clips' exit events
     void ExitUnplaying();                   // what waits on top
-    void Transfer(const CharDriver& other); // plays what the other one does, from there on
-    void Offset(float low, float high);     // moves the top clip on by a random number of beats
-    void SetBeatScale(float scale);         // the clips that play keep their speed
+    void Transfer(const CharDriver& other); // goes on with what the other one plays
+    void Offset(float low, float high);     // moves the newest clip on by a random number of beats
+    void SetBeatScale(float scale);         // clips that play already keep their speed
 
     // ---- What plays
 
-    const Stack& Clips() const { return mStack; } // the newest first
-    bool Starved() const;                         // whether there is nothing to play next
-    CharClip* FirstClip() const;
+    const std::list<CharClipDriver>& Stack() const { return mStack; } // the newest first
+    bool Starved() const;                                             // whether the end of what plays is near
+    CharClip* FirstClip() const { return mStack.empty() ? nullptr : mStack.front().mClip.Ptr(); }
     CharClipDriver* FirstPlaying(); // the newest that has begun
     CharClip* FirstPlayingClip();
     CharClipDriver* MostPlaying(); // the one that shows most
-    CharClipDriver* Last();
-    CharClipDriver* Before(const CharClipDriver* clip); // the next newer one
+    CharClipDriver* Last() { return mStack.empty() ? nullptr : &mStack.back(); }
+    CharClipDriver* Before(const CharClipDriver* entry); // the next newer one
     CharClipDriver* FindClip(const CharClip* clip);
     float EvaluateFlags(int flags) const; // how much shows of clips that have one of the flags, 0 to 1
 
@@ -81,67 +80,72 @@ public:
 
     CharClip* FindClip(const DataNode& what, bool fail); // by object or name; of a group the next one
     CharClipSet* GetClips();
-    // Whoever loaded the set must keep it.
-    void SetClips(CharClipSet* clips);
+    void SetClips(CharClipSet* clips); // which whoever loaded them must keep
     CharBonesObject* Bones() const { return mBones; }
     void SetBones(CharBonesObject* bones);
     void SetApply(ApplyMode apply);
-    void SyncBones(); // after a change of either; clears the stack
+    void SyncBones(); // begins anew with the channels of the clips
 
     void Poll() override;
     void Enter() override;
     void Exit() override;
     void PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::Object*>& change) override;
 
-    void Save(BinStream& stream) override;
+    void SyncRecord(Record& record) override;
+    void Load(BinStream& stream) override;
     void PreLoad(BinStream& stream) override;
     void PostLoad(BinStream& stream) override;
-    void Load(BinStream& stream) override;
     void Copy(const Yrn::Object* from, CopyType type) override;
     void Replace(Yrn::Object* from, Yrn::Object* to) override;
 
 private:
-    // Events wait until the stack is whole again: their handlers may play and delete clips.
+    using Entry = std::list<CharClipDriver>::iterator;
+    // Events wait until the stack is whole again, for their handlers may play and delete clips.
     struct Event {
         ObjectId clip;
         Symbol name;
-        bool instant; // crossed in this frame, not left behind by where the clip began
+        bool instant; // it happened now, and was not passed over by a clip that began behind it
     };
 
-    void Place(CharClipDriver& clip, float start, float delay);
-    Stack::iterator Leave(Stack::iterator clip);
-    void LeaveBelow(Stack::iterator clip);
+    CharClipDriver* Push(CharClip* clip, int playFlags, float start = kStackStart, float delay = 0);
+    void ChooseStart(CharClipDriver& entry);
+    void Leave(Entry entry);
+    void LeaveBelow(Entry entry);
     bool RunEvents();
+    CharClipDriver* PlayFrom(const CharClipGroup& group, CharClip* clip, int playFlags, float start,
+                             float delay);
+    bool PlayGroupFlags(Args args);
 
-    float SongBeat(float& delta);
+    float BeatInMeasure() const;
     void Realign(float beat);
-    void Feed();
+    bool Feed();
     void Advance(float beat, float deltaBeat);
-    void Advance(Stack::iterator clip, float beat, float deltaBeat, float deltaBelow);
-    void PassEvents(CharClipDriver& clip, float from);
+    void MoveOn(CharClipDriver& entry, float beat, float deltaBeat);
+    void FadeIn(CharClipDriver& entry, float deltaBeat);
+    void Wrap(CharClipDriver& entry);
+    void PassEvents(CharClipDriver& entry, float from);
     void Apply();
-    void Add(CharBones& bones, float weight);
+    void AddTo(CharBones& bones, float weight);
 
     void LoadClips(const FilePath& file, bool wait);
-    void TakeLoadedClips();
-    CharClipDriver* PlayFromGroup(class CharClipGroup& group, CharClip* clip, int playFlags, float start,
-                                  float delay);
-    DataNode OnPlay(Args args);
+    void TakeLoadedClips(bool wait);
+    FilePath ClipsFile() const;
+    int SyncSettings(Record& record);
+    void SyncTestClip(Record& record, int revision);
 
     ObjPtr<CharBonesObject> mBones{this};
     ObjPtr<CharClipSet> mClips{this};
-    ObjDirPtr<CharClipSet> mLoadedClips; // keeps the set that it loaded itself
-    bool mClipsLoading = false;
-    Stack mStack;
-    int mNextSerial = 0;
+    ObjDirPtr<CharClipSet> mLoadedClips; // keeps a set that it loaded itself
+    bool mLoadingClips = false;
+    std::list<CharClipDriver> mStack;
+    int mSerials = 0;
     std::vector<Event> mEvents;
-    ObjPtr<CharClip> mTestClip{this}; // for tools
-    Symbol mStarvedHandler;           // the message that the figure gets while there is nothing to play next
     DataNode mLastPlayed;
+    Symbol mStarvedHandler;           // the message that the figure gets while the driver is starved
+    ObjPtr<CharClip> mTestClip{this}; // for tools
     float mLastBeat = kStackStart;
-    bool mRealign = false; // clips begin again where the song jumps out of their phase
+    bool mRealign = false; // aligned clips begin again where the song jumps out of their phase
     float mBeatScale = 1;
     ApplyMode mApply = kApplyBlend;
-    std::unique_ptr<CharBonesAlloc>
-        mPrivateBones; // where the clips are added up first, for kApplyBlendWeights
+    std::unique_ptr<CharBonesAlloc> mPrivateBones; // where kApplyBlendWeights adds the clips up
 };

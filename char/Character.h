@@ -14,7 +14,6 @@ class CharDriver;
 class CharEyes;
 class CharInterest;
 class CharServoBone;
-class CharWalk;
 class RndCam;
 class Waypoint;
 
@@ -59,6 +58,7 @@ public:
     // ---- Its modifiers
 
     void SyncObjects() override;
+    void SyncDrawables() override;
     void SortPolls(); // after one of them came to read or change other things
     void AddedObject(Yrn::Object* object) override;
     void RemovingObject(Yrn::Object* object) override;
@@ -135,7 +135,14 @@ private:
     ShadowBone* AddShadowBone(RndTransformable* bone);
 
     CharEyes* Eyes();
-    Vector3 InBase(const Vector3& position);
+
+    void MeasureContents();
+    void CopyBoundingSphere(const Character& other);
+
+    void SyncFigure(Record& record, int revision);
+    void LoadLods(BinStream& stream, int revision, bool oldest);
+    void GatherOldLod(BinStream& stream, Lod& lod, int number);
+    void LoadOldest(BinStream& stream);
 
     ObjVector<Lod> mLods{this}; // the most detailed first
     int mLastLod = 0;           // the one drawn last; -1 when there is none
@@ -147,7 +154,6 @@ private:
     std::vector<std::unique_ptr<ShadowBone>> mShadowBones;
 
     ObjPtr<CharDriver> mDriver;
-    ObjPtr<CharWalk> mWalk;
     ObjOwnerPtr<RndTransformable> mSphereBase; // never null
     Sphere mBounding;
 

@@ -94,6 +94,7 @@ public:
 
     void SetAVOffset(float seconds) { mAVOffset = seconds; }
     float AVOffset() const { return mAVOffset; }
+    const SongPos& GetSongPos() const { return mSongPos; }
     void SetSongPos(const SongPos& position) { mSongPos = position; }
     const char* GetMBT() const; // "measure:beat:tick"
 

@@ -42,18 +42,15 @@ const Properties<RndDir> RndDir::kProperties = {
 
 // ---- The lists
 
-template <class T> void RndDir::List<T>::Set(std::vector<T*> items) {
-    mObjects.assign(items.begin(), items.end());
-    mItems = std::move(items);
-}
-
-template <class T> void RndDir::List<T>::Remove(Yrn::Object* object) {
+template <class T> void RndDir::List<T>::Remove(const Yrn::Object* object) {
     for (std::size_t i = 0; i < mObjects.size(); ++i) {
         if (mObjects[i] != object) continue;
         mObjects[i] = nullptr;
         mItems[i] = nullptr;
     }
 }
+
+template void RndDir::List<RndDrawable>::Remove(const Yrn::Object* object);
 
 // Everything of a class, here and in the subdirectories, but for the directory itself.
 template <class T> std::vector<T*> RndDir::Collect() {

@@ -27,7 +27,7 @@ public:
     // The lists, rebuilt when the objects are in place and after objects were added or removed. The place of
     // an object that has left since then is null.
     void SyncObjects() override;
-    void SyncDrawables();
+    virtual void SyncDrawables();
     void SortDrawables(); // into drawing order, after some have changed theirs
     void RemovingObject(Yrn::Object* object) override;
     const std::vector<RndDrawable*>& Draws() const { return mDraws.mItems; }
@@ -60,6 +60,12 @@ public:
     void Copy(const Yrn::Object* from, CopyType type) override;
     void Replace(Yrn::Object* from, Yrn::Object* to) override;
 
+protected:
+    // For classes that draw some of their contents by themselves, or know in which order others are polled.
+    void AddDraw(RndDrawable* draw) { mDraws.Add(draw); }
+    void RemoveDraw(RndDrawable* draw) { mDraws.Remove(draw); }
+    void SetPolls(std::vector<RndPollable*> polls) { mPolls.Set(std::move(polls)); }
+
 private:
     // The objects of one kind. One that leaves the directory becomes null in place, since somebody may be
     // walking the list; the next SyncObjects clears the gaps.
@@ -67,8 +73,15 @@ private:
         std::vector<T*> mItems;
         std::vector<Yrn::Object*> mObjects; // the same, for when they are already dying
 
-        void Set(std::vector<T*> items);
-        void Remove(Yrn::Object* object);
+        void Set(std::vector<T*> items) {
+            mObjects.assign(items.begin(), items.end());
+            mItems = std::move(items);
+        }
+        void Add(T* item) {
+            mItems.push_back(item);
+            mObjects.push_back(item);
+        }
+        void Remove(const Yrn::Object* object);
     };
     template <class T> std::vector<T*> Collect();
     void ForDraws(const std::function<void(RndDrawable&)>& function) override;

@@ -192,6 +192,7 @@ public:
 
     // Runs of faces that are stripped together: how many faces each has.
     const std::vector<uint8_t>& Patches() const { return mPatches; }
+    void SetPatches(std::vector<uint8_t> patches) { mPatches = std::move(patches); }
     // Strips over a run of faces; the result's lengths are running totals.
     void CreateStrip(int firstFace, int numFaces, Striper& striper, STRIPERRESULT& result, bool oneSided);
 

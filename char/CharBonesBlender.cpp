@@ -1,0 +1,57 @@
+#include "char/CharBonesBlender.h"
+
+#include "core/Record.h"
+
+#include <algorithm>
+
+const Messages<CharBonesBlender> CharBonesBlender::kMessages = {};
+
+const Properties<CharBonesBlender> CharBonesBlender::kProperties = {
+    {"dest", &CharBonesBlender::Dest, &CharBonesBlender::SetDest},
+};
+
+void CharBonesBlender::SetDest(CharBonesObject* dest) {
+    if (dest == mDest || dest == this) return;
+    mDest = dest;
+    PassChannelsOn();
+}
+
+// Only when it lacks one: blenders may lead back to one another.
+void CharBonesBlender::PassChannelsOn() {
+    const auto lacks = [this](const Bone& bone) { return mDest->FindOffset(bone.name) < 0; };
+    if (mDest && std::any_of(mBones.begin(), mBones.end(), lacks)) mDest->AddBones(mBones);
+}
+
+void CharBonesBlender::ReallocateInternal() {
+    CharBonesAlloc::ReallocateInternal();
+    SetWeights(0);
+    PassChannelsOn();
+}
+
+void CharBonesBlender::Empty() {
+    Zero();
+    SetWeights(0);
+}
+
+void CharBonesBlender::Poll() {
+    if (NumBones() == 0 || !mDest) return;
+    Blend(*mDest);
+    Empty();
+}
+
+void CharBonesBlender::PollDeps(std::list<Yrn::Object*>&, std::list<Yrn::Object*>& change) {
+    change.push_back(mDest);
+}
+
+void CharBonesBlender::SyncRecord(Record& record) {
+    record.Revision(1);
+    Yrn::Object::SyncRecord(record);
+    ObjPtr<CharBonesObject> named(mDest);
+    record(named);
+    SetDest(named);
+}
+
+void CharBonesBlender::Copy(const Yrn::Object* from, CopyType type) {
+    Yrn::Object::Copy(from, type);
+    if (const auto* other = dynamic_cast<const CharBonesBlender*>(from)) SetDest(other->mDest);
+}

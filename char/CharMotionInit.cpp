@@ -1,0 +1,3 @@
+#include "char/Char.h"
+
+void CharMotionInit() {}
