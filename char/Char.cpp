@@ -6,9 +6,13 @@
 #include "char/CharClipSamples.h"
 #include "char/CharClipSet.h"
 #include "char/CharDriver.h"
+#include "char/CharDriverMidi.h"
+#include "char/CharMirror.h"
 #include "char/CharPollGroup.h"
 #include "char/CharServoBone.h"
 #include "char/CharUtl.h"
+#include "char/CharWalk.h"
+#include "char/CharWeightSetter.h"
 #include "char/Character.h"
 #include "char/Waypoint.h"
 #include "core/Debug.h"
@@ -22,9 +26,13 @@ void CharCoreInit() {
     Yrn::Object::Register<CharClipSet>();
     Yrn::Object::Register<CharClipGroup>();
     Yrn::Object::Register<CharDriver>();
+    Yrn::Object::Register<CharDriverMidi>();
+    Yrn::Object::Register<CharMirror>();
     Yrn::Object::Register<CharPollGroup>();
     Yrn::Object::Register<CharServoBone>();
+    Yrn::Object::Register<CharWalk>();
     Yrn::Object::Register<CharWeightable>();
+    Yrn::Object::Register<CharWeightSetter>();
     Waypoint::Init();
     CharBoneDir::Init();
     CharUtlInit();

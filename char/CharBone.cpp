@@ -1,7 +1,6 @@
 #include "char/CharBone.h"
 
 #include "char/CharBoneDir.h"
-#include "core/Record.h"
 
 #include <algorithm>
 
@@ -84,7 +83,7 @@ bool PropSync(CharBone::WeightContext& weight, DataNode& value, DataArray* path,
     return sProperties.Sync(weight, value, path, index, op);
 }
 
-// ---- Records and copies
+// ---- The record
 
 BinStream& operator<<(BinStream& stream, const CharBone::WeightContext& weight) {
     return stream << weight.context << weight.weight;
@@ -93,11 +92,8 @@ BinStream& operator>>(BinStream& stream, CharBone::WeightContext& weight) {
     return stream >> weight.context >> weight.weight;
 }
 
-void CharBone::SyncRecord(Record& record) {
-    const int revision = record.Revision(8);
-    Yrn::Object::SyncRecord(record);
-    RndTransformable::SyncRecord(record);
-    if (revision < 7) return LoadOldRecord(record, revision);
+void CharBone::SyncFields(Record& record, int revision) {
+    if (revision < 7) return LoadOldFields(record, revision);
     record(mPositionContext, mScaleContext, mRotation, mRotationContext);
     if (revision == 7) record.Skip<int>();
     record(mTarget);
@@ -106,7 +102,7 @@ void CharBone::SyncRecord(Record& record) {
 }
 
 // There was one context, and whether a bone took part in it.
-void CharBone::LoadOldRecord(Record& record, int revision) {
+void CharBone::LoadOldFields(Record& record, int revision) {
     bool position = false, scale = false;
     record(position);
     if (revision > 1) record(scale);
@@ -123,17 +119,4 @@ void CharBone::LoadOldRecord(Record& record, int revision) {
     mPositionContext = position ? context : 0;
     mScaleContext = scale ? context : 0;
     mRotationContext = mRotation != CharBones::kChannelEnd ? context : 0;
-}
-
-void CharBone::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    RndTransformable::Copy(from, type);
-    const auto* other = dynamic_cast<const CharBone*>(from);
-    if (!other) return;
-    mPositionContext = other->mPositionContext;
-    mScaleContext = other->mScaleContext;
-    mRotation = other->mRotation;
-    mRotationContext = other->mRotationContext;
-    mTarget = other->mTarget;
-    mWeights = other->mWeights;
 }

@@ -8,6 +8,7 @@
 
 class CharBone : public RndTransformable {
     OBJECT_CLASS(CharBone, "CharBone", RndTransformable);
+    OBJECT_RECORD(CharBone, 8, Yrn::Object, RndTransformable);
 
 public:
     struct WeightContext {
@@ -33,11 +34,8 @@ public:
     void AddRotation(CharBones::Type rotation, int context);
     void SetTarget(CharBone* target) { mTarget = target; }
 
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
-
 private:
-    void LoadOldRecord(Record& record, int revision);
+    void LoadOldFields(Record& record, int revision);
     DataNode ContextFlags();
     void CheckRotation();
 

@@ -5,17 +5,16 @@
 #include "core/DataUtl.h"
 #include "core/DirLoader.h"
 #include "core/FileUtil.h"
-#include "core/Record.h"
 
 #include <algorithm>
 #include <cstring>
 
 namespace {
 
-constexpr int kRevision = 3;
-
-ObjectDir* sResources = nullptr;
+ObjectId sResources; // the directory of them all, in the main one
 bool sResourcesLoaded = false;
+
+ObjectDir* Resources() { return dynamic_cast<ObjectDir*>(sResources.Get()); }
 
 } // namespace
 
@@ -48,8 +47,10 @@ bool PropSync(CharBoneDir::Recenter& recenter, DataNode& value, DataArray* path,
 
 void CharBoneDir::Init() {
     Yrn::Object::Register<CharBoneDir>();
-    sResources = new ObjectDir;
-    sResources->SetName("char_resources", sMainDir);
+    Terminate();
+    auto* const resources = new ObjectDir;
+    resources->SetName("char_resources", sMainDir);
+    sResources = ObjectId(resources);
     sResourcesLoaded = false;
 }
 
@@ -59,15 +60,15 @@ void CharBoneDir::LoadResources() {
     const FilePathTracker tracker(FileRoot());
     for (int i = 1; config && i < config->Size(); ++i) {
         ObjectDir* const skeleton = DirLoader::LoadObjects(FilePath(config->Str(i)));
-        if (skeleton) skeleton->SetName(skeleton->Name(), sResources);
+        if (skeleton) skeleton->SetName(skeleton->Name(), Resources());
     }
 }
 
-void CharBoneDir::Terminate() { delete std::exchange(sResources, nullptr); }
+void CharBoneDir::Terminate() { delete Resources(); }
 
 CharBoneDir* CharBoneDir::FindResource(const char* name) {
     LoadResources();
-    return sResources ? sResources->Find<CharBoneDir>(name, false) : nullptr;
+    return sResources ? Resources()->Find<CharBoneDir>(name, false) : nullptr;
 }
 
 // ---- Channels
@@ -153,38 +154,13 @@ void CharBoneDir::TakeBone(RndTransformable& trans) {
     trans.ReplaceRefs(bone); // what hung on it hangs on the bone now
 }
 
-// ---- Records and copies
+// ---- The record
 
-void CharBoneDir::Save(BinStream& stream) {
-    stream << kRevision;
-    ObjectDir::Save(stream);
-    stream << mMoveContext << mRecenter.targets << mRecenter.average << mRecenter.slide;
-}
-
-void CharBoneDir::PreLoad(BinStream& stream) {
-    Record record(stream, Record::kLoad);
-    const int revision = record.Revision(kRevision);
-    ObjectDir::PreLoad(stream);
-    PushRev(revision);
-}
-
-void CharBoneDir::PostLoad(BinStream& stream) {
-    const int revision = PopRev();
-    ObjectDir::PostLoad(stream);
+void CharBoneDir::SyncFields(Record& record, int revision) {
     if (revision > 1)
-        stream >> mMoveContext;
+        record(mMoveContext);
     else
-        stream.Skip(1);
-    if (revision < 3) stream.Skip(1);
-    stream >> mRecenter.targets >> mRecenter.average >> mRecenter.slide;
-}
-
-void CharBoneDir::Copy(const Yrn::Object* from, CopyType type) {
-    ObjectDir::Copy(from, type);
-    const auto* other = dynamic_cast<const CharBoneDir*>(from);
-    if (!other) return;
-    mMoveContext = other->mMoveContext;
-    mRecenter.targets = other->mRecenter.targets;
-    mRecenter.average = other->mRecenter.average;
-    mRecenter.slide = other->mRecenter.slide;
+        record.Skip<char>();
+    if (revision < 3) record.Skip<char>();
+    record(mRecenter.targets, mRecenter.average, mRecenter.slide);
 }

@@ -8,6 +8,7 @@
 
 class CharBoneDir : public ObjectDir {
     OBJECT_CLASS(CharBoneDir, "CharBoneDir", ObjectDir);
+    DIR_RECORD(CharBoneDir, 3, ObjectDir);
 
 public:
     static void Init(); // registers the class; the skeletons are loaded by LoadResources
@@ -26,12 +27,6 @@ public:
     const DataNode& GetContextFlags();
     // Takes the bones of a figure's file, and adds those that are new.
     void MergeCharacter(const FilePath& file);
-
-    void Save(BinStream& stream) override;
-    void Load(BinStream& stream) override { ObjectDir::Load(stream); }
-    void PreLoad(BinStream& stream) override;
-    void PostLoad(BinStream& stream) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
     // For tools that move a figure's way into its bones.
     struct Recenter {

@@ -1,7 +1,5 @@
 #include "char/CharBonesBlender.h"
 
-#include "core/Record.h"
-
 #include <algorithm>
 
 const Messages<CharBonesBlender> CharBonesBlender::kMessages = {};
@@ -43,15 +41,8 @@ void CharBonesBlender::PollDeps(std::list<Yrn::Object*>&, std::list<Yrn::Object*
     change.push_back(mDest);
 }
 
-void CharBonesBlender::SyncRecord(Record& record) {
-    record.Revision(1);
-    Yrn::Object::SyncRecord(record);
-    ObjPtr<CharBonesObject> named(mDest);
-    record(named);
-    SetDest(named);
-}
-
-void CharBonesBlender::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    if (const auto* other = dynamic_cast<const CharBonesBlender*>(from)) SetDest(other->mDest);
+void CharBonesBlender::SyncFields(Record& record, int) {
+    ObjPtr<CharBonesObject> dest(mDest);
+    record(dest);
+    SetDest(dest);
 }

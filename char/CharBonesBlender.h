@@ -8,6 +8,7 @@
 
 class CharBonesBlender : public CharPollable, public CharBonesAlloc {
     OBJECT_CLASS(CharBonesBlender, "CharBonesBlender", RndPollable, CharBonesObject);
+    OBJECT_RECORD(CharBonesBlender, 1, Yrn::Object);
 
 public:
     CharBonesObject* Dest() const { return mDest; }
@@ -16,9 +17,6 @@ public:
     void Poll() override;
     void Enter() override { Empty(); }
     void PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::Object*>& change) override;
-
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 protected:
     void ReallocateInternal() override;

@@ -3,7 +3,6 @@
 #include "char/CharClipSamples.h"
 #include "core/Debug.h"
 #include "core/MakeString.h"
-#include "core/Record.h"
 
 #include <algorithm>
 #include <cstring>

@@ -5,7 +5,6 @@
 #include "core/DataUtl.h"
 #include "core/Debug.h"
 #include "core/MakeString.h"
-#include "core/Record.h"
 
 #include <algorithm>
 #include <cstring>

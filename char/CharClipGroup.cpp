@@ -2,7 +2,6 @@
 
 #include "char/CharClip.h"
 #include "core/Rand.h"
-#include "core/Record.h"
 
 #include <algorithm>
 #include <cstring>

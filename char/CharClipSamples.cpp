@@ -4,7 +4,6 @@
 #include "core/Debug.h"
 #include "core/Dir.h"
 #include "core/MakeString.h"
-#include "core/Record.h"
 
 #include <algorithm>
 #include <cstring>

@@ -2,16 +2,7 @@
 
 #include "char/CharClip.h"
 #include "char/CharClipGroup.h"
-#include "core/Debug.h"
-#include "core/MakeString.h"
 #include "core/Msg.h"
-#include "core/Record.h"
-
-namespace {
-
-constexpr int kRevision = 25;
-
-} // namespace
 
 const Messages<CharClipSet> CharClipSet::kMessages = {
     {"find_clip", [](CharClipSet& set, Args args) { return set.FindClip(args.Value(0)); }},
@@ -54,31 +45,9 @@ void CharClipSet::SortGroups() {
 
 // ---- The record. A set at the head of its file once had settings of its own, which nobody needs any more.
 
-void CharClipSet::Save(BinStream& stream) {
-    stream << kRevision;
-    ObjectDir::Save(stream);
-    if (!OwnsRecord()) return;
-    Record record(stream, Record::kSave);
-    SkipSettings(record, kRevision);
-}
-
-void CharClipSet::PreLoad(BinStream& stream) {
-    Record record(stream, Record::kLoad);
-    const int revision = record.Revision(kRevision);
-    ObjectDir::PreLoad(stream);
-    PushRev(revision);
-}
-
-void CharClipSet::PostLoad(BinStream& stream) {
-    const int revision = PopRev();
-    ObjectDir::PostLoad(stream);
-    if (!OwnsRecord()) return;
-    if (revision < 24) SkipOldSettings(stream, revision);
-    Record record(stream, Record::kLoad);
-    SkipSettings(record, revision);
-}
-
-void CharClipSet::SkipSettings(Record& record, int revision) {
+void CharClipSet::SyncFields(Record& record, int revision) {
+    if (record.Copying() || !OwnsRecord()) return;
+    if (revision < 24) SkipOldSettings(record, revision);
     if (revision > 17) {
         record.Skip<String>();
         record.Skip<String>();
@@ -90,8 +59,8 @@ void CharClipSet::SkipSettings(Record& record, int revision) {
     if (revision > 24) record.Skip<float>();
 }
 
-void CharClipSet::SkipOldSettings(BinStream& stream, int revision) {
-    Record record(stream, Record::kLoad);
+void CharClipSet::SkipOldSettings(Record& record, int revision) {
+    BinStream& stream = record.Stream();
     if (revision < 17) stream.Skip(8);
     if (revision == 15 || revision == 16) stream.Skip(4);
     if (revision < 9) record.Skip<String>();

@@ -10,6 +10,7 @@ class CharClip;
 
 class CharClipSet : public ObjectDir, public RndDrawable, public RndAnimatable {
     OBJECT_CLASS(CharClipSet, "CharClipSet", ObjectDir);
+    DIR_RECORD(CharClipSet, 25, ObjectDir);
 
 public:
     CharClipSet() { SetRate(kRateBeat); }
@@ -25,16 +26,11 @@ public:
 
     void SetFrame(float, float) override {}
 
-    void Save(BinStream& stream) override;
     void Load(BinStream& stream) override { ObjectDir::Load(stream); }
-    void PreLoad(BinStream& stream) override;
-    void PostLoad(BinStream& stream) override;
     void PreSave(BinStream&) override {}
     void PostSave(BinStream&) override {}
-    void Copy(const Yrn::Object* from, CopyType type) override { ObjectDir::Copy(from, type); }
 
 private:
-    void SyncRecord(Record& record) override { Yrn::Object::SyncRecord(record); } // of no use: see Save
-    static void SkipSettings(Record& record, int revision);
-    void SkipOldSettings(BinStream& stream, int revision);
+    void SyncRecord(Record& record) override { Yrn::Object::SyncRecord(record); }
+    void SkipOldSettings(Record& record, int revision);
 };

@@ -7,7 +7,6 @@
 #include "core/MakeString.h"
 #include "core/Msg.h"
 #include "core/Rand.h"
-#include "core/Record.h"
 #include "core/Task.h"
 
 #include <algorithm>

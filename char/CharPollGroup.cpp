@@ -1,6 +1,5 @@
 #include "char/CharPollGroup.h"
 
-#include "core/Record.h"
 #include "render/Visit.h"
 
 #include <functional>
@@ -32,13 +31,4 @@ void CharPollGroup::PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::
     ForMembers([&](CharPollable& poll) { poll.PollDeps(changedBy, change); });
 }
 
-void CharPollGroup::SyncRecord(Record& record) {
-    record.Revision(1);
-    Yrn::Object::SyncRecord(record);
-    record(mPolls);
-}
-
-void CharPollGroup::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    if (const auto* other = dynamic_cast<const CharPollGroup*>(from)) mPolls = other->mPolls;
-}
+void CharPollGroup::SyncFields(Record& record, int) { record(mPolls); }

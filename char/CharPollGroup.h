@@ -6,6 +6,7 @@
 
 class CharPollGroup : public CharPollable {
     OBJECT_CLASS(CharPollGroup, "CharPollGroup");
+    OBJECT_RECORD(CharPollGroup, 1, Yrn::Object);
 
 public:
     void Poll() override;
@@ -13,9 +14,6 @@ public:
     void Exit() override;
     void ListPollChildren(std::list<RndPollable*>& children) const override;
     void PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::Object*>& change) override;
-
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
     template <class F> void ForMembers(F function);

@@ -20,6 +20,8 @@ const Properties<CharServoBone> CharServoBone::kProperties = {
     {"regulate", &CharServoBone::mWaypoint},
 };
 
+void CharServoBone::SyncFields(Record&, int) {} // its channels come from what is played on it
+
 Character* CharServoBone::Figure() const { return dynamic_cast<Character*>(Dir()); }
 
 void CharServoBone::PollDeps(std::list<Yrn::Object*>&, std::list<Yrn::Object*>& change) {

@@ -13,6 +13,7 @@ struct CharClipDriver;
 
 class CharServoBone : public CharPollable, public CharBonesMeshes {
     OBJECT_CLASS(CharServoBone, "CharServoBone", RndPollable, CharBonesMeshes);
+    OBJECT_RECORD(CharServoBone, 1, Yrn::Object);
 
 public:
     void Poll() override;

@@ -2,6 +2,7 @@
 
 #include "char/CharBone.h"
 #include "char/Character.h"
+#include "char/OutfitLoader.h"
 #include "core/DataFunc.h"
 #include "core/Dir.h"
 #include "core/DirLoader.h"
@@ -91,9 +92,27 @@ void CharUtlResetHair(Character* character) {
         if (hair->ClassName() == kHair) hair->Enter();
 }
 
-void CharUtlClearOutfitLoaders(ObjectDir*) {}
+namespace {
 
-void CharUtlRestoreOutfitLoaders(ObjectDir*, bool) {}
+// What they bring in or delete may hold further ones.
+std::vector<ObjectId> OutfitLoaders(ObjectDir* dir) {
+    std::vector<ObjectId> loaders;
+    for (ObjDirItr<OutfitLoader> loader(dir, true); loader; ++loader) loaders.emplace_back(loader);
+    return loaders;
+}
+
+} // namespace
+
+void CharUtlClearOutfitLoaders(ObjectDir* dir) {
+    for (const ObjectId id : OutfitLoaders(dir))
+        if (auto* const loader = dynamic_cast<OutfitLoader*>(id.Get())) loader->Clear();
+}
+
+void CharUtlRestoreOutfitLoaders(ObjectDir* dir, bool skip) {
+    if (skip) return;
+    for (const ObjectId id : OutfitLoaders(dir))
+        if (auto* const loader = dynamic_cast<OutfitLoader*>(id.Get())) loader->StartLoad(false);
+}
 
 // ---- Meshes as they were. Several may share the geometry of one, which is what changes.
 

@@ -1,7 +1,5 @@
 #include "char/CharWeightable.h"
 
-#include "core/Record.h"
-
 const Messages<CharWeightable> CharWeightable::kMessages = {};
 
 const Properties<CharWeightable> CharWeightable::kProperties = {

@@ -3,7 +3,6 @@
 #include "char/CharUtl.h"
 #include "char/Character.h"
 #include "core/MakeString.h"
-#include "core/Record.h"
 #include "render/MeshDeform.h"
 
 namespace {

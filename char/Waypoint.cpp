@@ -2,7 +2,6 @@
 
 #include "core/DataFunc.h"
 #include "core/Rand.h"
-#include "core/Record.h"
 #include "core/Rot.h"
 
 #include <algorithm>
@@ -128,13 +127,7 @@ void Waypoint::Constrain(Transform& place) {
         RotateAboutZ(place.m, AngleDelta(GetZAngle(place.m), mAngleRadius + mStrictAngleDelta), place.m);
 }
 
-// ---- Records and copies
-
-void Waypoint::SyncRecord(Record& record) {
-    const int revision = record.Revision(4);
-    Yrn::Object::SyncRecord(record);
-    RndDrawable::SyncRecord(record);
-    RndTransformable::SyncRecord(record);
+void Waypoint::SyncFields(Record& record, int revision) {
     record(mFlags, mConnections);
     if (revision > 1)
         record(mRadius);
@@ -142,21 +135,6 @@ void Waypoint::SyncRecord(Record& record) {
         mRadius = 12;
     if (revision > 2) record(mYRadius, mAngleRadius);
     if (revision > 3) record(mStrictRadiusDelta, mStrictAngleDelta);
-}
-
-void Waypoint::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    RndDrawable::Copy(from, type);
-    RndTransformable::Copy(from, type);
-    const auto* other = dynamic_cast<const Waypoint*>(from);
-    if (!other) return;
-    mFlags = other->mFlags;
-    mConnections = other->mConnections;
-    mRadius = other->mRadius;
-    mYRadius = other->mYRadius;
-    mAngleRadius = other->mAngleRadius;
-    mStrictRadiusDelta = other->mStrictRadiusDelta;
-    mStrictAngleDelta = other->mStrictAngleDelta;
 }
 
 void Waypoint::Replace(Yrn::Object* from, Yrn::Object* to) {

@@ -9,6 +9,7 @@
 
 class Waypoint : public RndDrawable, public RndTransformable {
     OBJECT_CLASS(Waypoint, "Waypoint", RndDrawable, RndTransformable);
+    OBJECT_RECORD(Waypoint, 4, Yrn::Object, RndDrawable, RndTransformable);
 
 public:
     static void Init();
@@ -36,8 +37,6 @@ public:
     // Beyond the strict limits a figure is put back at once.
     void Constrain(Transform& place);
 
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
     void Replace(Yrn::Object* from, Yrn::Object* to) override;
     void Highlight() override { RndDrawable::Highlight(); }
 

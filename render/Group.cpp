@@ -137,7 +137,11 @@ void RndGroup::Copy(const Yrn::Object* from, CopyType type) {
     RndTransformable::Copy(from, type);
     RndDrawable::Copy(from, type);
     const auto* other = dynamic_cast<const RndGroup*>(from);
-    if (!other || type == kCopyPartial) return;
+    if (!other) return;
+    if (type == kCopyPartial) { // one that others are merged into
+        for (Yrn::Object* const object : other->mObjects) AddObject(object);
+        return;
+    }
     mObjects = other->mObjects;
     mDrawOnly = other->mDrawOnly;
 }
