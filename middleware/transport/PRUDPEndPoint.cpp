@@ -116,7 +116,7 @@ void PRUDPEndPoint::WaitWhile(_ConnectionState state, uint32_t timeout) {
 // Whoever waits for the end of a connect or disconnect learns it here.
 void PRUDPEndPoint::SetConnectionState(_ConnectionState state) {
     ScopedCS lock(Scheduler::GlobalSystemLock());
-    const _ConnectionState previous = std::exchange(mState, state);
+    const _ConnectionState previous = mState.exchange(state);
     mRequest = mReply = nullptr;
     const Callback callback = std::exchange(mCallback, nullptr);
     if (!callback) return;

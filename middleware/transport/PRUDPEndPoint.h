@@ -104,7 +104,7 @@ private:
 
     uint16_t mLocalPort;
     uint8_t mSessionID = 0;
-    _ConnectionState mState = NotConnected;
+    std::atomic<_ConnectionState> mState = NotConnected; // others wait for it
     bool mPeerIsConnected = false;
     Conversation mConversation;
     RTT mRTT;

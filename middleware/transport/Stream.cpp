@@ -1,6 +1,7 @@
 #include "middleware/transport/Stream.h"
 
 #include "middleware/runtime/Instance.h"
+#include "middleware/runtime/Scheduler.h"
 #include "middleware/transport/Packet.h"
 
 #include <numeric>
@@ -35,6 +36,7 @@ Time StreamBundling::GetLastFlushTime() {
 // ---- Who listens where
 
 uint8_t TransportStreamManager::RegisterStream(Stream& stream, uint8_t id) {
+    ScopedCS lock(Scheduler::GlobalSystemLock());
     constexpr uint8_t kHighestID = 15;
     const auto isFree = [&](uint8_t id) { return !GetStream(VirtualPort(stream.GetType(), id)); };
     if (id == 0)
@@ -46,6 +48,7 @@ uint8_t TransportStreamManager::RegisterStream(Stream& stream, uint8_t id) {
 }
 
 bool TransportStreamManager::UnregisterStream(Stream::Type type, uint8_t id) {
+    ScopedCS lock(Scheduler::GlobalSystemLock());
     return std::exchange(mStreams[VirtualPort(type, id).GetPort()], nullptr) != nullptr;
 }
 
