@@ -59,6 +59,7 @@ public:
         mAlice.Connect(mBob);
         if (!mStations.RunUntil([&] { return mAlice.mResult && mCarol.mResult; }, 1000)) std::abort();
         mAlice.Send("hello");
+        mHonest = mSent.back();
     }
     ~World() {
         mBob.At([&] { (*mBob.mNetwork)->GetNATTraversalEngine().UnregisterRelay(); });
@@ -82,15 +83,14 @@ public:
 
 private:
     void MakeRightAgain(Bytes& datagram) const {
-        constexpr size_t kSession = 3, kSignature = 4, kHeader = 10;
-        const Bytes& honest = mSent.back();
+        constexpr size_t kSession = 3, kSequence = 8, kHeader = 10; // the signature is in between
         if (datagram.size() <= kHeader) return;
         datagram[1] = (datagram[1] & 15) | (datagram[0] & 0xF0);
-        std::copy_n(&honest[kSession], kHeader - 2 - kSession, &datagram[kSession]);
-        static_assert(kSignature == kSession + 1);
+        std::copy_n(&mHonest[kSession], kSequence - kSession, &datagram[kSession]);
         datagram.back() = Buffer::ComputeCheckSum(std::span(datagram).first(datagram.size() - 1), 0);
     }
 
+    Bytes mHonest; // Alice's last packet before the others
     Stations mStations;
     Party mAlice{mStations}, mBob{mStations}, mCarol{mStations};
     Relay mRelay;

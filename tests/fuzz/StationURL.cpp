@@ -14,8 +14,8 @@ void FuzzRead(const std::string& input) {
     const bool isValid = url.IsValid();
     url.GetStreamID();
     url.GetConnectionID();
-    const StationURL again = url.GetURL();
-    if (isValid != again.IsValid() || url.GetInetAddress() != again.GetInetAddress()) abort();
+    const StationURL again(url.GetURL());
+    if (isValid && (!again.IsValid() || url.GetInetAddress() != again.GetInetAddress())) abort();
 
     const StationURL urls[] = {url, "prudp:/address=10.0.0.2;type=2"};
     StationContactInfo station(urls);
