@@ -3,7 +3,7 @@
 #include "core/DataUtl.h"
 
 void Args::ExecuteForEach(int i, const std::vector<ObjectId>& objects) const {
-    DataNode* const variable = Literal(i).Var();
+    DataNode* const variable = Has(i) ? Literal(i).Var() : nullptr;
     if (!variable) return;
     DataPushVar(variable);
     for (const ObjectId object : objects) {

@@ -1,3 +1,4 @@
+#include "core/Debug.h"
 #include "game/TrackDisplay.h"
 
 Provided<SetlistHost> TheSetlist;
@@ -6,3 +7,5 @@ Provided<SessionHost> TheSession;
 Provided<PlayScreenHost> ThePlayScreen;
 Provided<VenueHost> TheVenue;
 Provided<BandDisplay> TheTrackPanel;
+
+void FailSecondProvider() { TheDebug.Fail("Two answer what play asks of the same host"); }

@@ -89,10 +89,16 @@ public:
     virtual void OnDeploy(bool /*deploying*/) {} // the crowd's sound
 };
 
+void FailSecondProvider();
+
 // Holds the one in force. It is never empty.
 template <class T> class Provided {
 public:
-    void Provide(T* host) { mHost = host ? host : &mPlain; } // null: the plain answers again
+    // Null: the plain answers again. Two who both believe to know are a failure.
+    void Provide(T* host) {
+        if (host && mHost != &mPlain && mHost != host) FailSecondProvider();
+        mHost = host ? host : &mPlain;
+    }
     T* operator->() const { return mHost; }
 
 private:

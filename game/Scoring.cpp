@@ -176,6 +176,7 @@ void Scoring::GetNumStarsFloatStore(int instruments, StarCache& cache) const {
 // From the highest star down. A star that the band's difficulty rules out doesn't exist: it neither counts
 // nor bounds the way to it.
 float Scoring::GetNumStarsFloatFast(int score, int base, int bonus, bool gated, const StarCache& cache) {
+    if (base <= 0 && bonus <= 0) return 0; // there was nothing to play
     float above = 0;
     for (int star = cache.mCount; star > 0; --star) {
         if (gated && cache.mAverageDifficulty < cache.mDifficulties[star]) continue;

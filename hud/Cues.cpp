@@ -43,16 +43,7 @@ void Show(ObjectDir* scene, const char* drawable, bool showing) {
 }
 
 void ForEachConfigurable(const ObjPtrList<RndTransformable>& objects, Args args) {
-    DataNode* const variable = args.Has(0) ? args.Message()->Var(2) : nullptr;
-    if (!variable) return;
-    const DataNode saved = *variable;
-    const ObjPtrList<RndTransformable> now(objects); // the commands may change the list
-    for (RndTransformable* object : now) {
-        *variable = DataNode(static_cast<Yrn::Object*>(object));
-        for (int i = 1; i < args.Size(); ++i)
-            if (DataArray* const command = args.Literal(i).Command()) command->Execute();
-    }
-    *variable = saved;
+    args.ExecuteForEach(0, std::vector<ObjectId>(objects.begin(), objects.end()));
 }
 
 void Tell(Yrn::Object* object, const Message& message) {

@@ -4,6 +4,7 @@
 #include <theora/theoraenc.h>
 
 #include <algorithm>
+#include <string_view>
 #include <vector>
 
 namespace {
@@ -57,6 +58,12 @@ struct FilmReader::State {
         ogg_sync_clear(&mSync);
     }
 
+    static bool BeginsPictures(const ogg_page& page) {
+        constexpr std::string_view kHead = "\x80theora";
+        const std::string_view body(reinterpret_cast<const char*>(page.body), size_t(page.body_len));
+        return ogg_page_bos(&page) && body.starts_with(kHead);
+    }
+
     bool NextPage(ogg_page& page) {
         while (ogg_sync_pageout(&mSync, &page) != 1) {
             constexpr int kBytes = 16384;
@@ -67,11 +74,12 @@ struct FilmReader::State {
         return true;
     }
 
-    // The first stream is the film's; pages of others are passed over.
+    // The first stream of pictures is the film's; pages of others, such as its sound, are passed over.
     bool NextPacket(ogg_packet& packet) {
         while (!mStreamOpen || ogg_stream_packetout(&mStream, &packet) != 1) {
             ogg_page page;
             if (!NextPage(page)) return false;
+            if (!mStreamOpen && !BeginsPictures(page)) continue;
             if (!mStreamOpen) mStreamOpen = ogg_stream_init(&mStream, ogg_page_serialno(&page)) == 0;
             ogg_stream_pagein(&mStream, &page);
         }

@@ -10,6 +10,7 @@ namespace {
 
 constexpr size_t kHeaderSize = 44;
 constexpr int kPcm = 1;
+constexpr int kExtensible = 0xFFFE; // the kind of samples stands further on
 
 using FilePtr = std::unique_ptr<std::FILE, int (*)(std::FILE*)>;
 
@@ -46,7 +47,9 @@ SoundFile ReadSoundFile(const std::string& path) {
         const uint8_t* chunk = &bytes[at];
         const size_t size = std::min<size_t>(Load(chunk + 4, 4), bytes.size() - at - 8);
         if (std::memcmp(chunk, "fmt ", 4) == 0 && size >= 16) {
-            if (Load(chunk + 8, 2) != kPcm || Load(chunk + 22, 2) != 16) return {};
+            const uint32_t format = Load(chunk + 8, 2);
+            const uint32_t kind = format == kExtensible && size >= 40 ? Load(chunk + 32, 2) : format;
+            if (kind != kPcm || Load(chunk + 22, 2) != 16) return {};
             sound.mChannels = int(Load(chunk + 10, 2));
             sound.mSampleRate = int(Load(chunk + 12, 4));
         } else if (std::memcmp(chunk, "data", 4) == 0) {

@@ -41,7 +41,9 @@ struct Color4u16 {
     constexpr Color4u16() = default;
     constexpr Color4u16(const Yrn::Color& c) : r(Pack(c.r)), g(Pack(c.g)), b(Pack(c.b)), a(Pack(c.a)) {}
     constexpr operator Yrn::Color() const { return {r / 65536.0f, g / 65536.0f, b / 65536.0f, a / 65536.0f}; }
-    constexpr float Weight(int bone) const { return (&r)[bone] / 65536.0f; }
+    constexpr float Weight(int bone) const {
+        return (bone == 0 ? r : bone == 1 ? g : bone == 2 ? b : a) / 65536.0f;
+    }
     constexpr bool operator==(const Color4u16&) const = default;
 
 private:

@@ -100,23 +100,14 @@ const Properties<RndPropAnim> RndPropAnim::kProperties = {
     {"override_dir", &RndPropAnim::mOverrideDir},
 };
 
-// The objects are listed first: the commands may add tracks, or delete objects.
-DataNode RndPropAnim::OnForeachTarget(Args args) {
-    DataNode* const variable = args.Literal(1).Var();
-    if (!variable) return 0;
+// {animation foreach_target class $object commands ...}, with an empty class for all.
+void RndPropAnim::OnForeachTarget(Args args) {
     const Symbol className = args.Sym(0);
-    std::vector<ObjPtr<Yrn::Object>> targets;
+    std::vector<ObjectId> targets;
     for (const auto& track : mTracks)
         if (className.Null() || (track->Target() && track->Target()->ClassName() == className))
-            targets.emplace_back(nullptr, track->Target());
-
-    const DataNode saved = *variable;
-    for (const auto& target : targets) {
-        *variable = DataNode(target.Ptr());
-        RunCommands(args, 2);
-    }
-    *variable = saved;
-    return 0;
+            targets.emplace_back(track->Target());
+    args.ExecuteForEach(1, targets);
 }
 
 DataNode RndPropAnim::OnForeachKeyframe(Args args) {

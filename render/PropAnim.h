@@ -49,7 +49,7 @@ private:
     void Remove(std::size_t track);
     void FireEvents(PropKeys* track, float frame);
 
-    DataNode OnForeachTarget(Args args);
+    void OnForeachTarget(Args args);
     DataNode OnForeachKeyframe(Args args);
     DataNode OnForallKeyframes(Args args);
     DataNode OnGetNthKeyframe(Args args);

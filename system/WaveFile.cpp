@@ -9,6 +9,8 @@
 using ChunkName = std::array<char, 4>;
 
 static constexpr short kPcm = 1;
+static constexpr short kExtensible = -2; // the kind of samples stands further on
+static constexpr int kExtensibleSize = 40;
 static constexpr int kSampleBytes = 2;
 
 static bool ReadName(BinStream& stream, const char* expected) {
@@ -45,6 +47,10 @@ void WaveFile::ReadFormat(int size) {
     mStream >> format >> channels >> mSampleRate;
     mStream.Skip(6);
     mStream >> bits;
+    if (format == kExtensible && size >= kExtensibleSize) {
+        mStream.Skip(8);
+        mStream >> format;
+    }
     const bool known = format == kPcm && bits == 8 * kSampleBytes && channels > 0 && mSampleRate > 0;
     mChannels = known ? channels : 0;
 }

@@ -144,14 +144,9 @@ void TrackPanel::HookUpPlayers() {
 }
 
 void TrackPanel::ForEachTrack(Args args) {
-    DataNode* const variable = args.Message()->Var(2);
-    if (!variable) return;
-    const DataNode former = *variable;
-    for (size_t i = 0; i < mTracks.size(); ++i) {
-        *variable = DataNode(static_cast<Yrn::Object*>(mTracks[i].get()));
-        for (int command = 1; command < args.Size(); ++command) args.Value(command);
-    }
-    *variable = former;
+    std::vector<ObjectId> tracks;
+    for (const auto& track : mTracks) tracks.emplace_back(track.get());
+    args.ExecuteForEach(0, tracks);
 }
 
 // ---- Bands and their displays

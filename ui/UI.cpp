@@ -360,9 +360,9 @@ DataNode UIManager::OnGoBackScreen(Args args) {
 }
 
 void UIManager::OnForeachScreen(Args args) {
-    std::vector<Yrn::Object*> screens(mPushedScreens.begin(), mPushedScreens.end());
-    screens.push_back(mCurrentScreen);
-    ForeachObject(args.Message(), screens);
+    std::vector<ObjectId> screens(mPushedScreens.begin(), mPushedScreens.end());
+    screens.emplace_back(mCurrentScreen);
+    args.ExecuteForEach(0, screens);
 }
 
 // ---- Input

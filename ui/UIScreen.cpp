@@ -21,7 +21,7 @@ const Messages<UIScreen> UIScreen::kMessages = {
     {"reenter_screen", &UIScreen::ReenterScreen},
     {"set_showing", &UIScreen::SetShowing},
     {"has_panel", &UIScreen::HasPanel},
-    {"foreach_panel", [](UIScreen& screen, Args args) { screen.ForeachPanel(args.Message()); }},
+    {"foreach_panel", [](UIScreen& screen, Args args) { screen.ForeachPanel(args); }},
     {"exiting", &UIScreen::Exiting},
 };
 const Properties<UIScreen> UIScreen::kProperties = {};
@@ -97,11 +97,11 @@ void UIScreen::ReenterScreen() {
     ForRunningPanels([](UIPanel& panel) { panel.Enter(); });
 }
 
-void UIScreen::ForeachPanel(const DataArray* message) {
-    std::vector<Yrn::Object*> panels;
+void UIScreen::ForeachPanel(Args args) {
+    std::vector<ObjectId> panels;
     for (const PanelRef& ref : mPanels)
-        if (ref.mActive && ref.mPanel) panels.push_back(ref.mPanel);
-    ForeachObject(message, panels);
+        if (ref.mActive && ref.mPanel) panels.emplace_back(ref.mPanel);
+    args.ExecuteForEach(0, panels);
 }
 
 // ---- Loading

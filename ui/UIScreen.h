@@ -71,7 +71,7 @@ private:
     template <class F> bool AnyRunningPanel(F test) const;
     bool StaysUp(const PanelRef& ref, UIScreen* to) const;
     void ReleaseHeldPanels();
-    void ForeachPanel(const DataArray* message);
+    void ForeachPanel(Args args);
     void OnMsg(const ButtonDownMsg& press);
 
     static UIScreen* sUnloadingScreen; // was left last: its panels may still be on their way out

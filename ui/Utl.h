@@ -4,14 +4,8 @@
 #include "core/Symbol.h"
 #include "system/JoypadMsgs.h"
 
-#include <vector>
-
 // -1 back, 1 forward, 0 none. A guitar's strum bar also moves horizontal controls.
 int ScrollDirection(const ButtonDownMsg& press, Symbol controllerType, bool vertical);
 int PageDirection(JoypadAction action);
 // Up, right, down and left.
 bool IsNavAction(JoypadAction action);
-
-// {object foreach_... $variable commands...}: runs the commands with each object in the variable, which then
-// gets its value back.
-void ForeachObject(const DataArray* message, const std::vector<Yrn::Object*>& objects);

@@ -44,6 +44,7 @@ TEST(Scoring, ScoresEarnStars) {
                     0.001f)
             << each.score;
     }
+    EXPECT_EQ(TheScoring->GetNumStarsFloat(0, 1 << kTrackGuitar, 0, 0, true), 0) << "nothing to play";
     EXPECT_EQ(TheScoring->GetScoreForStars(3, 1 << kTrackGuitar, 1000), 1001);
     EXPECT_EQ(TheScoring->GetStarRating(0), Symbol());
     EXPECT_EQ(TheScoring->GetStarRating(6), "gold_stars");

@@ -83,6 +83,21 @@ TEST(Mic, ScriptedMicrophoneSingsItsFileFromItsFrame) {
     EXPECT_EQ(heard, expected);
 }
 
+// The head that other programs write for many channels.
+TEST(SoundFile, TheExtensibleHeadIsRead) {
+    const TemporaryFile file("falwen_extensible");
+    std::FILE* out = std::fopen(file.path.c_str(), "wb");
+    const char head[] = "RIFF\x40\0\0\0WAVEfmt \x28\0\0\0\xfe\xff\x02\0\x80\xbb\0\0\0\xee\x02\0\x04\0\x10\0"
+                        "\x16\0\x10\0\x03\0\0\0\x01\0\0\0\0\0\x10\0\x80\0\0\xaa\0\x38\x9b\x71"
+                        "data\x04\0\0\0\x05\0\x06\0";
+    std::fwrite(head, 1, sizeof(head) - 1, out);
+    std::fclose(out);
+    const SoundFile sound = ReadSoundFile(file.path);
+    EXPECT_EQ(sound.mChannels, 2);
+    EXPECT_EQ(sound.mSampleRate, 48000);
+    EXPECT_EQ(sound.mSamples, (std::vector<int16_t>{5, 6}));
+}
+
 TEST(SoundFile, DamagedFilesGiveNoSound) {
     const TemporaryFile file("falwen_damaged");
     for (const char* text :

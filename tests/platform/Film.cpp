@@ -2,6 +2,7 @@
 
 #include <cstring>
 #include <gtest/gtest.h>
+#include <ogg/ogg.h>
 #include <vector>
 
 namespace {
@@ -43,7 +44,9 @@ TEST(Film, GivesBackItsFrames) {
     EXPECT_EQ(reader.FrameRate(), 25);
     std::vector<GXColor> pixels(kWidth * kHeight);
     for (size_t i = 0; i < frames.size(); ++i) {
-        if (i > 0) { ASSERT_TRUE(reader.NextFrame()); }
+        if (i > 0) {
+            ASSERT_TRUE(reader.NextFrame());
+        }
         reader.GetPixels(pixels.data());
         const GXColor& got = pixels.back();
         EXPECT_NEAR(got.r, frames[i].r, 6) << i;
@@ -51,6 +54,26 @@ TEST(Film, GivesBackItsFrames) {
         EXPECT_NEAR(got.b, frames[i].b, 6) << i;
     }
     EXPECT_FALSE(reader.NextFrame());
+}
+
+// As other programs write them: the first page of the sound, then those of the film.
+TEST(Film, FindsThePicturesBehindTheSound) {
+    Bytes film = Write({{1, 2, 3, 255}});
+    ogg_stream_state sound;
+    ogg_stream_init(&sound, 7);
+    unsigned char head[] = "\x01vorbis";
+    ogg_packet packet{
+        .packet = head, .bytes = sizeof(head), .b_o_s = 1, .e_o_s = 0, .granulepos = 0, .packetno = 0};
+    ogg_stream_packetin(&sound, &packet);
+    ogg_page page;
+    ASSERT_NE(ogg_stream_flush(&sound, &page), 0);
+    film.mData.insert(film.mData.begin(), page.body, page.body + page.body_len);
+    film.mData.insert(film.mData.begin(), page.header, page.header + page.header_len);
+    ogg_stream_clear(&sound);
+
+    FilmReader reader;
+    ASSERT_TRUE(reader.Open([&](void* data, int size) { return film.Read(data, size); }));
+    EXPECT_EQ(reader.Width(), kWidth);
 }
 
 TEST(Film, RefusesWhatIsNone) {
