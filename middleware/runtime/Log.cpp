@@ -2,6 +2,7 @@
 
 #include "middleware/runtime/Counters.h"
 
+#include <array>
 #include <cstdio>
 
 namespace Nimbrel {
@@ -113,6 +114,43 @@ void _QLOG(EventLog::LogLevel level, const char* format, ...) {
     va_start(arguments, format);
     EventLog::GetInstance().Output(level, format, arguments);
     va_end(arguments);
+}
+
+// ---- StackTracer
+
+namespace {
+
+struct Activity {
+    const char* mWhat = nullptr;
+    unsigned long mThread = 0;
+    Time mTime;
+};
+
+struct Activities {
+    CriticalSection mLock;
+    std::array<Activity, 40> mRing;
+    std::size_t mNext = 0;
+} sActivities;
+
+} // namespace
+
+void StackTracer::AddActivity(const char* what) {
+    const Activity activity = {what, static_cast<unsigned long>(pthread_self()), Time::GetTime()};
+    ScopedCS lock(sActivities.mLock);
+    sActivities.mRing[sActivities.mNext] = activity;
+    sActivities.mNext = (sActivities.mNext + 1) % sActivities.mRing.size();
+}
+
+qVector<String> StackTracer::GetActivities() {
+    ScopedCS lock(sActivities.mLock);
+    qVector<String> texts;
+    for (std::size_t i = 0; i < sActivities.mRing.size(); i++) {
+        const Activity& activity = sActivities.mRing[(sActivities.mNext + i) % sActivities.mRing.size()];
+        if (!activity.mWhat) continue;
+        texts.push_back(Format("Thread 0x%lx at %lld: %s", activity.mThread,
+                               static_cast<long long>(activity.mTime.GetMilliseconds()), activity.mWhat));
+    }
+    return texts;
 }
 
 } // namespace Nimbrel

@@ -90,4 +90,11 @@ public:
     };
 };
 
+// The last 40 things that the middleware did, such as the jobs that it ran: for whoever looks for a fault.
+class StackTracer {
+public:
+    static void AddActivity(const char* what); // a text that stays
+    static qVector<String> GetActivities();    // the oldest first, each with its thread and time
+};
+
 } // namespace Nimbrel

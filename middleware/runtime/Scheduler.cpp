@@ -1,6 +1,7 @@
 #include "middleware/runtime/Scheduler.h"
 
 #include "middleware/runtime/Core.h"
+#include "middleware/runtime/Log.h"
 #include "middleware/runtime/Platform.h"
 #include "middleware/runtime/SystemError.h"
 #include "middleware/runtime/Thread.h"
@@ -8,6 +9,7 @@
 #include "platform/Clock.h"
 
 #include <algorithm>
+#include <typeinfo>
 
 namespace Nimbrel {
 
@@ -166,6 +168,7 @@ bool Scheduler::RunNextJob(Time deadline) {
 void Scheduler::Run(Ref<Job> job, Time deadline, bool special) {
     job->mReturnsToQueue = !special;
     if (job->GetState() == Job::Ready) {
+        if (!special) StackTracer::AddActivity(typeid(*job).name());
         job->SetToRunning();
         job->PerformExecution(deadline);
     }

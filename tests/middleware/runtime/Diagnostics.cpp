@@ -104,6 +104,16 @@ TEST(Log, BeginsALineWithWhatItWasAskedToShow) {
     Log::s_pfDevice = nullptr;
 }
 
+TEST(StackTracer, RemembersTheLastFortyActivities) {
+    StackTracer::AddActivity("first");
+    for (int i = 0; i < 39; i++) StackTracer::AddActivity("later");
+    EXPECT_TRUE(StackTracer::GetActivities().front().ends_with(": first"));
+    StackTracer::AddActivity("last");
+    EXPECT_EQ(StackTracer::GetActivities().size(), 40u);
+    EXPECT_TRUE(StackTracer::GetActivities().front().ends_with(": later"));
+    EXPECT_TRUE(StackTracer::GetActivities().back().ends_with(": last"));
+}
+
 TEST(PerfCounter, CountsOverTheLastSecond) {
     PerfCounter counter("counter", Time(0));
     for (const int at : {0, 150, 250}) counter.Inc(1, Time(at));
