@@ -26,7 +26,8 @@ uint8_t NewSessionID(uint8_t previous) {
 } // namespace
 
 PRUDPEndPoint::PRUDPEndPoint(PRUDPStream& stream, const StationURL& url, uint16_t localPort)
-    : EndPoint(&stream, url), mLocalPort(localPort), mSessionID(NewSessionID(0)),
+    : EndPoint(&stream, url), mLocalPort(localPort),
+      mSignatureForPeer(stream.ComputeSourceSignature(url.GetInetAddress())), mSessionID(NewSessionID(0)),
       mConversation(GetSettings().windowSize), mRTT(GetSettings().initialRTT),
       mKeepAliveTimeout(GetSettings().keepAliveTimeout), mMaxSilenceTime(GetSettings().maxSilenceTime) {}
 

@@ -48,6 +48,7 @@ public:
 
     // ---- For the stream
 
+    uint32_t GetSignatureForPeer() const { return mSignatureForPeer; } // what the peer's packets must bear
     void ServiceIncomingPacket(PacketIn& packet);
     void ServiceTimeout(PacketOut& packet);
     void CancelTimeouts();
@@ -102,7 +103,8 @@ private:
     void GiveUp(const PacketOut& packet);
     void Count(TransportPerfCounterType counter, int amount = 1);
 
-    uint16_t mLocalPort;
+    const uint16_t mLocalPort;
+    const uint32_t mSignatureForPeer;
     uint8_t mSessionID = 0;
     std::atomic<_ConnectionState> mState = NotConnected; // others wait for it
     bool mPeerIsConnected = false;

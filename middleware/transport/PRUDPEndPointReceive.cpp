@@ -42,7 +42,7 @@ void PRUDPEndPoint::ProcessSynAnswer(const PacketIn& answer) {
 
     auto connect =
         MakeRef<PacketOut>(this, Packet::CONNECT, Packet::FLAG_RELIABLE | Packet::FLAG_NEED_ACK, mRequest);
-    connect->connectionSignature = GetPRUDPStream().ComputeSourceSignature(GetURL().GetInetAddress());
+    connect->connectionSignature = mSignatureForPeer;
     connect->timeout.SetExpirationTime(mSyn->timeout.GetExpirationTime());
     GetPRUDPStream().GetTimeoutManager().CancelPacketTimeout(*mSyn);
     mSyn = nullptr;

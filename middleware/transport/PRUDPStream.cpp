@@ -132,12 +132,13 @@ bool PRUDPStream::ReceiveIncomingPacket(uint16_t localPort, uint8_t peerStreamID
         AnswerSyn(packet, localPort, peerStreamID);
         return true;
     }
-    const bool isSigned = packet.signature == ComputeSourceSignature(packet.address);
-    if (packet.GetType() != Packet::SYN && !isSigned) return false;
+    PRUDPEndPoint* endPoint = FindEndPoint(packet.address, peerStreamID);
+    const uint32_t signature =
+        endPoint ? endPoint->GetSignatureForPeer() : ComputeSourceSignature(packet.address);
+    if (packet.GetType() != Packet::SYN && packet.signature != signature) return false;
 
-    PRUDPEndPoint* endPoint = packet.GetType() == Packet::CONNECT && !isAnswer
-                                  ? ServiceConnectionRequest(packet, localPort, peerStreamID)
-                                  : FindEndPoint(packet.address, peerStreamID);
+    const bool isRequest = packet.GetType() == Packet::CONNECT && !isAnswer;
+    if (isRequest) endPoint = ServiceConnectionRequest(packet, localPort, peerStreamID);
     if (endPoint && !endPoint->IsFaulty()) endPoint->ServiceIncomingPacket(packet);
     return true;
 }

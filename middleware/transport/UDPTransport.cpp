@@ -81,9 +81,11 @@ void UDPTransport::Publish(uint16_t port) {
 
 void UDPTransport::DoWork() {
     ScopedCS lock(Scheduler::GlobalSystemLock());
+    mIsWorking = true;
     constexpr int kMostDatagrams = 256; // from each port: a flood must not keep everybody else waiting
     for (int i = 0; i < kMostDatagrams && ReceiveDatagrams(); ++i) DeliverIncoming();
     GetStreamManager().DoWork();
+    mIsWorking = false;
     DeliverOutgoing();
 }
 
@@ -143,7 +145,7 @@ bool UDPTransport::Send(uint16_t localPort, Stream::Type type, uint8_t sourceID,
     packet.source = VirtualPort(type, sourceID);
     packet.destination = VirtualPort(type, destinationID);
     Queue(packet, localPort);
-    if (!defer) DeliverOutgoing();
+    if (!defer && !mIsWorking) DeliverOutgoing(); // a round sends at its end, what shares a datagram together
     return true;
 }
 

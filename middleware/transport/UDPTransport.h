@@ -67,6 +67,7 @@ private:
     uint16_t mDefaultLocalPort = 0;
     qDeque<Ref<PacketIn>> mIncoming;
     qDeque<Ref<PacketOut>> mOutgoing;
+    bool mIsWorking = false;
     Ref<Job> mJob; // a round with every dispatch
 };
 
