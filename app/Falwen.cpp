@@ -1,6 +1,7 @@
 #include "app/Falwen.h"
 
 #include "beatmatch/MidiParser.h"
+#include "char/Char.h"
 #include "core/Task.h"
 #include "game/GameInit.h"
 #include "game/WiiContentMgr.h"
@@ -52,6 +53,7 @@ static constexpr AppPart kParts[] = {
      .mInit = Synth::Init,
      .mPoll = [] { TheSynth->Poll(); },
      .mTerminate = Synth::Terminate},
+    {.mName = "figures", .mInit = CharInit},
     {.mName = "charts", .mInit = BeatMatchInit},
     {.mName = "tracks", .mInit = TrackInit},
     {.mName = "display", .mInit = RegisterHudClasses},

@@ -187,6 +187,8 @@ TEST_F(Modifiers, WalksArriveAtTheirGoal) {
     plan.goal = plan.points.back();
     plan.goalHeading = -0.54f;
     plan.waypoint = mark;
+    CharClip* const stand = AddClip("stand", 4, 0, 0);
+    stand->SetBlendWidth(1);
     walk->Start(plan);
     EXPECT_TRUE(walk->Walking());
     float furthest = 0;
@@ -194,6 +196,8 @@ TEST_F(Modifiers, WalksArriveAtTheirGoal) {
         Pass(0.1f);
         figure->Poll();
         furthest = std::max(furthest, figure->WorldXfm().v.x);
+        if (driver->FirstPlayingClip()->Name() == std::string("5"))
+            driver->Play(stand, CharClip::kBlendAtLastNode);
     }
     EXPECT_FALSE(walk->Walking());
     EXPECT_EQ(servo->Regulated(), mark);

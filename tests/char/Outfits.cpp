@@ -303,7 +303,7 @@ TEST_F(OutfitFiles, TheBandChangesTogether) {
     EXPECT_FALSE(loader->IsLoading() || second->IsLoading());
     EXPECT_TRUE(Wears("a") && Wears("b"));
     EXPECT_TRUE(other.FindObject("c.mesh", false));
-    EXPECT_EQ(Log().substr(0, 8), "c a a b ");
+    EXPECT_EQ(Log(), "c none a a b ");
 
     // A second start joins the first, and one of them may leave at any time.
     TheLoadMgr.SetLoadPeriod(1e-9f);

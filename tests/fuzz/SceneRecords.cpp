@@ -1,4 +1,5 @@
 // Scenes with an object of every class there is, written back after they were read.
+#include "char/Char.h"
 #include "hud/Hud.h"
 #include "synth/Synth.h"
 #include "tests/render/console/Stage.h"
@@ -13,6 +14,7 @@ static void Start() {
     UIManager::RegisterClasses();
     TrackInit();
     RegisterHudClasses();
+    CharRegister();
 }
 
 std::vector<std::string> FuzzSeeds() {

@@ -2,6 +2,7 @@
 // and writes the table of checksums that the program is linked with.
 #include "tools/disc/Disc.h"
 
+#include "char/Char.h"
 #include "core/Config.h"
 #include "core/DataFile.h"
 #include "core/DataFunc.h"
@@ -106,6 +107,7 @@ void StartObjects() {
     TrackInit();
     RegisterHudClasses();
     RovuInit();
+    CharRegister();
     WorldInit();
 }
 
