@@ -25,6 +25,7 @@ public:
     void Randomize();
     void Sort();                  // by name
     void SetClipFlags(int flags); // in addition to those that they have
+    int Flags() const { return mFlags; }
 
     // What clips are played with that come from here. Flags of 0 leave them their own.
     int OverridePlayFlags() const { return mOverridePlayFlags; }

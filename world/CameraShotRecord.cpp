@@ -131,7 +131,7 @@ void CamShot::LoadOldShake(Record& record, int revision) {
     if (revision == 14)
         for (int i = 0; i < 3; ++i) record.Skip<int>();
     if (revision != 16 && revision != 17) return;
-    float frequency, amplitude;
+    float frequency = 0, amplitude = 0;
     Vector2 maxAngle;
     record(frequency, amplitude);
     if (revision == 17) record(maxAngle);
