@@ -29,6 +29,7 @@ void PlayScreen::StartLoadSong() {
 
 void PlayScreen::UnloadSong() {
     mGame.reset();
+    HoldClock();
     mState = kLoading;
 }
 
@@ -77,10 +78,16 @@ void PlayScreen::SetPaused(bool paused) {
 void PlayScreen::Poll() {
     if (!mGame) return;
     mGame->PollLoading();
-    if (mGame->IsWaiting() || mGame->IsPaused()) return;
+    if (mGame->IsWaiting() || mGame->IsPaused()) return HoldClock();
     mGame->Poll();
     if (mState == kIntro && mGame->HasSongStarted()) mState = kPlaying;
     if (mDrivesClock) TheTaskMgr.SetSeconds(ShownMs() / 1000, false);
+}
+
+// Nothing has passed since the last frame, for whoever moves with the song.
+void PlayScreen::HoldClock() {
+    if (!mDrivesClock) return;
+    for (const TaskUnits clock : {kTaskSeconds, kTaskBeats}) TheTaskMgr.SetDeltaTime(clock, 0);
 }
 
 float PlayScreen::ShownMs() { return DeJitter(mGame->GetSongMs() + mGame->GetSongToTaskMgrMs()); }

@@ -52,6 +52,7 @@ public:
 private:
     void Begin(void (Game::*start)(float));
     float GetStartMs() const;
+    void HoldClock();
     float ShownMs(); // of this frame
 
     Scoring mScoring;

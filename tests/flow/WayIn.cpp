@@ -7,6 +7,7 @@
 #include "core/Debug.h"
 #include "core/MemTrack.h"
 #include "core/MemTracker.h"
+#include "core/Task.h"
 #include "game/Game.h"
 #include "game/GameHost.h"
 #include "game/GameMode.h"
@@ -445,6 +446,7 @@ TEST(WayIn, APauseHoldsTheSongAtAnyMoment) {
         const float ms = TheGame->GetSongMs();
         visit.Frames(150); // longer than a count-in
         EXPECT_EQ(TheGame->GetSongMs(), ms) << when;
+        EXPECT_EQ(TheTaskMgr.DeltaBeat(), 0) << when << ": nobody dances on";
     };
     visit.Tap(0, kPadStart);
     expectHeld("in the intro");
