@@ -71,6 +71,7 @@ void PlayScreen::OnJump() {
 
 void PlayScreen::SetPaused(bool paused) {
     if (mGame && mState != kGameOver) mGame->SetPaused(paused);
+    HoldClock(); // nobody polls a game behind a menu
 }
 
 // ---- A frame
