@@ -36,6 +36,7 @@ public:
     ~RndPostProc() override;
 
     static RndPostProc* Current() { return sCurrent; }
+    float EmulateFPS() const { return mEmulateFPS; }
     virtual void Select(); // registers it with the renderer in place of the one before
     static void Reset();   // to none
 

@@ -33,7 +33,8 @@ void AddSketches();   // {sketch ...}
 void AddLines();      // {draw_line ...}
 void AddSolids();     // {box ...}, {sphere ...} and others
 void AddBends();      // {bend ...}, {bend_keys ...} and {bind ...}
-void AddSkeletons();  // {bone ...}, {strand ...} and {skin ...}
+void AddSkeletons();  // {bone ...}, {strand ...}, {skin ...} and others
+void AddClips();      // {sample ...} and {visemes ...}
 void AddKeyframes();  // {keys ...}, {drive ...}, {play_style ...} and {fill ...}
 
 // What several of them need.

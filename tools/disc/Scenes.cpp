@@ -156,5 +156,6 @@ void AddSceneWords() {
     AddSolids();
     AddBends();
     AddSkeletons();
+    AddClips();
     AddKeyframes();
 }

@@ -1,0 +1,548 @@
+#include "char/CharEyes.h"
+
+#include "core/DataUtl.h"
+#include "core/Dir.h"
+#include "core/MakeString.h"
+#include "core/Rand.h"
+#include "core/Record.h"
+#include "core/Task.h"
+#include "core/Trig.h"
+#include "render/Cam.h"
+#include "render/Overlay.h"
+#include "render/Rnd.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr float kRadians = kPi / 180;
+constexpr int kMaxBlinks = 9; // in so many seconds
+constexpr float kBlinkWindow = 15;
+constexpr float kBlinkClosed = 0.115f, kBlinkOver = 0.3f; // seconds after its start
+
+float Now() { return TheTaskMgr.Seconds(TaskMgr::kSet); }
+
+float LevelAngle(const Vector3& a, const Vector3& b) { // on the ground, in degrees; 0 where there is none
+    const float lengths = std::hypot(a.x, a.y) * std::hypot(b.x, b.y);
+    return lengths > 0 ? std::acos(Clamp(-1, 1, (a.x * b.x + a.y * b.y) / lengths)) / kRadians : 0;
+}
+
+Vector3 DirectionTo(const Vector3& from, const Vector3& to) {
+    Vector3 way;
+    Subtract(to, from, way);
+    Normalize(way, way);
+    return way;
+}
+
+} // namespace
+
+bool PropSync(CharEyes::EyeDesc& eye, DataNode& value, DataArray* path, int index, PropOp op) {
+    if (index == path->Size()) return true;
+    const Symbol name = path->Sym(index);
+    if (name == "eye") return PropSync(eye.eye, value, path, index + 1, op);
+    if (name == "upper_lid") return PropSync(eye.upperLid, value, path, index + 1, op);
+    return name == "lower_lid" && PropSync(eye.lowerLid, value, path, index + 1, op);
+}
+
+bool PropSync(CharEyes::CharInterestState& state, DataNode& value, DataArray* path, int index, PropOp op) {
+    if (index == path->Size()) return true;
+    return path->Sym(index) == "interest" && PropSync(state.interest, value, path, index + 1, op);
+}
+
+const Messages<CharEyes> CharEyes::kMessages = {
+    {"add_interest", &CharEyes::AddInterestObject},
+};
+
+const Properties<CharEyes> CharEyes::kProperties = {
+    {"eyes", &CharEyes::mEyes},
+    {"interests", &CharEyes::mInterests},
+    {"view_direction", &CharEyes::mViewDirection},
+    {"face_servo", &CharEyes::mFaceServo},
+    {"camera_weight", &CharEyes::mCameraWeight},
+    {"default_interest_categories", &CharEyes::SyncCategories},
+    {"head_lookat", &CharEyes::mHeadLookAt},
+    {"max_extrapolation", &CharEyes::mMaxExtrapolation},
+};
+
+bool CharEyes::SyncCategories(CharEyes& eyes, DataNode& value, DataArray* path, int index, PropOp op) {
+    return SyncInterestCategories(eyes.mDefaultCategories, value, path, index, op);
+}
+
+// ---- What it may look at
+
+void CharEyes::AddInterestObject(CharInterest* interest) {
+    if (!interest) return;
+    mInterests.push_back();
+    mInterests.back().interest = interest;
+}
+
+bool CharEyes::SetFocusInterest(CharInterest* interest, int priority) {
+    if (mFocusInterest && mFocusPriority > priority) return false;
+    mFocusChanged = mFocusChanged || mFocusInterest != interest;
+    mFocusInterest = interest;
+    mFocusPriority = interest ? priority : -1;
+    return true;
+}
+
+void CharEyes::SetInterestFilterFlags(int flags) {
+    mInterestFilter = flags;
+    mFilterChanged = true;
+}
+
+RndTransformable* CharEyes::GetHead() const {
+    if (mViewDirection) return mViewDirection;
+    const CharLookAt* const eye = mEyes.empty() ? nullptr : mEyes[0].eye.Ptr();
+    RndTransformable* const source = eye ? eye->GetSource() : nullptr;
+    return source ? source->TransParent() : nullptr;
+}
+
+RndTransformable* CharEyes::GetTarget() const {
+    return mEyes.empty() || !mEyes[0].eye ? nullptr : mEyes[0].eye->Target();
+}
+
+CharEyes::HeadView CharEyes::ViewFromHead() const {
+    HeadView head{GetHead()->WorldXfm(), {}};
+    Normalize(head.place.m.y, head.forward);
+    return head;
+}
+
+// ---- Coming and going
+
+void CharEyes::Enter() {
+    mLookIsNew = false;
+    mLastTargetCos = 1;
+    mLookTimer = mTargetCosRate = mLastHeadLookAtWeight = 0;
+    mLastBlinkWeight = mBlinkStart = mDartTimer = mBlinkWindow = mLastBlinkTime = -1;
+    mBlinkArmed = mTargetClamped = mDarting = mBlinking = mFilterChanged = mFocusChanged = false;
+    mDartsLeft = -1;
+    mBlinkCount = 0;
+    if (mFaceServo) mFaceServo->SetProceduralBlinkWeight(0);
+    ClearInterestFilterFlags();
+    mLastForward = GetHead() ? ViewFromHead().forward : Vector3();
+    for (EyeDesc& eye : mEyes)
+        if (eye.eye) eye.eye->Enter();
+    for (CharInterestState& state : mInterests) state.lastLookTime = -1;
+}
+
+void CharEyes::Exit() {
+    mFocusInterest = nullptr;
+    mFocusPriority = -1;
+    ClearAllInterestObjects();
+    for (EyeDesc& eye : mEyes)
+        if (eye.eye) eye.eye->Exit();
+}
+
+void CharEyes::ListPollChildren(std::list<RndPollable*>& children) const {
+    for (const EyeDesc& eye : mEyes)
+        if (eye.eye) children.push_back(eye.eye);
+}
+
+// The face is posed before its lids and eyes are moved.
+void CharEyes::PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::Object*>& change) {
+    for (const CharInterestState& state : mInterests)
+        if (state.interest && state.interest->Dir() == Dir()) changedBy.push_back(state.interest);
+    changedBy.insert(changedBy.end(), {GetHead(), mHeadLookAt, mFaceServo});
+    change.push_back(GetTarget());
+}
+
+// ---- Each frame
+
+void CharEyes::Poll() {
+    if (mEyes.empty() || !GetHead()) return;
+    const float seconds = TheTaskMgr.DeltaSeconds();
+    if (seconds < 0) return Enter();
+    const float cameraWeight = mCameraWeight ? mCameraWeight->Weight() : 0;
+    mLookTimer += seconds;
+    const bool blinked = NoticeBlink();
+
+    const HeadView head = ViewFromHead();
+    const float targetCos = Clamp(-1, 1, Dot(head.forward, DirectionTo(head.place.v, mGazeTarget)));
+    bool chose = false;
+    if (!mLookIsNew) {
+        mTargetCosRate += 0.1f * (targetCos - mLastTargetCos - mTargetCosRate);
+        chose = cameraWeight == 0 && WantsNewLook(head, targetCos, blinked);
+    }
+    mLookIsNew = false;
+    if (chose) NextLook();
+    mLastTargetCos = targetCos;
+    mLastForward = head.forward;
+    mLastHeadLookAtWeight = mHeadLookAt ? mHeadLookAt->Weight() : 0;
+
+    DartUpdate();
+    if (mCurrentInterest) {
+        if (!mBlinking) mGazeTarget = mCurrentInterest->WorldXfm().v;
+        mGazeTarget = KeepDistance(head.place.v, mGazeTarget);
+    }
+    AimEyes(head, cameraWeight);
+    ProceduralBlinkUpdate();
+    for (EyeDesc& eye : mEyes)
+        if (eye.eye) eye.eye->Poll();
+    if (DataVariable("no_lids").Int() == 0) MoveLids();
+    UpdateOverlay();
+}
+
+// ---- Looks
+
+bool CharEyes::WantsNewLook(const HeadView& head, float targetCos, bool blinked) const {
+    const float longest = mCurrentInterest ? mCurrentInterest->MaxLookTime() : 1.5f;
+    const float shortest = mCurrentInterest ? mCurrentInterest->MinLookTime() : 0.75f;
+    const float leastCos =
+        mCurrentInterest ? mCurrentInterest->CosMaxViewAngle() : std::cos(kMaxEyeAng * kRadians);
+    if (mLookTimer > longest || mFocusChanged) return true;
+    if (mFocusInterest && mFocusInterest != mCurrentInterest) {
+        const bool inView = mFocusInterest->IsWithinViewCone(head.place.v, head.forward);
+        if ((mLookTimer > 0.4f && inView) || IsHeadIKWeightIncreasing()) return true;
+    }
+    if (mFilterChanged && mLookTimer > 0.25f) return true;
+    const bool strained = targetCos < leastCos || EitherEyeClamped();
+    return mLookTimer > shortest && (blinked || (strained && mTargetCosRate < 0));
+}
+
+bool CharEyes::EitherEyeClamped() const {
+    return std::ranges::any_of(mEyes, [](const EyeDesc& eye) { return eye.eye && eye.eye->Clamped(); });
+}
+
+bool CharEyes::IsHeadIKWeightIncreasing() const {
+    const float weight = mHeadLookAt ? mHeadLookAt->Weight() : 0;
+    return weight > 0 && weight > mLastHeadLookAtWeight;
+}
+
+bool CharEyes::CanFocus(const HeadView& head) const {
+    return mFocusInterest &&
+           (mFocusInterest->IsWithinViewCone(head.place.v, head.forward) || IsHeadIKWeightIncreasing());
+}
+
+void CharEyes::NextLook() {
+    const Vector3 oldTarget = mGazeTarget;
+    const HeadView head = ViewFromHead();
+    if (CanFocus(head)) {
+        TakeInterest(mFocusInterest);
+    } else {
+        LookAhead(head);
+        ChooseInterest(head);
+    }
+    mLookTimer = mTargetCosRate = 0;
+    mLookIsNew = true;
+    mFilterChanged = mFocusChanged = mDarting = false;
+    mDartTimer = 0.2f;
+    mDartsLeft = -1;
+    BlinkOnJump(head.place.v, oldTarget);
+}
+
+void CharEyes::TakeInterest(CharInterest* interest) {
+    mCurrentInterest = interest;
+    mDartRules = {};
+    if (!interest) return;
+    mGazeTarget = interest->WorldXfm().v;
+    if (const CharEyeDartRuleset* const rules = interest->GetDartRulesetOverride()) mDartRules = rules->mData;
+}
+
+// Somewhere on the way that the head is turning, and not below the floor.
+void CharEyes::LookAhead(const HeadView& head) {
+    Vector3 lead, gaze;
+    Subtract(head.forward, mLastForward, lead);
+    Scale(lead, 45, lead);
+    const float furthest = std::tan(mMaxExtrapolation * kRadians);
+    if (Length(lead) > furthest) NormalizeScale(lead, furthest, lead);
+    Add(head.forward, lead, gaze);
+    Scale(gaze, 12 * RandomFloat(20, 100), gaze);
+    Add(head.place.v, gaze, mGazeTarget);
+
+    auto* const figure = dynamic_cast<RndTransformable*>(Dir());
+    const float floor = figure ? figure->WorldXfm().v.z : 0;
+    if (!figure || mGazeTarget.z >= floor || gaze.z == 0) return;
+    ScaleAdd(head.place.v, gaze, (floor - head.place.v.z) / gaze.z, mGazeTarget);
+}
+
+void CharEyes::ChooseInterest(const HeadView& head) {
+    if (mInterests.empty()) return TakeInterest(nullptr);
+    float farthest = 0;
+    for (const CharInterestState& state : mInterests)
+        if (state.interest)
+            farthest = std::max(farthest, DistanceSquared(state.interest->WorldXfm().v, head.place.v));
+    if (farthest <= 0) return;
+
+    const Vector3 ahead = DirectionTo(head.place.v, mGazeTarget);
+    CharInterestState* best = nullptr;
+    float bestScore = 0;
+    for (CharInterestState& state : mInterests) {
+        CharInterest* const interest = state.interest;
+        if (!interest || interest == mCurrentInterest) continue;
+        if (state.lastLookTime >= 0 && Now() - state.lastLookTime < interest->RefractoryPeriod()) continue;
+        const float score = interest->ComputeScore(head.place.m.y, head.place.v, ahead, 1 / farthest,
+                                                   mInterestFilter, mInterestFilter == mDefaultCategories);
+        if (score < 0 || (best && score <= bestScore)) continue;
+        best = &state;
+        bestScore = score;
+    }
+    TakeInterest(best ? best->interest.Ptr() : nullptr);
+    if (best) best->lastLookTime = Now();
+}
+
+// ---- Aiming
+
+// Eyes that look at something very close would cross.
+Vector3 CharEyes::KeepDistance(const Vector3& from, const Vector3& target) {
+    const float least = mCurrentInterest ? mCurrentInterest->MinTargetDist(mMinTargetDist) : mMinTargetDist;
+    Vector3 way;
+    Subtract(target, from, way);
+    mTargetClamped = Length(way) < least;
+    if (!mTargetClamped) return target;
+    NormalizeScale(way, least, way);
+    way += from;
+    return way;
+}
+
+Vector3 CharEyes::AdjustForInterest(const HeadView& head) const {
+    if (!mCurrentInterest || !(mCurrentInterest->CategoryFlags() & CharInterest::kAdjustsEyes)) return {};
+    Vector3 way;
+    Subtract(mGazeTarget, head.place.v, way);
+    float raise = mTuning.interestHeightOffset;
+    if (mTuning.scaleHeightWithDistance) raise *= Length(way) / 75;
+    Vector3 change(0, 0, 2 * raise);
+    if (mTuning.interestSideCorrection > 0)
+        ScaleAddEq(change, head.place.m.x, -mTuning.interestSideCorrection * Dot(way, head.place.m.x));
+    return change;
+}
+
+void CharEyes::AimEyes(const HeadView& head, float cameraWeight) {
+    RndTransformable* const target = GetTarget();
+    if (!target) return;
+    Vector3 place = mGazeTarget;
+    float weight = Weight();
+    if (cameraWeight > 0) {
+        RndCam* camera = sCamera ? sCamera() : nullptr;
+        if (!camera) camera = RndCam::sCurrent;
+        if (!camera && TheRnd) camera = TheRnd->DefaultCam();
+        if (!camera) return;
+        place = camera->WorldXfm().v;
+        weight = cameraWeight;
+    } else {
+        if (mDarting) {
+            place += mDartOffset;
+            place = KeepDistance(head.place.v, place);
+        }
+        place += AdjustForInterest(head);
+    }
+    Interp(target->WorldXfm().v, place, weight, place);
+    target->SetWorldPos(place);
+}
+
+// ---- Darts
+
+void CharEyes::DartUpdate() {
+    const auto& rules = mDartRules;
+    mDartTimer -= TheTaskMgr.DeltaSeconds();
+    if (mDartTimer >= 0) return;
+    if (mDarting && --mDartsLeft < 0) {
+        mDarting = false;
+        mDartTimer = RandomFloat(rules.minSequencePause, rules.maxSequencePause);
+        return;
+    }
+    if (!mDarting) {
+        if (mBlinking || !EyesOnTarget(rules.onTargetAngle)) return;
+        mDarting = true;
+        mDartsLeft = RandomInt(rules.minDarts, rules.maxDarts);
+    }
+    mDartTimer = RandomFloat(rules.minDartPause, rules.maxDartPause);
+    mDartOffset = GenerateDartOffset();
+}
+
+bool CharEyes::EyesOnTarget(float degrees) const {
+    return std::ranges::all_of(mEyes, [&](const EyeDesc& eye) {
+        RndTransformable* const source = eye.eye ? eye.eye->GetSource() : nullptr;
+        if (!source) return true;
+        return LevelAngle(source->WorldXfm().m.y, DirectionTo(source->WorldXfm().v, mGazeTarget)) <= degrees;
+    });
+}
+
+Vector3 CharEyes::GenerateDartOffset() const {
+    float scale = 1;
+    if (mDartRules.scaleWithDistance && mDartRules.referenceDistance > 0.1f)
+        scale = Distance(mGazeTarget, GetHead()->WorldXfm().v) / mDartRules.referenceDistance;
+    const auto draw = [&] {
+        const float sign = RandomFloat(0, 1) > 0.5f ? 1 : -1;
+        return sign * RandomFloat(mDartRules.minRadius * scale, mDartRules.maxRadius * scale);
+    };
+    return Vector3{draw(), draw(), draw()};
+}
+
+// ---- Blinks
+
+// A blink of the face's clips counts when it has passed its peak.
+bool CharEyes::NoticeBlink() {
+    const float weight = mFaceServo ? mFaceServo->BlinkWeightLeft() : 0;
+    const bool passed = weight >= 0.3f && mBlinkArmed && mLastBlinkWeight > 0.8f && weight < mLastBlinkWeight;
+    if (weight < 0.3f) mBlinkArmed = true;
+    if (passed) {
+        mBlinkArmed = false;
+        ++mBlinkCount;
+        mLastBlinkTime = Now();
+    }
+    mLastBlinkWeight = weight;
+    return passed;
+}
+
+void CharEyes::BlinkOnJump(const Vector3& head, const Vector3& oldTarget) {
+    constexpr float kFarJump = 0.984808f; // the cosine of 10 degrees
+    if (mBlinking || !mFaceServo || mBlinkCount >= kMaxBlinks || Now() - mLastBlinkTime <= 0.6f) return;
+    if (mLastBlinkWeight >= 0.5f ||
+        Dot(DirectionTo(head, oldTarget), DirectionTo(head, mGazeTarget)) >= kFarJump)
+        return;
+    mBlinking = true;
+    mBlinkStart = Now();
+    ++mBlinkCount;
+    mPendingTarget = mGazeTarget;
+    mGazeTarget = oldTarget;
+}
+
+void CharEyes::ProceduralBlinkUpdate() {
+    mBlinkWindow -= TheTaskMgr.DeltaSeconds();
+    if (mBlinkWindow < 0) {
+        mBlinkCount = 0;
+        mBlinkWindow = kBlinkWindow;
+    }
+    if (!mFaceServo || !mBlinking) return;
+    const float time = Now() - mBlinkStart;
+    if (time < kBlinkClosed)
+        return mFaceServo->SetProceduralBlinkWeight(std::pow(Clamp(0, 1, time / kBlinkClosed), 3.76f));
+    mGazeTarget = mPendingTarget;
+    mBlinking = time < kBlinkOver;
+    const float opened = Clamp(0, 1, (time - kBlinkClosed) / (kBlinkOver - kBlinkClosed));
+    mFaceServo->SetProceduralBlinkWeight(mBlinking ? CosineSigmoid(1 - opened) : 0);
+}
+
+// They follow the eyes up and down, less so while they are shut.
+void CharEyes::MoveLids() {
+    for (const EyeDesc& eye : mEyes) {
+        RndTransformable* const source = eye.eye ? eye.eye->GetSource() : nullptr;
+        if (!source) continue;
+        const float pitch = (1 - mLastBlinkWeight) * source->LocalXfm().m.y.x;
+        const bool up = pitch >= 0;
+        if (eye.upperLid) {
+            Yrn::Matrix3& axes = eye.upperLid->DirtyLocalXfm().m;
+            RotateAboutZ(axes, -pitch * (up ? mTuning.upperLidGainPos : mTuning.upperLidGainNeg), axes);
+        }
+        if (eye.lowerLid) {
+            Vector3& place = eye.lowerLid->DirtyLocalXfm().v;
+            place.x += pitch * (up ? mTuning.lowerLidGainPosX : mTuning.lowerLidGainNegX);
+            place.y += pitch * (up ? mTuning.lowerLidGainPosY : mTuning.lowerLidGainNegY);
+        }
+    }
+}
+
+void CharEyes::UpdateOverlay() {
+    RndOverlay* const overlay = RndOverlay::Find("eye_status", false);
+    if (!overlay || !overlay->Showing()) return;
+    const HeadView head = ViewFromHead();
+    const char* look = "GEN";
+    if (mCurrentInterest) look = mCurrentInterest == mFocusInterest ? "FOC" : mCurrentInterest->Name();
+    *overlay << SafeName(Dir()) << ": Look(" << look << ") ";
+    if (mFocusInterest) {
+        const bool inView = mFocusInterest->IsWithinViewCone(head.place.v, head.forward);
+        *overlay << "Foc(" << mFocusInterest->Name() << " p(" << mFocusPriority << ") v("
+                 << (inView ? "t" : "f") << ")) ";
+    } else {
+        *overlay << "Foc(NA) ";
+    }
+    const Vector3 target = GetTarget() ? GetTarget()->WorldXfm().v : mGazeTarget;
+    *overlay << "t(" << mLookTimer << ") Dist(" << Distance(head.place.v, target) << ") ";
+    if (mBlinking) *overlay << "P Blink! ";
+    if (mDarting) *overlay << "Dart! ";
+    if (mTargetClamped) *overlay << "Close! ";
+    *overlay << "\n";
+}
+
+// ---- Records and copies
+
+BinStream& operator<<(BinStream& stream, const CharEyes::EyeDesc& eye) {
+    return stream << eye.eye << eye.upperLid << eye.lowerLid;
+}
+BinStream& operator>>(BinStream& stream, CharEyes::EyeDesc& eye) {
+    return stream >> eye.eye >> eye.upperLid >> eye.lowerLid;
+}
+BinStream& operator<<(BinStream& stream, const CharEyes::CharInterestState& state) {
+    return stream << state.interest;
+}
+BinStream& operator>>(BinStream& stream, CharEyes::CharInterestState& state) {
+    return stream >> state.interest;
+}
+
+void CharEyes::SyncRecord(Record& record) {
+    const int revision = record.Revision(17);
+    Yrn::Object::SyncRecord(record);
+    if (revision > 5) CharWeightable::SyncRecord(record);
+    if (revision > 8)
+        record(mEyes, mInterests);
+    else
+        LoadOldLists(record, revision);
+    if (record.Loading()) {
+        mFaceServo = nullptr;
+        mCameraWeight = nullptr;
+    }
+    if (revision > 4) record(mFaceServo);
+    if (revision > 7) record(mCameraWeight);
+    if (revision > 9) record(mDefaultCategories);
+    if (revision > 10) record(mViewDirection);
+    if (revision > 11) record(mHeadLookAt);
+    if (revision > 12) record(mMaxExtrapolation);
+    if (revision > 13) record(mMinTargetDist);
+    EyeTuning& t = mTuning;
+    if (revision > 14)
+        record(t.upperLidGainPos, t.upperLidGainNeg, t.lowerLidGainPosX, t.lowerLidGainPosY,
+               t.lowerLidGainNegX, t.lowerLidGainNegY);
+    if (revision > 15) record(t.interestHeightOffset, t.interestSideCorrection);
+    if (revision > 16) record(t.scaleHeightWithDistance);
+}
+
+// Eyes were look-ats alone once, then lacked a lower lid; interests were something else.
+void CharEyes::LoadOldLists(Record& record, int revision) {
+    BinStream& stream = record.Stream();
+    mEyes.clear();
+    mInterests.clear();
+    for (int count = stream.ReadCount(4); count > 0 && !stream.Fail(); --count) {
+        mEyes.push_back();
+        EyeDesc& eye = mEyes.back();
+        record(eye.eye);
+        if (revision > 4) record(eye.upperLid);
+        if (revision > 6) record(eye.lowerLid);
+    }
+    if (revision == 3 || revision == 4) record.Skip<String>();
+    if (revision < 4) return;
+    for (int count = stream.ReadCount(8); count > 0 && !stream.Fail(); --count) {
+        record.Skip<String>();
+        record.Skip<int>();
+    }
+}
+
+void CharEyes::Copy(const Yrn::Object* from, CopyType type) {
+    Yrn::Object::Copy(from, type);
+    CharWeightable::Copy(from, type);
+    const auto* other = dynamic_cast<const CharEyes*>(from);
+    if (!other) return;
+    mEyes = other->mEyes;
+    mInterests = other->mInterests;
+    mFaceServo = other->mFaceServo;
+    mLastForward = other->mLastForward;
+    mLookTimer = other->mLookTimer;
+    mCameraWeight = other->mCameraWeight;
+    mDefaultCategories = other->mDefaultCategories;
+    mViewDirection = other->mViewDirection;
+    mHeadLookAt = other->mHeadLookAt;
+    mMaxExtrapolation = other->mMaxExtrapolation;
+    mMinTargetDist = other->mMinTargetDist;
+    mTuning = other->mTuning;
+}
+
+void CharEyes::Replace(Yrn::Object* from, Yrn::Object* to) {
+    CharWeightable::Replace(from, to);
+    const auto follow = [&](auto& list, auto field) {
+        for (auto& entry : list)
+            if ((entry.*field).Object() == from)
+                entry.*field = dynamic_cast<std::remove_reference_t<decltype(*(entry.*field).Ptr())>*>(to);
+    };
+    follow(mEyes, &EyeDesc::eye);
+    follow(mInterests, &CharInterestState::interest);
+    std::erase_if(mEyes, [](const EyeDesc& eye) { return !eye.eye; });
+    std::erase_if(mInterests, [](const CharInterestState& state) { return !state.interest; });
+}

@@ -1,0 +1,427 @@
+#include "char/CharHair.h"
+
+#include "char/Character.h"
+#include "core/Record.h"
+#include "core/Rot.h"
+#include "core/Task.h"
+#include "core/Trig.h"
+#include "render/PostProc.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr float kFrames = 60;          // a second, at which the settings hold
+constexpr float kGravity = 3.8582678f; // inches, for a step of a sixtieth of a second
+
+} // namespace
+
+const Messages<CharHair> CharHair::kMessages = {
+    {"reset", &CharHair::Reset},
+    {"hookup", &CharHair::Hookup},
+    {"set_cloth", &CharHair::SetCloth},
+    {"freeze_pose", &CharHair::FreezePose},
+};
+
+const Properties<CharHair> CharHair::kProperties = {
+    {"stiffness", &CharHair::mStiffness}, {"torsion", &CharHair::mTorsion},
+    {"inertia", &CharHair::mInertia},     {"gravity", &CharHair::mGravity},
+    {"weight", &CharHair::mWeight},       {"friction", &CharHair::mFriction},
+    {"min_slack", &CharHair::mMinSlack},  {"max_slack", &CharHair::mMaxSlack},
+    {"strands", &CharHair::mStrands},     {"simulate", &CharHair::mSimulate},
+    {"wind", &CharHair::mWind},
+};
+
+bool PropSync(CharHair::Point& point, DataNode& value, DataArray* path, int index, PropOp op) {
+    if (index == path->Size()) return true;
+    const Symbol name = path->Sym(index++);
+    if (name == "bone") return PropSync(point.bone, value, path, index, op);
+    if (name == "length") return PropSync(point.length, value, path, index, op);
+    if (name == "collides") return PropSync(point.collides, value, path, index, op);
+    if (name == "radius") return PropSync(point.radius, value, path, index, op);
+    if (name == "outer_radius") return PropSync(point.outerRadius, value, path, index, op);
+    return name == "side_length" && PropSync(point.sideLength, value, path, index, op);
+}
+
+bool PropSync(CharHair::Strand& strand, DataNode& value, DataArray* path, int index, PropOp op) {
+    constexpr int kWrites = kPropSet | kPropInsert | kPropRemove;
+    if (index == path->Size()) return true;
+    const Symbol name = path->Sym(index++);
+    if (name == "root") {
+        const bool known = PropSync(strand.root, value, path, index, op);
+        if (op & kWrites) strand.SetRoot(strand.root);
+        return known;
+    }
+    if (name == "angle") {
+        const bool known = PropSync(strand.angle, value, path, index, op);
+        if (op & kWrites) strand.SetAngle(strand.angle);
+        return known;
+    }
+    if (name == "points") return PropSync(strand.points, value, path, index, op);
+    if (name == "hookup_flags") return PropSync(strand.hookupFlags, value, path, index, op);
+    if (name == "show_spheres") return PropSync(strand.showSpheres, value, path, index, op);
+    if (name == "show_collide") return PropSync(strand.showCollide, value, path, index, op);
+    return name == "show_pose" && PropSync(strand.showPose, value, path, index, op);
+}
+
+// ---- Making strands
+
+void CharHair::Strand::SetRoot(RndTransformable* bone) {
+    constexpr float kLoneLength = 5;
+    root = bone;
+    if (!bone) return points.clear();
+    baseMat = bone->LocalXfm().m;
+    SetAngle(angle);
+
+    std::vector<RndTransformable*> chain;
+    for (; bone; bone = bone->TransChildren().empty() ? nullptr : bone->TransChildren().front())
+        chain.push_back(bone);
+    points.resize(chain.size());
+    float length = kLoneLength;
+    for (std::size_t i = 0; Point & point : points) {
+        const bool last = i + 1 == chain.size();
+        if (!last) length = chain[i + 1]->LocalXfm().v.y;
+        point.bone = chain[i];
+        point.length = length;
+        const Transform& place = chain[i]->WorldXfm();
+        if (last)
+            ScaleAdd(place.v, place.m.y, length, point.position);
+        else
+            point.position = chain[i + 1]->WorldXfm().v;
+        ++i;
+    }
+}
+
+void CharHair::Strand::SetAngle(float degrees) {
+    angle = degrees;
+    MakeRotMatrixX(degrees * kPi / 180, rootMat);
+    Multiply(rootMat, baseMat, rootMat);
+}
+
+void CharHair::SetCloth(bool on) {
+    for (auto strand = mStrands.begin(); strand != mStrands.end(); ++strand) {
+        Strand& next = std::next(strand) == mStrands.end() ? mStrands.front() : *std::next(strand);
+        auto neighbour = next.points.begin();
+        for (Point& point : strand->points) {
+            const bool tied = on && neighbour != next.points.end();
+            point.sideLength = tied ? Distance(point.position, neighbour->position) : -1;
+            if (neighbour != next.points.end()) ++neighbour;
+        }
+    }
+}
+
+// A strand needs something to hang on.
+bool CharHair::Hangs(const Strand& strand) const { return strand.root && strand.root->TransParent(); }
+
+// ---- Shapes
+
+static float DistanceToAxis(const Vector3& point, CharCollide& shape) {
+    const Transform& place = shape.WorldXfm();
+    float distance = Distance(point, place.v);
+    if (shape.GetShape() != CharCollide::kCigar) return distance;
+    for (const float end : {shape.MinLength(), shape.MaxLength()}) {
+        Vector3 tip;
+        ScaleAdd(place.v, place.m.x, end, tip);
+        distance = std::min(distance, Distance(point, tip));
+    }
+    return distance;
+}
+
+void CharHair::Hookup() {
+    std::vector<CharCollide*> shapes;
+    for (ObjDirItr<CharCollide> shape(Dir(), true); shape; ++shape) shapes.push_back(shape);
+    std::ranges::stable_sort(shapes, std::greater(), &CharCollide::WorldRadius);
+    for (Strand& strand : mStrands) {
+        if (!strand.root) continue;
+        for (Point& point : strand.points) point.collides.clear();
+        for (CharCollide* const shape : shapes) {
+            if (!(shape->Flags() & strand.hookupFlags)) continue;
+            float reach = shape->WorldRadius() - DistanceToAxis(strand.root->WorldXfm().v, *shape);
+            for (Point& point : strand.points) {
+                reach += point.length;
+                if (reach + std::max(point.radius, point.outerRadius) > 0) point.collides.push_back(shape);
+            }
+        }
+    }
+}
+
+// Moves the point out of the shape, or back into it. Near the shape's skin, the bone's z turns towards it.
+static void Collide(CharHair::Point& point, CharCollide& shape, Vector3& facing) {
+    if (shape.GetShape() <= CharCollide::kNone || shape.GetShape() > CharCollide::kInsideCigar) return;
+    const Transform& place = shape.WorldXfm();
+    Vector3 offset;
+    Subtract(point.position, place.v, offset);
+    if (shape.IsCigar() && LengthSquared(place.m.x) > 0) {
+        const float along = Dot(offset, place.m.x) / LengthSquared(place.m.x);
+        ScaleAddEq(offset, place.m.x, -Clamp(shape.MinLength(), shape.MaxLength(), along));
+    }
+    const float distance = Length(offset);
+    if (distance == 0) return;
+
+    // Both cases as one: how deep the point is beyond each of the skins.
+    const float side = shape.KeepsInside() ? -1 : 1;
+    const float inner = shape.WorldRadius() + side * point.radius;
+    const float outer = shape.WorldRadius() + side * point.outerRadius;
+    const float depth = side * (inner - distance), shell = side * (outer - inner);
+    if (depth > 0) ScaleAddEq(point.position, offset, side * depth / distance);
+    if (shell <= 0 || depth <= -shell) return;
+    Vector3 towards;
+    Scale(offset, -side / distance, towards);
+    if (depth > 0)
+        facing = towards;
+    else
+        Interp(facing, towards, (depth + shell) / shell, facing);
+}
+
+// ---- Each frame
+
+void CharHair::SetName(const char* name, ObjectDir* dir) {
+    Yrn::Object::SetName(name, dir);
+    mCharacter = dynamic_cast<Character*>(dir);
+    mAtPictureRate = mCharacter || (sIsWorld && sIsWorld(dir));
+}
+
+void CharHair::Enter() {
+    mResetSteps = 1;
+    RndPollable::Enter();
+    Hookup();
+}
+
+void CharHair::Poll() {
+    if (mCharacter && mCharacter->GetPollState() == Character::kCharSynced) Hookup();
+    if (mCharacter && mCharacter->Teleported()) mResetSteps = 1;
+    if (mResetSteps > 0) DoReset(mResetSteps);
+    if (TheTaskMgr.DeltaSeconds() == 0)
+        SimulateZeroTime();
+    else
+        Simulate(GetFPS());
+}
+
+float CharHair::GetFPS() const {
+    const RndPostProc* const picture = mAtPictureRate ? RndPostProc::Current() : nullptr;
+    const float emulated = picture ? picture->EmulateFPS() : 0;
+    const float fps = emulated > 0 && emulated != kFrames ? kFrames - emulated : kFrames;
+    return fps > 0 ? fps : kFrames;
+}
+
+struct CharHair::Step {
+    Vector3 force;
+    float stiffness;
+};
+
+void CharHair::Simulate(float fps) {
+    if (!mSimulate || mStrands.empty()) return;
+    const float seconds = 1 / fps, frames = kFrames / fps;
+    Step step{{}, 1 - std::pow(1 - mStiffness, frames * frames)};
+    if (mWind && mStrands.front().root) {
+        mWind->GetWind(mStrands.front().root->WorldXfm().v, TheTaskMgr.Seconds(TaskMgr::kSet), step.force);
+        Scale(step.force, 0.5f * seconds * frames, step.force);
+    }
+    step.force.z -= kGravity * mGravity * seconds * frames;
+    for (auto strand = mStrands.begin(); strand != mStrands.end(); ++strand) {
+        const auto next = std::next(strand);
+        if (Hangs(*strand)) SimulateStrand(*strand, next == mStrands.end() ? mStrands.front() : *next, step);
+    }
+}
+
+void CharHair::SimulateStrand(Strand& strand, Strand& next, const Step& step) {
+    Transform frame; // of the bone that comes next: at rest it continues the one above
+    Multiply(strand.rootMat, strand.root->TransParent()->WorldXfm().m, frame.m);
+    frame.v = strand.root->WorldXfm().v;
+    Point* above = nullptr;
+    for (int index = 0; Point & point : strand.points) {
+        const Vector3 before = point.position;
+        point.position += point.velocity;
+        point.position += step.force;
+        KeepSide(point, next, index++);
+
+        Vector3 stretch;
+        Subtract(point.position, frame.v, stretch);
+        const float length = Length(stretch);
+        const float correction = length > 0 ? point.length / length - 1 : 0;
+        if (above) ScaleAddEq(above->velocity, stretch, -0.5f * mWeight * correction);
+        ScaleAddEq(point.position, stretch, correction);
+
+        Vector3 rest, facing;
+        ScaleAdd(frame.v, frame.m.y, point.length, rest);
+        Interp(point.facing, frame.m.z, mTorsion, facing);
+        for (CharCollide* const shape : point.collides) Collide(point, *shape, facing);
+
+        Subtract(point.position, frame.v, stretch);
+        if (LengthSquared(stretch) > 0 && LengthSquared(facing) > 0) MakeRotMatrix(stretch, facing, frame.m);
+        point.facing = frame.m.z;
+        if (point.bone) point.bone->SetWorldXfm(frame);
+
+        Vector3 pull, change, moved;
+        Subtract(rest, point.position, pull);
+        Subtract(pull, point.lastPull, change);
+        Subtract(point.position, before, moved);
+        Scale(pull, step.stiffness, point.velocity);
+        ScaleAddEq(point.velocity, change, mFriction);
+        ScaleAddEq(point.velocity, moved, mInertia);
+        point.lastPull = pull;
+        frame.v = point.position;
+        above = &point;
+    }
+}
+
+// Half of a correction is the point's, the other half its neighbour's in the next step.
+void CharHair::KeepSide(Point& point, Strand& next, int index) const {
+    if (point.sideLength < 0 || index >= static_cast<int>(next.points.size())) return;
+    Point& neighbour = *std::next(next.points.begin(), index);
+    const auto square = [](float x) { return x * x; };
+    Vector3 way;
+    Subtract(point.position, neighbour.position, way);
+    const float now = LengthSquared(way);
+    const float least = square(point.sideLength - mMinSlack), most = square(point.sideLength + mMaxSlack);
+    const float wanted = now < least ? least : now > most ? most : now;
+    if (wanted == now || wanted + now == 0) return;
+    Scale(way, wanted / (wanted + now) - 0.5f, way);
+    point.position += way;
+    neighbour.velocity -= way;
+}
+
+// No time passes, but the figure may have been moved.
+void CharHair::SimulateZeroTime() {
+    if (!mSimulate) return;
+    for (Strand& strand : mStrands) {
+        if (!strand.root) continue;
+        Transform frame = strand.root->WorldXfm();
+        for (Point& point : strand.points) {
+            Vector3 stretch;
+            Subtract(point.position, frame.v, stretch);
+            if (LengthSquared(stretch) > 0 && LengthSquared(point.facing) > 0)
+                MakeRotMatrix(stretch, point.facing, frame.m);
+            if (point.bone) point.bone->SetWorldXfm(frame);
+            frame.v = point.position;
+        }
+    }
+}
+
+void CharHair::DoReset(int steps) {
+    for (Strand& strand : mStrands) {
+        if (!Hangs(strand)) continue;
+        const Transform& space = strand.root->TransParent()->WorldXfm();
+        Vector3 above = strand.root->WorldXfm().v, side = strand.root->WorldXfm().m.x;
+        for (Point& point : strand.points) {
+            Vector3 stretch;
+            Multiply(point.frozenPosition, space, point.position);
+            Subtract(point.position, above, stretch);
+            above = point.position;
+            Cross(side, stretch, point.facing);
+            Normalize(point.facing, point.facing);
+            Cross(stretch, point.facing, side);
+            point.velocity = point.lastPull = {};
+        }
+    }
+    const bool simulate = mSimulate;
+    const float inertia = mInertia, friction = mFriction;
+    mSimulate = true;
+    mInertia = mFriction = 0;
+    for (int i = 0; i < steps; ++i) Simulate(GetFPS());
+    mSimulate = simulate;
+    mInertia = inertia;
+    mFriction = friction;
+    mResetSteps = 0;
+}
+
+void CharHair::FreezePose() {
+    constexpr int kSteps = 200;
+    const bool simulate = mSimulate;
+    mSimulate = true;
+    Hookup();
+    for (int i = 0; i < kSteps; ++i) Simulate(kFrames);
+    mSimulate = simulate;
+    for (Strand& strand : mStrands) {
+        if (!Hangs(strand)) continue;
+        Transform toSpace;
+        Invert(strand.root->TransParent()->WorldXfm(), toSpace);
+        for (Point& point : strand.points) Multiply(point.position, toSpace, point.frozenPosition);
+    }
+}
+
+void CharHair::PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::Object*>& change) {
+    for (const Strand& strand : mStrands) {
+        changedBy.push_back(strand.root);
+        change.push_back(strand.root);
+    }
+}
+
+// ---- Records and copies
+
+static void SyncPoint(Record& record, CharHair::Point& point, int revision) {
+    record(point.position, point.bone, point.length);
+    if (revision < 4) record.Skip<int>();
+    if (revision < 3) record.Skip<String>();
+    record(point.radius);
+    if (record.Loading()) {
+        point.outerRadius = 0;
+        point.sideLength = -1;
+        point.velocity = point.lastPull = point.facing = {};
+        point.collides.clear();
+    }
+    if (revision > 1) record(point.outerRadius);
+    if (revision >= 6 && revision <= 8) {
+        float more = 0;
+        record(more);
+        point.radius += more;
+        point.outerRadius += more;
+    }
+    if (revision == 6) record.Skip<String>();
+    if (revision == 6 || revision == 7) record.Stream().Skip(8);
+    bool tied = true;
+    if (revision == 8) record(tied);
+    if (revision > 7) record(point.sideLength);
+    if (!tied) point.sideLength = -1;
+    if (revision > 9) record(point.frozenPosition);
+}
+
+// A stored count is believed only as far as there is data.
+template <class List, class F> static void SyncList(Record& record, List& list, F sync) {
+    int count = static_cast<int>(list.size());
+    if (record.Saving()) {
+        record(count);
+        for (auto& element : list) sync(element);
+        return;
+    }
+    list.clear();
+    for (count = record.Stream().ReadCount(); count > 0 && !record.Stream().Fail(); --count) {
+        list.push_back();
+        sync(list.back());
+    }
+}
+
+void CharHair::SyncRecord(Record& record) {
+    const int revision = record.Revision(11);
+    Yrn::Object::SyncRecord(record);
+    record(mStiffness, mTorsion, mInertia, mGravity, mWeight, mFriction);
+    if (revision > 7)
+        record(mMinSlack, mMaxSlack);
+    else
+        mMinSlack = mMaxSlack = 0;
+    SyncList(record, mStrands, [&](Strand& strand) {
+        record(strand.root, strand.angle);
+        SyncList(record, strand.points, [&](Point& point) { SyncPoint(record, point, revision); });
+        record(strand.baseMat, strand.rootMat);
+        if (revision > 2) record(strand.hookupFlags);
+    });
+    record(mSimulate);
+    if (revision > 10) record(mWind);
+}
+
+void CharHair::Copy(const Yrn::Object* from, CopyType type) {
+    Yrn::Object::Copy(from, type);
+    const auto* other = dynamic_cast<const CharHair*>(from);
+    if (!other) return;
+    mStiffness = other->mStiffness;
+    mTorsion = other->mTorsion;
+    mInertia = other->mInertia;
+    mGravity = other->mGravity;
+    mWeight = other->mWeight;
+    mFriction = other->mFriction;
+    mMinSlack = other->mMinSlack;
+    mMaxSlack = other->mMaxSlack;
+    mStrands = other->mStrands;
+    mSimulate = other->mSimulate;
+    mWind = other->mWind;
+}

@@ -1,0 +1,113 @@
+#include "char/CharSleeve.h"
+
+#include "char/Character.h"
+#include "core/Record.h"
+#include "core/Task.h"
+
+const Messages<CharSleeve> CharSleeve::kMessages = {};
+const Properties<CharSleeve> CharSleeve::kProperties = {
+    {"sleeve", &CharSleeve::mSleeve},        {"top_sleeve", &CharSleeve::mTopSleeve},
+    {"inertia", &CharSleeve::mInertia},      {"gravity", &CharSleeve::mGravity},
+    {"range", &CharSleeve::mRange},          {"neg_length", &CharSleeve::mNegLength},
+    {"pos_length", &CharSleeve::mPosLength}, {"stiffness", &CharSleeve::mStiffness},
+};
+
+void CharSleeve::SetName(const char* name, ObjectDir* dir) {
+    Yrn::Object::SetName(name, dir);
+    mCharacter = dynamic_cast<Character*>(dir);
+}
+
+void CharSleeve::Poll() {
+    RndTransformable* const parent = mSleeve ? mSleeve->TransParent() : nullptr;
+    if (!parent) return;
+    const Transform pivot = parent->WorldXfm();
+    const float length = std::fabs(mSleeve->LocalXfm().v.z);
+    const bool teleported = mCharacter && mCharacter->Teleported();
+    if (teleported) Hang(length + mPosLength);
+    Swing(pivot, length);
+    if (teleported) mLastBob = mBob;
+
+    Vector3 way;
+    Subtract(mBob, pivot.v, way);
+    Pose(*mSleeve, pivot, way);
+    if (!mTopSleeve) return;
+    ScaleAddEq(way, pivot.m.x, -Dot(way, pivot.m.x));
+    Pose(*mTopSleeve, pivot, way);
+}
+
+// Straight down from where the clips have the sleeve, as far as the range allows.
+void CharSleeve::Hang(float length) {
+    const Transform& pivot = mSleeve->TransParent()->WorldXfm();
+    Vector3 down(0, 0, -length), anchor, way;
+    const float aside = Dot(down, pivot.m.x), allowed = Clamp(-mRange, mRange, aside);
+    ScaleAddEq(down, pivot.m.x, allowed - aside);
+    ScaleAdd(pivot.v, pivot.m.x, allowed, anchor);
+    Add(mSleeve->WorldXfm().v, down, way);
+    way -= anchor;
+    NormalizeScale(way, length, way);
+    Add(anchor, way, mBob);
+    mLastBob = mBob;
+    mLastSeconds = 0;
+}
+
+void CharSleeve::Swing(const Transform& pivot, float length) {
+    constexpr float kGravity = 3.8582678f; // inches, for a step of a sixtieth of a second
+    const float seconds = TheTaskMgr.DeltaSeconds(), frames = 60 * seconds;
+    const float stiffness = 1 - std::pow(1 - mStiffness, frames * frames);
+    Vector3 bob = mBob, way;
+    if (mLastSeconds > 0 && seconds > 0) {
+        Subtract(mBob, mLastBob, way);
+        ScaleAddEq(bob, way, mInertia * seconds / mLastSeconds);
+    }
+    bob.z -= kGravity * mGravity * seconds * frames;
+
+    Subtract(bob, pivot.v, way);
+    const float aside = Dot(way, pivot.m.x);
+    ScaleAddEq(way, pivot.m.x, Clamp(-mRange, mRange, aside * (1 - stiffness)) - aside);
+    const float now = Length(way);
+    NormalizeScale(way, Clamp(length - mNegLength, length + mPosLength, Interp(now, length, stiffness)), way);
+    mLastBob = mBob;
+    mLastSeconds = seconds;
+    Add(pivot.v, way, mBob);
+}
+
+// z points back at the pivot. Where nothing says which way x lies, the bone stays turned as it is.
+void CharSleeve::Pose(RndTransformable& sleeve, const Transform& pivot, const Vector3& way) {
+    Transform place = sleeve.WorldXfm();
+    Vector3 up, side;
+    Scale(way, -1, up);
+    Cross(up, pivot.m.x, side);
+    if (LengthSquared(side) > 0) {
+        Normalize(up, place.m.z);
+        Normalize(side, place.m.y);
+        Cross(place.m.y, place.m.z, place.m.x);
+    }
+    Add(pivot.v, way, place.v);
+    sleeve.SetWorldXfm(place);
+}
+
+void CharSleeve::PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::Object*>& change) {
+    if (!mSleeve) return;
+    changedBy.push_back(mSleeve->TransParent());
+    change.insert(change.end(), {mSleeve, mTopSleeve});
+}
+
+void CharSleeve::SyncRecord(Record& record) {
+    record.Revision(0);
+    Yrn::Object::SyncRecord(record);
+    record(mSleeve, mTopSleeve, mInertia, mGravity, mStiffness, mRange, mNegLength, mPosLength);
+}
+
+void CharSleeve::Copy(const Yrn::Object* from, CopyType type) {
+    Yrn::Object::Copy(from, type);
+    const auto* other = dynamic_cast<const CharSleeve*>(from);
+    if (!other) return;
+    mSleeve = other->mSleeve;
+    mTopSleeve = other->mTopSleeve;
+    mInertia = other->mInertia;
+    mGravity = other->mGravity;
+    mStiffness = other->mStiffness;
+    mRange = other->mRange;
+    mNegLength = other->mNegLength;
+    mPosLength = other->mPosLength;
+}
