@@ -58,23 +58,12 @@ BinStream& operator>>(BinStream& stream, CharBlendBone::BoneEntry& entry) {
     return stream >> entry.bone >> entry.weight;
 }
 
-void CharBlendBone::SyncRecord(Record& record) {
-    const int revision = record.Revision(2);
-    Yrn::Object::SyncRecord(record);
+void CharBlendBone::SyncFields(Record& record, int revision) {
     record(mDest);
     if (record.Loading()) mPos = false;
     if (revision > 1) record(mPos);
     record(mBones);
     if (revision < 2) record.Stream().Skip(48);
-}
-
-void CharBlendBone::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    const auto* other = dynamic_cast<const CharBlendBone*>(from);
-    if (!other) return;
-    mDest = other->mDest;
-    mBones = other->mBones;
-    mPos = other->mPos;
 }
 
 void CharBlendBone::Replace(Yrn::Object* from, Yrn::Object* to) {
@@ -105,19 +94,7 @@ void CharBoneOffset::PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn:
     change.push_back(mDest);
 }
 
-void CharBoneOffset::SyncRecord(Record& record) {
-    record.Revision(1);
-    Yrn::Object::SyncRecord(record);
-    record(mDest, mOffset);
-}
-
-void CharBoneOffset::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    const auto* other = dynamic_cast<const CharBoneOffset*>(from);
-    if (!other) return;
-    mDest = other->mDest;
-    mOffset = other->mOffset;
-}
+void CharBoneOffset::SyncFields(Record& record, int /*revision*/) { record(mDest, mOffset); }
 
 // ---- CharTransCopy
 
@@ -136,19 +113,7 @@ void CharTransCopy::PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::
     change.push_back(mDest);
 }
 
-void CharTransCopy::SyncRecord(Record& record) {
-    record.Revision(1);
-    Yrn::Object::SyncRecord(record);
-    record(mSrc, mDest);
-}
-
-void CharTransCopy::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    const auto* other = dynamic_cast<const CharTransCopy*>(from);
-    if (!other) return;
-    mSrc = other->mSrc;
-    mDest = other->mDest;
-}
+void CharTransCopy::SyncFields(Record& record, int /*revision*/) { record(mSrc, mDest); }
 
 // ---- CharPosConstraint
 
@@ -181,21 +146,10 @@ void CharPosConstraint::PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Y
     }
 }
 
-void CharPosConstraint::SyncRecord(Record& record) {
-    const int revision = record.Revision(2);
-    Yrn::Object::SyncRecord(record);
+void CharPosConstraint::SyncFields(Record& record, int revision) {
     record(mTargets, mSource);
     if (revision > 1)
         record(mBox.min, mBox.max);
     else
         mBox = {{1, 1, 0}, {-1, -1, 1000}}; // only kept above the source
-}
-
-void CharPosConstraint::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    const auto* other = dynamic_cast<const CharPosConstraint*>(from);
-    if (!other) return;
-    mSource = other->mSource;
-    mTargets = other->mTargets;
-    mBox = other->mBox;
 }

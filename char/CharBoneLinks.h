@@ -10,6 +10,7 @@
 // arm.
 class CharBlendBone : public CharPollable {
     OBJECT_CLASS(CharBlendBone, "CharBlendBone");
+    OBJECT_RECORD(CharBlendBone, 2, Yrn::Object);
 
 public:
     struct BoneEntry {
@@ -21,8 +22,6 @@ public:
 
     void Poll() override;
     void PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::Object*>& change) override;
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
     void Replace(Yrn::Object* from, Yrn::Object* to) override;
 
 private:
@@ -34,12 +33,11 @@ private:
 // Moves a bone on from where clips put it, in the space of its parent.
 class CharBoneOffset : public CharPollable {
     OBJECT_CLASS(CharBoneOffset, "CharBoneOffset");
+    OBJECT_RECORD(CharBoneOffset, 1, Yrn::Object);
 
 public:
     void Poll() override;
     void PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::Object*>& change) override;
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
     ObjPtr<RndTransformable> mDest{this};
@@ -49,12 +47,11 @@ private:
 // Gives a bone the local transform of another.
 class CharTransCopy : public CharPollable {
     OBJECT_CLASS(CharTransCopy, "CharTransCopy", RndPollable);
+    OBJECT_RECORD(CharTransCopy, 1, Yrn::Object);
 
 public:
     void Poll() override;
     void PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::Object*>& change) override;
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
     ObjPtr<RndTransformable> mSrc{this}, mDest{this};
@@ -63,12 +60,11 @@ private:
 // Keeps bones in a box that stands about another bone, along the world's axes: a coat's hem above the floor.
 class CharPosConstraint : public CharPollable {
     OBJECT_CLASS(CharPosConstraint, "CharPosConstraint");
+    OBJECT_RECORD(CharPosConstraint, 2, Yrn::Object);
 
 public:
     void Poll() override;
     void PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::Object*>& change) override;
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
     ObjPtr<RndTransformable> mSource{this};

@@ -28,10 +28,7 @@ void CharCollide::Highlight() {
     }
 }
 
-void CharCollide::SyncRecord(Record& record) {
-    const int revision = record.Revision(5);
-    Yrn::Object::SyncRecord(record);
-    RndTransformable::SyncRecord(record);
+void CharCollide::SyncFields(Record& record, int revision) {
     record(mShape, mRadius);
     if (revision > 4) record(mMinLength);
     if (revision > 2) record(mMaxLength);
@@ -41,17 +38,4 @@ void CharCollide::SyncRecord(Record& record) {
     }
     if (revision > 1) record(mFlags);
     if (revision > 3) record(mWorldRadius);
-}
-
-void CharCollide::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    RndTransformable::Copy(from, type);
-    const auto* other = dynamic_cast<const CharCollide*>(from);
-    if (!other) return;
-    mShape = other->mShape;
-    mRadius = other->mRadius;
-    mMaxLength = other->mMaxLength;
-    mMinLength = other->mMinLength;
-    mFlags = other->mFlags;
-    mWorldRadius = other->mWorldRadius;
 }

@@ -7,6 +7,7 @@
 
 class CharCollide : public RndHighlightable, public RndTransformable {
     OBJECT_CLASS(CharCollide, "CharCollide", RndTransformable);
+    OBJECT_RECORD(CharCollide, 5, Yrn::Object, RndTransformable);
 
 public:
     enum Shape : int { kNone, kSphere, kInsideSphere, kCigar, kInsideCigar };
@@ -22,8 +23,6 @@ public:
     void ComputeRadius(); // the world radius, after the figure was reshaped
 
     void Highlight() override;
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
     void ResetRadius() { mWorldRadius = mRadius; }

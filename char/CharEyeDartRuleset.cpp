@@ -25,15 +25,8 @@ const Properties<CharEyeDartRuleset> CharEyeDartRuleset::kProperties = {
     {"reference_distance", &SyncField<&Data::referenceDistance>},
 };
 
-void CharEyeDartRuleset::SyncRecord(Record& record) {
-    record.Revision(1);
-    Yrn::Object::SyncRecord(record);
+void CharEyeDartRuleset::SyncFields(Record& record, int /*revision*/) {
     record(mData.minRadius, mData.maxRadius, mData.onTargetAngle, mData.minDarts, mData.maxDarts);
     record(mData.minDartPause, mData.maxDartPause, mData.minSequencePause, mData.maxSequencePause);
     record(mData.scaleWithDistance, mData.referenceDistance);
-}
-
-void CharEyeDartRuleset::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    if (const auto* other = dynamic_cast<const CharEyeDartRuleset*>(from)) mData = other->mData;
 }

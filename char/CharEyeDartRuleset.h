@@ -6,6 +6,7 @@
 
 class CharEyeDartRuleset : public virtual Yrn::Object {
     OBJECT_CLASS(CharEyeDartRuleset, "CharEyeDartRuleset");
+    OBJECT_RECORD(CharEyeDartRuleset, 1, Yrn::Object);
 
 public:
     struct EyeDartRulesetData {
@@ -18,7 +19,4 @@ public:
         float referenceDistance = 70; // at which the radii hold
     };
     EyeDartRulesetData mData;
-
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 };

@@ -468,9 +468,7 @@ BinStream& operator>>(BinStream& stream, CharEyes::CharInterestState& state) {
     return stream >> state.interest;
 }
 
-void CharEyes::SyncRecord(Record& record) {
-    const int revision = record.Revision(17);
-    Yrn::Object::SyncRecord(record);
+void CharEyes::SyncFields(Record& record, int revision) {
     if (revision > 5) CharWeightable::SyncRecord(record);
     if (revision > 8)
         record(mEyes, mInterests);
@@ -487,6 +485,7 @@ void CharEyes::SyncRecord(Record& record) {
     if (revision > 11) record(mHeadLookAt);
     if (revision > 12) record(mMaxExtrapolation);
     if (revision > 13) record(mMinTargetDist);
+    if (record.Copying()) record(mLastForward, mLookTimer);
     EyeTuning& t = mTuning;
     if (revision > 14)
         record(t.upperLidGainPos, t.upperLidGainNeg, t.lowerLidGainPosX, t.lowerLidGainPosY,
@@ -513,25 +512,6 @@ void CharEyes::LoadOldLists(Record& record, int revision) {
         record.Skip<String>();
         record.Skip<int>();
     }
-}
-
-void CharEyes::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    CharWeightable::Copy(from, type);
-    const auto* other = dynamic_cast<const CharEyes*>(from);
-    if (!other) return;
-    mEyes = other->mEyes;
-    mInterests = other->mInterests;
-    mFaceServo = other->mFaceServo;
-    mLastForward = other->mLastForward;
-    mLookTimer = other->mLookTimer;
-    mCameraWeight = other->mCameraWeight;
-    mDefaultCategories = other->mDefaultCategories;
-    mViewDirection = other->mViewDirection;
-    mHeadLookAt = other->mHeadLookAt;
-    mMaxExtrapolation = other->mMaxExtrapolation;
-    mMinTargetDist = other->mMinTargetDist;
-    mTuning = other->mTuning;
 }
 
 void CharEyes::Replace(Yrn::Object* from, Yrn::Object* to) {

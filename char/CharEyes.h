@@ -14,6 +14,7 @@ class RndCam;
 
 class CharEyes : public RndHighlightable, public CharWeightable, public CharPollable {
     OBJECT_CLASS(CharEyes, "CharEyes", CharWeightable);
+    OBJECT_RECORD(CharEyes, 17, Yrn::Object);
 
 public:
     static constexpr float kMaxEyeAng = 90;
@@ -70,8 +71,6 @@ public:
     void PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::Object*>& change) override;
     void Highlight() override {}
 
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
     void Replace(Yrn::Object* from, Yrn::Object* to) override;
 
 private:

@@ -86,15 +86,13 @@ void CharFaceServo::PollDeps(std::list<Yrn::Object*>& /*changedBy*/, std::list<Y
 
 // ---- Records and copies
 
-void CharFaceServo::SyncRecord(Record& record) {
-    const int revision = record.Revision(3);
-    Yrn::Object::SyncRecord(record);
+void CharFaceServo::SyncFields(Record& record, int revision) {
     ObjPtr<CharClipSet> clips(this, mClips);
     record(clips);
     SetClips(clips);
     const auto blink = [&](int since, ClipPtr& clip) {
         if (revision < since) return;
-        if (record.Saving())
+        if (record.Saving() || record.Copying())
             record(clip);
         else
             clip.Load(record.Stream(), true, mClips);
@@ -103,17 +101,4 @@ void CharFaceServo::SyncRecord(Record& record) {
     blink(2, mBlinkClipRight);
     blink(3, mBlinkClipLeft2);
     blink(3, mBlinkClipRight2);
-}
-
-void CharFaceServo::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    const auto* other = dynamic_cast<const CharFaceServo*>(from);
-    if (!other) return;
-    SetClips(other->mClips);
-    mBlinkClipLeft = other->mBlinkClipLeft;
-    mBlinkClipLeft2 = other->mBlinkClipLeft2;
-    mBlinkClipRight = other->mBlinkClipRight;
-    mBlinkClipRight2 = other->mBlinkClipRight2;
-    mBlinkLeft = other->mBlinkLeft;
-    mBlinkRight = other->mBlinkRight;
 }

@@ -10,6 +10,7 @@
 
 class CharFaceServo : public CharPollable, public CharBonesMeshes {
     OBJECT_CLASS(CharFaceServo, "CharFaceServo", CharBonesMeshes);
+    OBJECT_RECORD(CharFaceServo, 3, Yrn::Object);
 
 public:
     void SetClips(CharClipSet* clips);
@@ -30,9 +31,6 @@ public:
     void Poll() override;
     void Enter() override;
     void PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::Object*>& change) override;
-
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 protected:
     void ReallocateInternal() override;

@@ -29,18 +29,4 @@ void CharGuitarString::PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yr
     change.push_back(mBend);
 }
 
-void CharGuitarString::SyncRecord(Record& record) {
-    record.Revision(0);
-    Yrn::Object::SyncRecord(record);
-    record(mNut, mBridge, mBend, mTarget);
-}
-
-void CharGuitarString::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    const auto* other = dynamic_cast<const CharGuitarString*>(from);
-    if (!other) return;
-    mNut = other->mNut;
-    mBridge = other->mBridge;
-    mBend = other->mBend;
-    mTarget = other->mTarget;
-}
+void CharGuitarString::SyncFields(Record& record, int /*revision*/) { record(mNut, mBridge, mBend, mTarget); }

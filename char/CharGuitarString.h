@@ -6,12 +6,11 @@
 
 class CharGuitarString : public CharPollable {
     OBJECT_CLASS(CharGuitarString, "CharGuitarString");
+    OBJECT_RECORD(CharGuitarString, 0, Yrn::Object);
 
 public:
     void Poll() override;
     void PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::Object*>& change) override;
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
     bool mOpen = false;

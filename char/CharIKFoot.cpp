@@ -78,19 +78,8 @@ Vector3 CharIKFoot::CatchUp(const Vector3& foot, float seconds) {
 
 // ---- Records and copies
 
-void CharIKFoot::SyncRecord(Record& record) {
-    const int revision = record.Revision(5);
-    CharIKHand::SyncRecord(record);
+void CharIKFoot::SyncFields(Record& record, int revision) {
     record(mOther);
     if (revision > 4) return record(mData, mDataIndex);
     for (int old = 2; old <= revision; ++old) record.Skip<int>();
-}
-
-void CharIKFoot::Copy(const Yrn::Object* from, CopyType type) {
-    CharIKHand::Copy(from, type);
-    const auto* other = dynamic_cast<const CharIKFoot*>(from);
-    if (!other) return;
-    mOther = other->mOther;
-    mData = other->mData;
-    mDataIndex = other->mDataIndex;
 }

@@ -8,14 +8,12 @@ class Character;
 
 class CharIKFoot : public CharIKHand {
     OBJECT_CLASS(CharIKFoot, "CharIKFoot", CharIKHand);
+    OBJECT_RECORD(CharIKFoot, 5, CharIKHand);
 
 public:
     void Poll() override;
     void Enter() override;
     void SetName(const char* name, ObjectDir* dir) override;
-
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
     enum State { kFree, kPlanted, kReleasing };

@@ -236,10 +236,7 @@ void CharIKHand::PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::Obj
 
 // ---- Records and copies
 
-void CharIKHand::SyncRecord(Record& record) {
-    const int revision = record.Revision(10);
-    Yrn::Object::SyncRecord(record);
-    CharWeightable::SyncRecord(record);
+void CharIKHand::SyncFields(Record& record, int revision) {
     record(mHand);
     if (revision > 4)
         record(mFinger);
@@ -269,22 +266,4 @@ void CharIKHand::SyncRecord(Record& record) {
         record.Skip<bool>();
     }
     mLengthsDirty = mLengthsDirty || record.Loading();
-}
-
-void CharIKHand::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    CharWeightable::Copy(from, type);
-    const auto* other = dynamic_cast<const CharIKHand*>(from);
-    if (!other) return;
-    SetHand(other->mHand);
-    mFinger = other->mFinger;
-    mTargets = other->mTargets;
-    mOrientation = other->mOrientation;
-    mStretch = other->mStretch;
-    mScalable = other->mScalable;
-    mMoveElbow = other->mMoveElbow;
-    mElbowSwing = other->mElbowSwing;
-    mAlwaysIKElbow = other->mAlwaysIKElbow;
-    mConstrainWrist = other->mConstrainWrist;
-    mWristRadians = other->mWristRadians;
 }

@@ -15,6 +15,7 @@
 
 class CharIKHand : public RndHighlightable, public CharWeightable, public CharPollable {
     OBJECT_CLASS(CharIKHand, "CharIKHand", CharWeightable);
+    OBJECT_RECORD(CharIKHand, 10, Yrn::Object, CharWeightable);
 
 public:
     RndTransformable* Hand() const { return mHand; }
@@ -26,8 +27,6 @@ public:
     void PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::Object*>& change) override;
     void Highlight() override {}
 
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
     void Replace(Yrn::Object* from, Yrn::Object* to) override { CharWeightable::Replace(from, to); }
 
 protected:

@@ -146,28 +146,9 @@ void CharIKHead::PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::Obj
     change.push_back(mOffset);
 }
 
-void CharIKHead::SyncRecord(Record& record) {
-    const int revision = record.Revision(3);
-    Yrn::Object::SyncRecord(record);
-    CharWeightable::SyncRecord(record);
+void CharIKHead::SyncFields(Record& record, int revision) {
     record(mHead, mSpine, mMouth, mTarget);
     if (revision > 1) record(mTargetRadius, mHeadMat);
     if (revision > 2) record(mOffset, mOffsetScale);
     mPointsDirty = mPointsDirty || record.Loading();
-}
-
-void CharIKHead::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    CharWeightable::Copy(from, type);
-    const auto* other = dynamic_cast<const CharIKHead*>(from);
-    if (!other) return;
-    mHead = other->mHead;
-    mSpine = other->mSpine;
-    mMouth = other->mMouth;
-    mTarget = other->mTarget;
-    mTargetRadius = other->mTargetRadius;
-    mHeadMat = other->mHeadMat;
-    mOffset = other->mOffset;
-    mOffsetScale = other->mOffsetScale;
-    mPointsDirty = true;
 }

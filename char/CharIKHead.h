@@ -13,6 +13,7 @@ class Character;
 
 class CharIKHead : public RndHighlightable, public CharWeightable, public CharPollable {
     OBJECT_CLASS(CharIKHead, "CharIKHead", CharWeightable);
+    OBJECT_RECORD(CharIKHead, 3, Yrn::Object, CharWeightable);
 
 public:
     void Poll() override;
@@ -20,8 +21,6 @@ public:
     void Highlight() override {}
     void SetName(const char* name, ObjectDir* dir) override;
 
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
     void Replace(Yrn::Object* from, Yrn::Object* to) override { CharWeightable::Replace(from, to); }
 
 private:

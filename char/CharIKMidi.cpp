@@ -95,20 +95,9 @@ void CharIKMidi::PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::Obj
     changedBy.insert(changedBy.end(), {mBone, mSpot});
 }
 
-void CharIKMidi::SyncRecord(Record& record) {
-    const int revision = record.Revision(5);
-    Yrn::Object::SyncRecord(record);
+void CharIKMidi::SyncFields(Record& record, int revision) {
     record(mBone);
     if (revision < 3) record.Skip<std::vector<String>>(); // spots
     if (revision == 2 || revision == 3) record.Skip<String>();
     if (revision > 4) record(mAnimBlend, mAnimBlendMax);
-}
-
-void CharIKMidi::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    const auto* other = dynamic_cast<const CharIKMidi*>(from);
-    if (!other) return;
-    mBone = other->mBone;
-    mAnimBlend = other->mAnimBlend;
-    mAnimBlendMax = other->mAnimBlendMax;
 }

@@ -9,6 +9,7 @@
 
 class CharIKMidi : public RndHighlightable, public CharPollable {
     OBJECT_CLASS(CharIKMidi, "CharIKMidi");
+    OBJECT_RECORD(CharIKMidi, 5, Yrn::Object);
 
 public:
     CharIKMidi() { Forget(); }
@@ -20,9 +21,6 @@ public:
     void Enter() override;
     void PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::Object*>& change) override;
     void Highlight() override {}
-
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
     void Forget();

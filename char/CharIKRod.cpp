@@ -53,21 +53,6 @@ void CharIKRod::PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::Obje
     changedBy.insert(changedBy.end(), {mLeftEnd, mRightEnd, mSideAxis});
 }
 
-void CharIKRod::SyncRecord(Record& record) {
-    record.Revision(2);
-    Yrn::Object::SyncRecord(record);
+void CharIKRod::SyncFields(Record& record, int /*revision*/) {
     record(mLeftEnd, mRightEnd, mDestPos, mSideAxis, mVertical, mDest, mDestOffset);
-}
-
-void CharIKRod::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    const auto* other = dynamic_cast<const CharIKRod*>(from);
-    if (!other) return;
-    mLeftEnd = other->mLeftEnd;
-    mRightEnd = other->mRightEnd;
-    mDestPos = other->mDestPos;
-    mSideAxis = other->mSideAxis;
-    mVertical = other->mVertical;
-    mDest = other->mDest;
-    mDestOffset = other->mDestOffset;
 }

@@ -7,14 +7,12 @@
 
 class CharIKRod : public CharPollable {
     OBJECT_CLASS(CharIKRod, "CharIKRod");
+    OBJECT_RECORD(CharIKRod, 2, Yrn::Object);
 
 public:
     void Poll() override;
     void PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::Object*>& change) override;
     void SyncBones(); // takes the present pose
-
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
     bool ComputeRod(Transform& rod) const;

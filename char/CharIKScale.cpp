@@ -58,24 +58,8 @@ void CharIKScale::PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::Ob
     changedBy.push_back(mDest);
 }
 
-void CharIKScale::SyncRecord(Record& record) {
-    const int revision = record.Revision(3);
-    Yrn::Object::SyncRecord(record);
-    CharWeightable::SyncRecord(record);
+void CharIKScale::SyncFields(Record& record, int revision) {
     record(mDest, mScale);
     if (revision > 1) record(mSecondaryTargets);
     if (revision > 2) record(mAutoWeight, mBottomHeight, mTopHeight);
-}
-
-void CharIKScale::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    CharWeightable::Copy(from, type);
-    const auto* other = dynamic_cast<const CharIKScale*>(from);
-    if (!other) return;
-    mDest = other->mDest;
-    mScale = other->mScale;
-    mSecondaryTargets = other->mSecondaryTargets;
-    mAutoWeight = other->mAutoWeight;
-    mBottomHeight = other->mBottomHeight;
-    mTopHeight = other->mTopHeight;
 }

@@ -9,6 +9,7 @@
 
 class CharIKScale : public CharWeightable, public CharPollable {
     OBJECT_CLASS(CharIKScale, "CharIKScale", CharWeightable);
+    OBJECT_RECORD(CharIKScale, 3, Yrn::Object, CharWeightable);
 
 public:
     void CaptureBefore();
@@ -17,8 +18,6 @@ public:
     void Poll() override;
     void PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::Object*>& change) override;
 
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
     void Replace(Yrn::Object* from, Yrn::Object* to) override { CharWeightable::Replace(from, to); }
 
 private:

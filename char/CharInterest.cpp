@@ -89,32 +89,12 @@ void CharInterest::Highlight() {
 
 // ---- Records and copies
 
-void CharInterest::SyncRecord(Record& record) {
-    const int revision = record.Revision(6);
-    Yrn::Object::SyncRecord(record);
-    RndTransformable::SyncRecord(record);
+void CharInterest::SyncFields(Record& record, int revision) {
     record(mMaxViewAngle, mPriority, mMinLookTime, mMaxLookTime, mRefractoryPeriod);
     if (revision > 1 && revision < 6) record.Skip<String>();
     if (revision > 5) record(mDartRules);
     if (revision > 2) record(mCategoryFlags);
     if (revision == 3) record.Skip<bool>();
     if (revision > 4) record(mOverridesMinTargetDist, mMinTargetDist);
-    SyncMaxViewAngle();
-}
-
-void CharInterest::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    RndTransformable::Copy(from, type);
-    const auto* other = dynamic_cast<const CharInterest*>(from);
-    if (!other) return;
-    mMaxViewAngle = other->mMaxViewAngle;
-    mPriority = other->mPriority;
-    mMinLookTime = other->mMinLookTime;
-    mMaxLookTime = other->mMaxLookTime;
-    mRefractoryPeriod = other->mRefractoryPeriod;
-    mDartRules = other->mDartRules;
-    mCategoryFlags = other->mCategoryFlags;
-    mOverridesMinTargetDist = other->mOverridesMinTargetDist;
-    mMinTargetDist = other->mMinTargetDist;
     SyncMaxViewAngle();
 }

@@ -8,6 +8,7 @@
 
 class CharInterest : public RndHighlightable, public RndTransformable {
     OBJECT_CLASS(CharInterest, "CharInterest", RndTransformable);
+    OBJECT_RECORD(CharInterest, 6, Yrn::Object, RndTransformable);
 
 public:
     static constexpr int kAdjustsEyes =
@@ -35,8 +36,6 @@ public:
     float MinTargetDist(float usual) const { return mOverridesMinTargetDist ? mMinTargetDist : usual; }
 
     void Highlight() override;
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
     void SyncMaxViewAngle();

@@ -39,18 +39,16 @@ void CharLipSync::AddFrame(std::span<const Key> keys) {
 
 // ---- The record keeps each frame as the number of its keys, then the keys, two bytes each.
 
-void CharLipSync::SyncRecord(Record& record) {
-    record.Revision(0);
-    Yrn::Object::SyncRecord(record);
+void CharLipSync::SyncFields(Record& record, int /*revision*/) {
     std::vector<String> visemes = mVisemes;
     int frames = NumFrames();
     std::vector<uint8_t> data = Pack();
     record(visemes, frames, data);
     if (record.Saving()) return;
     Clear(std::move(visemes));
-    if (record.Stream().Fail() || Unpack(data, frames)) return;
+    if (Unpack(data, frames)) return;
     Clear({});
-    record.Stream().SetFail();
+    if (!record.Copying()) record.Stream().SetFail();
 }
 
 std::vector<uint8_t> CharLipSync::Pack() const {
@@ -77,15 +75,6 @@ bool CharLipSync::Unpack(const std::vector<uint8_t>& data, int frames) {
         AddFrame(keys);
     }
     return true;
-}
-
-void CharLipSync::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    const auto* other = dynamic_cast<const CharLipSync*>(from);
-    if (!other) return;
-    mVisemes = other->mVisemes;
-    mKeys = other->mKeys;
-    mFrameStarts = other->mFrameStarts;
 }
 
 // ---- Playing

@@ -14,6 +14,7 @@ class ObjectDir;
 
 class CharLipSync : public virtual Yrn::Object {
     OBJECT_CLASS(CharLipSync, "CharLipSync");
+    OBJECT_RECORD(CharLipSync, 0, Yrn::Object);
 
 public:
     static constexpr int kFramesPerSecond = 30;
@@ -38,9 +39,6 @@ public:
     // Making one: its visemes, then frame after frame.
     void Clear(std::vector<String> visemes);
     void AddFrame(std::span<const Key> keys);
-
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
     std::vector<uint8_t> Pack() const;

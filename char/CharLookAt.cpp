@@ -165,10 +165,7 @@ void CharLookAt::PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::Obj
     change.push_back(mPivot);
 }
 
-void CharLookAt::SyncRecord(Record& record) {
-    const int revision = record.Revision(5);
-    Yrn::Object::SyncRecord(record);
-    CharWeightable::SyncRecord(record);
+void CharLookAt::SyncFields(Record& record, int revision) {
     record(mSource, mPivot, mTarget, mHalfTime, mMinYaw, mMaxYaw, mMinPitch, mMaxPitch);
     if (revision > 1) record(mMinWeightYaw, mMaxWeightYaw, mWeightYawSpeed);
     if (record.Loading()) {
@@ -178,29 +175,5 @@ void CharLookAt::SyncRecord(Record& record) {
     if (revision > 2) record(mAllowRoll);
     if (revision > 3) record(mJitter, mJitterPitch, mJitterYaw);
     if (revision > 4) record(mSourceRadius);
-    SyncLimits();
-}
-
-void CharLookAt::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    CharWeightable::Copy(from, type);
-    const auto* other = dynamic_cast<const CharLookAt*>(from);
-    if (!other) return;
-    mSource = other->mSource;
-    mPivot = other->mPivot;
-    mTarget = other->mTarget;
-    mHalfTime = other->mHalfTime;
-    mMinYaw = other->mMinYaw;
-    mMaxYaw = other->mMaxYaw;
-    mMinPitch = other->mMinPitch;
-    mMaxPitch = other->mMaxPitch;
-    mMinWeightYaw = other->mMinWeightYaw;
-    mMaxWeightYaw = other->mMaxWeightYaw;
-    mWeightYawSpeed = other->mWeightYawSpeed;
-    mAllowRoll = other->mAllowRoll;
-    mSourceRadius = other->mSourceRadius;
-    mJitter = other->mJitter;
-    mJitterYaw = other->mJitterYaw;
-    mJitterPitch = other->mJitterPitch;
     SyncLimits();
 }

@@ -13,6 +13,7 @@
 
 class CharLookAt : public RndHighlightable, public CharWeightable, public CharPollable {
     OBJECT_CLASS(CharLookAt, "CharLookAt", CharWeightable, RndPollable);
+    OBJECT_RECORD(CharLookAt, 5, Yrn::Object, CharWeightable);
 
 public:
     static constexpr float kMaxAng = 80; // that a limit can be
@@ -29,8 +30,6 @@ public:
     void PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::Object*>& change) override;
     void Highlight() override {}
 
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
     void Replace(Yrn::Object* from, Yrn::Object* to) override { CharWeightable::Replace(from, to); }
 
 private:

@@ -92,22 +92,6 @@ void CharSleeve::PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::Obj
     change.insert(change.end(), {mSleeve, mTopSleeve});
 }
 
-void CharSleeve::SyncRecord(Record& record) {
-    record.Revision(0);
-    Yrn::Object::SyncRecord(record);
+void CharSleeve::SyncFields(Record& record, int /*revision*/) {
     record(mSleeve, mTopSleeve, mInertia, mGravity, mStiffness, mRange, mNegLength, mPosLength);
-}
-
-void CharSleeve::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    const auto* other = dynamic_cast<const CharSleeve*>(from);
-    if (!other) return;
-    mSleeve = other->mSleeve;
-    mTopSleeve = other->mTopSleeve;
-    mInertia = other->mInertia;
-    mGravity = other->mGravity;
-    mStiffness = other->mStiffness;
-    mRange = other->mRange;
-    mNegLength = other->mNegLength;
-    mPosLength = other->mPosLength;
 }

@@ -10,15 +10,13 @@ class Character;
 
 class CharSleeve : public RndHighlightable, public CharPollable {
     OBJECT_CLASS(CharSleeve, "CharSleeve");
+    OBJECT_RECORD(CharSleeve, 0, Yrn::Object);
 
 public:
     void Poll() override;
     void PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::Object*>& change) override;
     void Highlight() override {}
     void SetName(const char* name, ObjectDir* dir) override;
-
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
     void Hang(float length);

@@ -54,24 +54,12 @@ void CharForeTwist::PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::
     if (mTwist2) change.insert(change.end(), {mTwist2, mTwist2->TransParent()});
 }
 
-void CharForeTwist::SyncRecord(Record& record) {
-    const int revision = record.Revision(2);
-    Yrn::Object::SyncRecord(record);
+void CharForeTwist::SyncFields(Record& record, int revision) {
     record(mOffset, mHand, mTwist2);
     if (revision > 1)
         record(mLengthScale);
     else
         mLengthScale = 0.5f;
-}
-
-void CharForeTwist::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    const auto* other = dynamic_cast<const CharForeTwist*>(from);
-    if (!other) return;
-    mHand = other->mHand;
-    mTwist2 = other->mTwist2;
-    mOffset = other->mOffset;
-    mLengthScale = other->mLengthScale;
 }
 
 // ---- CharUpperTwist
@@ -102,20 +90,7 @@ void CharUpperTwist::PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn:
     change.insert(change.end(), {mTwist1, mTwist2});
 }
 
-void CharUpperTwist::SyncRecord(Record& record) {
-    record.Revision(1);
-    Yrn::Object::SyncRecord(record);
-    record(mUpperArm, mTwist1, mTwist2);
-}
-
-void CharUpperTwist::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    const auto* other = dynamic_cast<const CharUpperTwist*>(from);
-    if (!other) return;
-    mUpperArm = other->mUpperArm;
-    mTwist1 = other->mTwist1;
-    mTwist2 = other->mTwist2;
-}
+void CharUpperTwist::SyncFields(Record& record, int /*revision*/) { record(mUpperArm, mTwist1, mTwist2); }
 
 // ---- CharNeckTwist
 
@@ -139,16 +114,4 @@ void CharNeckTwist::PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::
     change.push_back(mTwist);
 }
 
-void CharNeckTwist::SyncRecord(Record& record) {
-    record.Revision(1);
-    Yrn::Object::SyncRecord(record);
-    record(mHead, mTwist);
-}
-
-void CharNeckTwist::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    const auto* other = dynamic_cast<const CharNeckTwist*>(from);
-    if (!other) return;
-    mHead = other->mHead;
-    mTwist = other->mTwist;
-}
+void CharNeckTwist::SyncFields(Record& record, int /*revision*/) { record(mHead, mTwist); }

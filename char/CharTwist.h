@@ -8,14 +8,13 @@
 // A hand's twist: a third on a bone beside the forearm, two thirds on the one below that.
 class CharForeTwist : public CharPollable {
     OBJECT_CLASS(CharForeTwist, "CharForeTwist");
+    OBJECT_RECORD(CharForeTwist, 2, Yrn::Object);
 
 public:
     void MeasureLengthScale(); // takes the outer bone's place as it is
 
     void Poll() override;
     void PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::Object*>& change) override;
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
     ObjPtr<RndTransformable> mHand{this};   // its parent is the forearm
@@ -27,12 +26,11 @@ private:
 // An upper arm's: from the shoulder, where nothing turns, to the elbow.
 class CharUpperTwist : public CharPollable {
     OBJECT_CLASS(CharUpperTwist, "CharUpperTwist");
+    OBJECT_RECORD(CharUpperTwist, 1, Yrn::Object);
 
 public:
     void Poll() override;
     void PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::Object*>& change) override;
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
     ObjPtr<RndTransformable> mUpperArm{this}, mTwist1{this}, mTwist2{this};
@@ -41,12 +39,11 @@ private:
 // Half of a head's, for the neck.
 class CharNeckTwist : public CharPollable {
     OBJECT_CLASS(CharNeckTwist, "CharNeckTwist");
+    OBJECT_RECORD(CharNeckTwist, 1, Yrn::Object);
 
 public:
     void Poll() override;
     void PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::Object*>& change) override;
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
     ObjPtr<RndTransformable> mHead{this}, mTwist{this};

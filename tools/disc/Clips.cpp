@@ -10,17 +10,18 @@
 //           (facing (0 0 0 0) (8.5 0 42 0))                     ; where the figure went: x, y, heading
 //           (event 4 stomp)})
 //
-// A clip runs from the first beat to the second. It has every channel that its type's skeleton has for the type's
-// context, at rest where nothing is said; (only) leaves those. Between two keys a curve eases; (linear) goes straight
-// and (step) jumps. (every 2) plays the keys again every two beats. Curves for the same bone add up, and what they say
-// of a left bone is mirrored: equal numbers make a symmetric pose.
+// A clip runs from the first beat to the second. It has every channel that its type's skeleton has for the
+// type's context, at rest where nothing is said; (only) leaves those. Between two keys a curve eases;
+// (linear) goes straight and (step) jumps. (every 2) plays the keys again every two beats. Curves for the
+// same bone add up, and what they say of a left bone is mirrored: equal numbers make a symmetric pose.
 //
-// `reach` bends the two bones above so that a hand or foot gets to its place. A fifth number swings the elbow or the
-// knee outwards, in degrees. (on pelvis) lets the place go with a bone; it is given as if that were at rest. `hold`
-// keeps a bone turned in the same way whatever those above it do, or with (on chest) all but that one.
+// `reach` bends the two bones above so that a hand or foot gets to its place. A fifth number swings the elbow
+// or the knee outwards, in degrees. (on pelvis) lets the place go with a bone; it is given as if that were at
+// rest. `hold` keeps a bone turned in the same way whatever those above it do, or with (on chest) all but
+// that one.
 //
-// {visemes 5400 (jaw_open (310 0) (312 1)) ...} makes the track of a singer's mouth, frame by frame, with keys for each
-// shape: see char/CharLipSync.h.
+// {visemes 5400 (jaw_open (310 0) (312 1)) ...} makes the track of a singer's mouth, frame by frame, with
+// keys for each shape: see char/CharLipSync.h.
 #include "tools/disc/Disc.h"
 
 #include "char/CharBoneDir.h"
@@ -87,7 +88,8 @@ bool ReadCurve(const DataArray& text, Curve& curve) {
         if (!part || part->Size() == 0) return false;
         if (part->Type(0) != kDataSymbol) {
             Curve::CurveKey& key = curve.mKeys.emplace_back(part->Float(0));
-            for (int i = 1; i < std::min(part->Size(), 5); ++i) key.values[std::size_t(i) - 1] = part->Float(i);
+            for (int i = 1; i < std::min(part->Size(), 5); ++i)
+                key.values[std::size_t(i) - 1] = part->Float(i);
             continue;
         }
         const Symbol word = part->Sym(0);
@@ -108,7 +110,8 @@ bool ReadCurve(const DataArray& text, Curve& curve) {
 class Poser {
 public:
     explicit Poser(CharBoneDir& skeleton) {
-        for (ObjDirItr<CharBone> bone(&skeleton, false); bone; ++bone) mBones.push_back({bone, -1, {}, {}, {}});
+        for (ObjDirItr<CharBone> bone(&skeleton, false); bone; ++bone)
+            mBones.push_back({bone, -1, {}, {}, {}});
         // Parents come before what hangs on them.
         std::ranges::stable_sort(mBones, {}, [](const Bone& bone) { return Depth(bone.bone); });
         for (Bone& bone : mBones) {
@@ -138,13 +141,16 @@ public:
         for (Bone& bone : mBones) bone.local = bone.rest;
         ForEach(curves, "move", [&](int bone, const Curve& curve) { Move(bone, curve.VectorAt(beat)); });
         ForEach(curves, "turn", [&](int bone, const Curve& curve) { Turn(bone, curve.VectorAt(beat)); });
-        ForEach(curves, "bend", [&](int bone, const Curve& curve) { Turn(bone, {0, 0, -curve.At(beat)[0]}); });
+        ForEach(curves, "bend", [&](int bone, const Curve& curve) {
+            Turn(bone, {0, 0, -curve.At(beat)[0]});
+        });
         Place();
         ForEach(curves, "reach", [&](int bone, const Curve& curve) {
             const std::array<float, 4> goal = curve.At(beat);
             Reach(bone, CarriedBy(curve.mOn, {goal[0], goal[1], goal[2]}), goal[3]);
         });
-        ForEach(curves, "hold", [&](int bone, const Curve& curve) { Hold(bone, curve.mOn, curve.VectorAt(beat)); });
+        ForEach(curves, "hold",
+                [&](int bone, const Curve& curve) { Hold(bone, curve.mOn, curve.VectorAt(beat)); });
     }
 
 private:
@@ -166,7 +172,9 @@ private:
             if (curve.mWord == word) pose(Find(curve.mBone), curve);
     }
 
-    bool IsLeft(int bone) const { return std::strncmp(mBones[std::size_t(bone)].bone->Name(), "bone_L-", 7) == 0; }
+    bool IsLeft(int bone) const {
+        return std::strncmp(mBones[std::size_t(bone)].bone->Name(), "bone_L-", 7) == 0;
+    }
 
     void Place() {
         for (Bone& bone : mBones) {
@@ -211,9 +219,11 @@ private:
         const int middle = mBones[std::size_t(index)].parent;
         const int top = middle < 0 ? -1 : mBones[std::size_t(middle)].parent;
         if (top < 0) return;
-        Bone &end = mBones[std::size_t(index)], &elbow = mBones[std::size_t(middle)], &shoulder = mBones[std::size_t(top)];
+        Bone &end = mBones[std::size_t(index)], &elbow = mBones[std::size_t(middle)],
+             &shoulder = mBones[std::size_t(top)];
         const float lower = Length(end.local.v), upper = Length(elbow.local.v);
-        const float distance = Clamp(std::abs(upper - lower), (upper + lower) * 0.999f, Distance(shoulder.world.v, goal));
+        const float distance =
+            Clamp(std::abs(upper - lower), (upper + lower) * 0.999f, Distance(shoulder.world.v, goal));
         const float cosine = (distance * distance - lower * lower - upper * upper) / (2 * lower * upper);
         const float sine = -std::sqrt(std::max(1 - cosine * cosine, 0.0f));
         elbow.local.m = {cosine, sine, 0, -sine, cosine, 0, 0, 0, 1};
@@ -359,9 +369,11 @@ private:
             }
             const bool known = std::ranges::any_of(kWords, [&](const char* name) { return word == name; });
             Curve& curve = mCurves.emplace_back();
-            if (!known || !ReadCurve(*text, curve)) return MakeString("%s is no curve, or its keys have no order", word);
+            if (!known || !ReadCurve(*text, curve))
+                return MakeString("%s is no curve, or its keys have no order", word);
             for (const std::string& bone : {curve.mBone, curve.mOn})
-                if (!bone.empty() && poser.Find(bone) < 0) return MakeString("there is no bone %s", bone.c_str());
+                if (!bone.empty() && poser.Find(bone) < 0)
+                    return MakeString("there is no bone %s", bone.c_str());
         }
         return nullptr;
     }
@@ -371,7 +383,8 @@ private:
         skeleton.ListBones(channels, mClip.GetContext(), false);
         const bool only = mCommand.FindArray("only", false);
         for (const CharBones::Bone& channel : channels)
-            if (!only || IsNamed(channel.name)) mTracks.push_back({channel, CharBones::TypeOf(channel.name), {}});
+            if (!only || IsNamed(channel.name))
+                mTracks.push_back({channel, CharBones::TypeOf(channel.name), {}});
     }
     bool IsNamed(Symbol channel) const {
         return std::ranges::any_of(mCurves, [&](const Curve& curve) {
