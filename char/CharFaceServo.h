@@ -24,6 +24,7 @@ public:
     float BlinkWeightLeft() const { return mBlinkLeft; }
     // The eyes' own blink, 0 to 1. Whoever plays the clips adds it when all of them are there.
     void SetProceduralBlinkWeight(float weight) { mProceduralBlink = weight; }
+    float ProceduralBlinkWeight() const { return mProceduralBlink; }
     bool ProceduralBlinkEnabled() const { return mBlinkEnabled; }
     void SetProceduralBlinkEnabled(bool enabled) { mBlinkEnabled = enabled; }
     void ApplyProceduralWeights();

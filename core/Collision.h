@@ -25,6 +25,8 @@ class CollideableCapsule : public Collideable {
 public:
     CollideableCapsule() : Collideable(kCapsule) {}
 
+    const Vector3& P1() const { return mP1; } // of a stick, its tip
+
     Vector3 GetLocalCenter() const override;
     Vector3 GetLocalSupport(const Vector3& dir) const override;
     void SyncRecord(Record& record) override;

@@ -20,12 +20,16 @@
 // rest. `hold` keeps a bone turned in the same way whatever those above it do, or with (on chest) all but
 // that one.
 //
+// {eye_tuning (upper_lid 1 1) (lower_lid 0.25) (height 2) (side 0.1)} sets how a CharEyes moves the lids with the eyes,
+// up and down, and how much higher and less to the side it looks at faces. {jitter yaw pitch} lets a CharLookAt tremble.
+//
 // {visemes 5400 (jaw_open (310 0) (312 1)) ...} makes the track of a singer's mouth, frame by frame, with
 // keys for each shape: see char/CharLipSync.h.
 #include "tools/disc/Disc.h"
 
 #include "char/CharBoneDir.h"
 #include "char/CharClipSamples.h"
+#include "char/CharEyes.h"
 #include "char/CharLipSync.h"
 #include "core/DataFunc.h"
 #include "core/MakeString.h"
@@ -482,6 +486,42 @@ DataNode OnVisemes(DataArray* command) {
     return 0;
 }
 
+// ---- Eyes
+
+DataNode OnEyeTuning(DataArray* command) {
+    CharEyes* const eyes = CommandTarget<CharEyes>(command);
+    if (!eyes) return 0;
+    for (int i = 1; i < command->Size(); ++i) {
+        const DataArray& setting = *command->Array(i);
+        const Symbol word = setting.Sym(0);
+        const float up = setting.Float(1), down = setting.Size() > 2 ? setting.Float(2) : up;
+        CharEyes::EyeTuning& tuning = eyes->mTuning;
+        if (word == "upper_lid")
+            tuning.upperLidGainPos = up, tuning.upperLidGainNeg = down;
+        else if (word == "lower_lid")
+            tuning.lowerLidGainPosX = up, tuning.lowerLidGainNegX = down;
+        else if (word == "height")
+            tuning.interestHeightOffset = up;
+        else if (word == "side")
+            tuning.interestSideCorrection = up;
+        else
+            return Fault(command, MakeString("eyes have no %s", word));
+    }
+    return 0;
+}
+
+DataNode OnJitter(DataArray* command) {
+    if (CharLookAt* const look = CommandTarget<CharLookAt>(command)) look->SetJitter(command->Float(1), command->Float(2));
+    return 0;
+}
+
 } // namespace
 
-void AddClips() { DataRegisterFuncs({{"sample", OnSample}, {"visemes", OnVisemes}}); }
+void AddClips() {
+    DataRegisterFuncs({
+        {"sample", OnSample},
+        {"visemes", OnVisemes},
+        {"eye_tuning", OnEyeTuning},
+        {"jitter", OnJitter},
+    });
+}

@@ -1,6 +1,8 @@
 // The names that scenes have for numbers: those of the classes' own headers, as in (blend kBlendSrcAlpha).
 #include "tools/disc/Disc.h"
 
+#include "char/CharClip.h"
+#include "char/CharCollide.h"
 #include "core/DataUtl.h"
 #include "render/AnimFilter.h"
 #include "render/Lit.h"
@@ -67,6 +69,22 @@ constexpr std::pair<const char*, int> kNames[] = {
     NAME(RndText, kCapsKeep),
     NAME(RndText, kCapsLower),
     NAME(RndText, kCapsUpper),
+    NAME(CharClip, kBlendNow),
+    NAME(CharClip, kNoBlend),
+    NAME(CharClip, kLoopHold),
+    NAME(CharClip, kLoopWrap),
+    NAME(CharClip, kLoopReplay),
+    NAME(CharClip, kLoopReplayLast),
+    NAME(CharClip, kRealTime),
+    NAME(CharClip, kUserTime),
+    NAME(CharClip, kBeatAlign1),
+    NAME(CharClip, kBeatAlign2),
+    NAME(CharClip, kBeatAlign4),
+    NAME(CharClip, kBeatAlign8),
+    NAME(CharCollide, kSphere),
+    NAME(CharCollide, kInsideSphere),
+    NAME(CharCollide, kCigar),
+    NAME(CharCollide, kInsideCigar),
 };
 
 } // namespace

@@ -1,0 +1,158 @@
+// What swings on a figure, and what strikes: hair, sleeves, sticks.
+#include "char/CharHair.h"
+#include "char/CharSleeve.h"
+#include "char/Character.h"
+#include "char/Contact.h"
+#include "core/MakeString.h"
+#include "core/Rand.h"
+#include "tests/render/AnimScene.h"
+
+namespace {
+
+class Loose : public AnimScene {
+protected:
+    // A strand of four bones, each 5 long, that stands out ahead.
+    void AddStrand() {
+        anchor = Add<RndTransformable>("head");
+        anchor->SetLocalPos({0, 0, 60});
+        RndTransformable* parent = anchor;
+        for (int i = 0; i < 4; ++i) {
+            auto* const bone = Add<RndTransformable>(MakeString("lock%d", i));
+            bone->SetTransParent(parent, false);
+            bone->SetLocalPos({0, i ? 5.0f : 0.0f, 0});
+            links.push_back(parent = bone);
+        }
+        hair = Add<CharHair>("hair");
+        Run("{hair insert (strands 0) ''}"), Run("{hair set (strands 0 root) lock0}");
+        Run("{hair set (strands 0 hookup_flags) 1}");
+    }
+    void Step(int frames) {
+        for (int i = 0; i < frames; ++i) {
+            seconds += 1.0f / 60;
+            TheTaskMgr.SetSecondsAndBeat(seconds, 0, false);
+            hair->Poll();
+        }
+    }
+    static Vector3 Tip(RndTransformable* bone) {
+        Vector3 tip;
+        Multiply({0, 5, 0}, bone->WorldXfm(), tip);
+        return tip;
+    }
+    void ExpectWhole() {
+        for (std::size_t i = 1; i < links.size(); ++i)
+            EXPECT_LT(Distance(Tip(links[i - 1]), links[i]->WorldXfm().v), 1e-3f);
+    }
+
+    float seconds = 0;
+    RndTransformable* anchor;
+    std::vector<RndTransformable*> links;
+    CharHair* hair;
+};
+
+TEST_F(Loose, HairHangsDownInOnePiece) {
+    AddStrand();
+    Run("{hair set stiffness 0.0}");
+    Run("{hair freeze_pose}");
+    hair->Enter();
+    Step(30);
+    ExpectWhole();
+    EXPECT_LT(Tip(links[3]).z, 42); // nearly straight down
+    // It lags behind, and no time moves nothing but its root.
+    anchor->SetLocalPos({10, 0, 60});
+    Step(1);
+    ExpectWhole();
+    EXPECT_LT(Tip(links[3]).x, 9);
+    const Vector3 tip = Tip(links[3]);
+    TheTaskMgr.SetSecondsAndBeat(seconds, 0, false);
+    hair->Poll();
+    EXPECT_LT(Distance(Tip(links[3]), tip), 1e-3f);
+    Step(240);
+    EXPECT_NEAR(Tip(links[3]).x, 10, 0.3f);
+}
+
+TEST_F(Loose, HairStaysOutOfTheBody) {
+    AddStrand();
+    auto* const body = Add<CharCollide>("body");
+    Run("{body set radius 6.0}"), Run("{body set flags 1}");
+    body->SetLocalPos({0, 1, 50});
+    Run("{hair set stiffness 0.0}"), Run("{hair freeze_pose}");
+    hair->Enter();
+    Step(60);
+    for (RndTransformable* const bone : links) EXPECT_GT(Distance(Tip(bone), {0, 1, 50}), 5.7f);
+    Run("{body set flags 2}"); // other strands' business
+    hair->Enter();
+    Step(120);
+    EXPECT_LT(Distance(Tip(links[1]), {0, 1, 50}), 5);
+}
+
+TEST_F(Loose, HairSurvivesItsRecordAndDegenerateStrands) {
+    AddStrand();
+    Run("{hair freeze_pose}");
+    CharHair* const loaded = Reloaded(hair, "hair");
+    hair = loaded;
+    hair->Enter();
+    Step(5);
+    ExpectWhole();
+    links[0]->SetTransParent(nullptr, false); // it hangs on nothing
+    Step(2);
+    for (RndTransformable* const bone : links) bone->SetLocalPos({});
+    Run("{hair set (strands 0 root) lock0}"); // all points in one place
+    Run("{hair reset 3}");
+    Step(3);
+    EXPECT_TRUE(std::isfinite(links[3]->WorldXfm().m.y.x));
+}
+
+TEST_F(Loose, ASleeveHangsAndSwings) {
+    auto* const arm = Add<RndTransformable>("arm");
+    arm->SetLocalPos({0, 0, 50});
+    auto* const bone = Add<RndTransformable>("bone_sleeve.trans");
+    bone->SetTransParent(arm, false);
+    bone->SetLocalPos({0, 0, -2});
+    auto* const sleeve = Add<CharSleeve>("sleeve");
+    Run("{sleeve set sleeve bone_sleeve.trans}"), Run("{sleeve set range 1.0}");
+    const auto step = [&](int frames) {
+        for (int i = 0; i < frames; ++i) {
+            seconds += 1.0f / 60;
+            TheTaskMgr.SetSecondsAndBeat(seconds, 0, false);
+            sleeve->Poll();
+        }
+        return bone->WorldXfm().v;
+    };
+    step(300);
+    EXPECT_LT(Distance(step(1), {0, 0, 48}), 0.1f);
+    arm->SetLocalPos({0, 3, 50});
+    EXPECT_LT(step(1).y, 2.9f); // it lags behind
+    EXPECT_NEAR(Distance(bone->WorldXfm().v, {0, 3, 50}), 2, 1e-3f);
+    EXPECT_GT(bone->WorldXfm().m.z.z, 0.3f); // and points back at the arm
+}
+
+// A ball that knows how far it is from another.
+class Ball : public Collideable {
+public:
+    explicit Ball(float radius) : Collideable(kCapsule), mRadius(radius) {}
+    Vector3 GetLocalCenter() const override { return {}; }
+    Vector3 GetLocalSupport(const Vector3& direction) const override {
+        Vector3 point;
+        NormalizeScale(direction, mRadius, point);
+        return point;
+    }
+    const float mRadius;
+};
+
+TEST_F(Loose, ContactIsFoundWhereShapesTouchAndNowhereElse) {
+    Rand random(7);
+    const Ball drum(7), stick(0.5f);
+    for (int i = 0; i < 2000; ++i) {
+        Transform a, b;
+        a.v = {random.Float(-9, 9), random.Float(-9, 9), random.Float(-9, 9)};
+        const float gap = Length(a.v) - 7.5f;
+        const std::optional<Contact> contact = FindContact({drum, b}, {stick, a});
+        if (std::fabs(gap) < 0.02f) continue; // too close to call
+        ASSERT_EQ(contact.has_value(), gap < 0) << gap;
+        if (!contact || gap < -1) continue; // deep inside, the nearest way out is another
+        EXPECT_NEAR(Length(contact->onFirst), 7, 0.2f);
+        EXPECT_LT(Dot(contact->normal, a.v), 0); // from the stick to the drum
+    }
+}
+
+} // namespace
