@@ -1,6 +1,7 @@
 #include "char/CharCuff.h"
 
 #include "char/OutfitLoader.h"
+#include "core/Dir.h"
 #include "core/Trig.h"
 #include "render/Utl.h"
 

@@ -8,8 +8,8 @@
 #include "char/CharFaceServo.h"
 #include "char/CharInterest.h"
 #include "char/CharLookAt.h"
+#include "char/CharWeightSetter.h"
 
-class CharWeightSetter;
 class RndCam;
 
 class CharEyes : public RndHighlightable, public CharWeightable, public CharPollable {
@@ -113,7 +113,7 @@ private:
     ObjVector<EyeDesc> mEyes{this};
     ObjVector<CharInterestState> mInterests{this};
     ObjPtr<CharFaceServo> mFaceServo{this};
-    ObjPtr<CharWeightable> mCameraWeight{this}; // how far the eyes are drawn to the camera
+    ObjPtr<CharWeightSetter> mCameraWeight{this}; // how far the eyes are drawn to the camera
     int mDefaultCategories = 0;
     ObjPtr<RndTransformable> mViewDirection{this}; // in place of the head
     ObjPtr<CharLookAt> mHeadLookAt{this};          // when its weight rises, so may the eyes' interest

@@ -1,6 +1,5 @@
 #include "char/CharHair.h"
 
-#include "char/Character.h"
 #include "core/Record.h"
 #include "core/Rot.h"
 #include "core/Task.h"

@@ -8,10 +8,9 @@
 
 #include "char/CharCollide.h"
 #include "char/CharPollable.h"
+#include "char/Character.h"
 #include "core/ObjPtrList.h"
 #include "render/Wind.h"
-
-class Character;
 
 class CharHair : public RndHighlightable, public CharPollable {
     OBJECT_CLASS(CharHair, "CharHair", RndPollable);

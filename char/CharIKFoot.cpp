@@ -1,6 +1,5 @@
 #include "char/CharIKFoot.h"
 
-#include "char/Character.h"
 #include "core/Record.h"
 #include "core/Task.h"
 

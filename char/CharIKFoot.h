@@ -3,8 +3,7 @@
 // say whether it stands: a part of a bone's position, above 0 while the foot is down.
 
 #include "char/CharIKHand.h"
-
-class Character;
+#include "char/Character.h"
 
 class CharIKFoot : public CharIKHand {
     OBJECT_CLASS(CharIKFoot, "CharIKFoot", CharIKHand);

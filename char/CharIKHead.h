@@ -4,12 +4,11 @@
 
 #include "char/CharPollable.h"
 #include "char/CharWeightable.h"
+#include "char/Character.h"
 #include "render/Draw.h"
 #include "render/Trans.h"
 
 #include <vector>
-
-class Character;
 
 class CharIKHead : public RndHighlightable, public CharWeightable, public CharPollable {
     OBJECT_CLASS(CharIKHead, "CharIKHead", CharWeightable);

@@ -1,6 +1,7 @@
 #include "char/Char.h"
 
 #include "char/CharBoneLinks.h"
+#include "char/CharCuff.h"
 #include "char/CharEyes.h"
 #include "char/CharGuitarString.h"
 #include "char/CharHair.h"
@@ -12,7 +13,7 @@
 #include "char/CharLipSyncDriver.h"
 #include "char/CharSleeve.h"
 #include "char/CharTwist.h"
-#include "char/Character.h"
+#include "char/CollideablePercussion.h"
 
 void CharMotionInit() {
     Yrn::Object::Register<CharIKHand>();
@@ -37,6 +38,9 @@ void CharMotionInit() {
     Yrn::Object::Register<CharNeckTwist>();
     Yrn::Object::Register<CharCollide>();
     Yrn::Object::Register<CharHair>();
+    Yrn::Object::Register<CharCuff>();
     Yrn::Object::Register<CharSleeve>();
     Yrn::Object::Register<CharGuitarString>();
+    Yrn::Object::Register<CollideableMidiOverride>();
+    Yrn::Object::Register<CollideablePercussion>();
 }

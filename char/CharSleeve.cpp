@@ -1,6 +1,5 @@
 #include "char/CharSleeve.h"
 
-#include "char/Character.h"
 #include "core/Record.h"
 #include "core/Task.h"
 

@@ -3,10 +3,9 @@
 // the arm. A second one hangs along without swinging to the side.
 
 #include "char/CharPollable.h"
+#include "char/Character.h"
 #include "render/Draw.h"
 #include "render/Trans.h"
-
-class Character;
 
 class CharSleeve : public RndHighlightable, public CharPollable {
     OBJECT_CLASS(CharSleeve, "CharSleeve");

@@ -11,7 +11,6 @@
 #include <memory>
 
 class CharDriver;
-class CharEyes;
 class CharInterest;
 class CharServoBone;
 class RndCam;
@@ -133,8 +132,6 @@ private:
     void SyncShadow();
     void UnhookShadow();
     ShadowBone* AddShadowBone(RndTransformable* bone);
-
-    CharEyes* Eyes();
 
     void MeasureContents();
     void CopyBoundingSphere(const Character& other);

@@ -12,7 +12,7 @@ struct PlacedShape {
 
 struct Contact {
     Vector3 onFirst, onSecond; // in the world
-    Vector3 normal;            // from the second shape out of the first
+    Vector3 normal;            // from the first shape to the second
 };
 
 std::optional<Contact> FindContact(const PlacedShape& first, const PlacedShape& second);

@@ -23,6 +23,7 @@ protected:
             AddPose(name, z);
         servo = Add<CharFaceServo>("face.servo");
         Run("{face.servo set clips face.clips}");
+        servo->AddBones(std::vector<CharBones::Bone>{{"bone_jaw.pos"}});
         servo->SetProperty("blink_clip_left", clips->FindObject("Blink", false));
         track = Add<CharLipSync>("lead.lipsync");
         driver = Add<CharLipSyncDriver>("song.lipdrv");
@@ -133,7 +134,7 @@ TEST_F(Face, AnotherMayMouthTheSong) {
 }
 
 TEST_F(Face, BlinksNeverAddUpToMoreThanOne) {
-    auto* const blink = static_cast<CharClip*>(clips->FindObject("Blink", false));
+    auto* const blink = clips->Find<CharClip>("Blink", false);
     servo->ScaleAdd(blink, 0.7f, 0, 0);
     servo->ScaleAdd(blink, 0.7f, 0, 0);
     EXPECT_EQ(servo->BlinkWeightLeft(), 1);

@@ -7,7 +7,6 @@
 #include "char/CharIKRod.h"
 #include "char/CharIKScale.h"
 #include "char/CharTwist.h"
-#include "char/Character.h"
 #include "core/MakeString.h"
 #include "core/Trig.h"
 #include "tests/render/AnimScene.h"
@@ -197,7 +196,7 @@ TEST_F(Limbs, ARodKeepsThePoseThatWasSet) {
     RndTransformable* const right = Bone("right", nullptr, {10, 0, 0});
     RndTransformable* const strap = Bone("strap", nullptr, {5, 2, 1});
     auto* const rod = Add<CharIKRod>("rod");
-    Run("{left set_local_rot 0 90 0}"), Run("{right set_local_rot 0 90 0}");
+    for (const char* end : {"left", "right"}) Turn(dir.Find<RndTransformable>(end), {0, 90, 0});
     Run("{rod set left_end left}"), Run("{rod set right_end right}"), Run("{rod set dest strap}");
     rod->Poll();
     ExpectNear(At(strap), {5, 2, 1});
@@ -258,7 +257,7 @@ TEST_F(Limbs, BonesAreBlendedMovedCopiedAndKeptInABox) {
     Run("{box set source a}"), Run("{box insert (targets 0) copy}");
     box->Poll();
     ExpectNear(At(copy), {1, 1, 1}); // at first every axis is free
-    Run("{box set (box min x) -0.5}"), Run("{box set (box max x) 0.5}");
+    Run("{box set (box min_x) -0.5}"), Run("{box set (box max_x) 0.5}");
     box->Poll();
     ExpectNear(At(copy), {0.5f, 1, 1});
 }

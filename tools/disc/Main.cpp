@@ -106,6 +106,7 @@ void StartObjects() {
     UIManager::RegisterClasses();
     TrackInit();
     RegisterHudClasses();
+    CharRegister();
     RovuInit();
     CharRegister();
     WorldInit();
