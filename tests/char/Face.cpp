@@ -60,7 +60,7 @@ constexpr float kFrame = 1.0f / 30;
 
 TEST_F(Face, TheMouthFollowsItsTrack) {
     Sing({{}, {{0, 0}}, {{0, 255}}, {{0, 255}}, {{0, 0}}, {{0, 0}}});
-    const std::pair<float, float> expected[] = {{0, 3},          {1.5f, 2.5f}, {2, 2},  {2.7f, 2}, {3.25f, 2.75f},
+    const std::pair<float, float> expected[] = {{0, 3},          {1.5f, 2.5f}, {2, 2},  {2.7f, 2}, {3.25f, 2.25f},
                                                 {4.5f, 3},       {100, 3},     {2, 2}, // back in time
                                                 {-5, 3}};
     for (const auto& [frame, z] : expected) EXPECT_NEAR(JawAt(frame * kFrame), z, 0.01f) << frame;
