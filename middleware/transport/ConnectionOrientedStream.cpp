@@ -13,7 +13,10 @@ ConnectionOrientedStream::ConnectionOrientedStream(Type type, RootTransport* tra
     Network::AcquireInstance();
 }
 
-ConnectionOrientedStream::~ConnectionOrientedStream() { Network::ReleaseInstance(); }
+ConnectionOrientedStream::~ConnectionOrientedStream() {
+    const ContextScope scope(mContext);
+    Network::ReleaseInstance();
+}
 
 bool ConnectionOrientedStream::StartListen(uint8_t id) {
     mStreamID = mTransport->GetStreamManager().RegisterStream(*this, id);
@@ -39,11 +42,13 @@ void ConnectionOrientedStream::Abandon(EndPoint& endPoint) {
 // ---- Names
 
 EndPoint* ConnectionOrientedStream::EndPointNames::Find(uint32_t id) const {
+    ScopedCS lock(Scheduler::GlobalSystemLock());
     const auto first = mEndPoints.lower_bound(id);
     return first != mEndPoints.end() && first->first == id ? first->second : nullptr;
 }
 
 void ConnectionOrientedStream::EndPointNames::Rename(EndPoint& endPoint, uint32_t from, uint32_t to) {
+    ScopedCS lock(Scheduler::GlobalSystemLock());
     const auto [first, last] = mEndPoints.equal_range(from);
     const auto old = std::find_if(first, last, [&](const auto& entry) { return entry.second == &endPoint; });
     if (old != last) mEndPoints.erase(old);

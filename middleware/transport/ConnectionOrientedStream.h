@@ -3,6 +3,7 @@
 // A stream whose traffic belongs to connections. It owns their end points, and finds them again by the names
 // that were given to them.
 
+#include "middleware/runtime/Instance.h"
 #include "middleware/transport/EndPoint.h"
 #include "middleware/transport/Stream.h"
 
@@ -70,6 +71,7 @@ private:
         qMultiMap<uint32_t, EndPoint*> mEndPoints;
     };
 
+    const uint32_t mContext = InstanceControl::GetCurrentContext();
     TransportEventHandler* mEventHandler = nullptr;
     RootTransport* mTransport;
     uint8_t mStreamID = 0;

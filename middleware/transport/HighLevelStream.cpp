@@ -17,6 +17,7 @@ HighLevelStream::~HighLevelStream() {
 }
 
 bool HighLevelStream::Send(const StationURL& to, Ref<Buffer> message, uint16_t localPort) {
+    ScopedCS lock(Scheduler::GlobalSystemLock());
     auto packet = MakeRef<PacketOut>(nullptr, Packet::USER, 0, std::move(message));
     packet->address = to.GetInetAddress();
     if (localPort == 0) localPort = mTransport->GetDefaultLocalPort();

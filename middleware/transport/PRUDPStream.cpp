@@ -175,6 +175,7 @@ bool PRUDPStream::Send(uint16_t localPort, uint8_t peerStreamID, PacketOut& pack
 }
 
 qResult PRUDPStream::Send(const StationURL& url, Ref<Buffer> message) {
+    ScopedCS lock(Scheduler::GlobalSystemLock());
     if (!url.IsValid()) return kInvalidURL;
     if (!message) return qResult::kInvalidArgument;
     auto packet = MakeRef<PacketOut>(nullptr, Packet::USER, 0, std::move(message));

@@ -34,6 +34,11 @@ bool Unprotect(Buffer& payload, const StreamSettings& settings) {
 
 } // namespace
 
+WaterMark& Packet::GetQuantity() {
+    static WaterMark quantity("Packet Quantity");
+    return quantity;
+}
+
 // ---- Receiving
 
 bool PacketIn::Unpack(ByteStream& datagram) {

@@ -12,6 +12,7 @@
 // A RAW packet is its payload alone.
 
 #include "middleware/runtime/ByteStream.h"
+#include "middleware/runtime/Counters.h"
 #include "middleware/runtime/InetAddress.h"
 #include "middleware/transport/LogicalClock.h"
 #include "middleware/transport/RTT.h"
@@ -56,7 +57,13 @@ public:
     InetAddress address; // the other side's
     uint16_t localPort = 0;
     Time time;      // when it was last sent, or arrived
-    Time queueTime; // since when it waits for a datagram
+    Time queueTime; // since when it waits for a datagram; 0 when it does not
+
+    static WaterMark& GetQuantity(); // of packets alive
+
+protected:
+    Packet() { GetQuantity().Inc(); }
+    ~Packet() override { GetQuantity().Dec(); }
 };
 
 class PacketIn : public Packet {

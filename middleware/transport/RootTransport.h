@@ -53,6 +53,10 @@ public:
 
     // ---- Watching it, and making it worse
 
+    static uint32_t GetPacketQueueSize() {
+        return uint32_t(Packet::GetQuantity().GetCurrent());
+    } // all packets
+    static uint32_t GetEstimatedPacketQueueMemoryUsage() { return GetPacketQueueSize() * 1292; }
     TransportPerfCounters& GetPerfCounters() { return mPerfCounters; }
     EmulationDevice& GetOutputEmulationDevice() { return mOutputDevice; }
     EmulationDevice& GetInputEmulationDevice() { return mInputDevice; }

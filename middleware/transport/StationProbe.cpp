@@ -32,18 +32,22 @@ void StationProbeList::Reset() {
 }
 
 StationProbeList::PingStats StationProbeList::GetPingStats() const {
-    if (empty()) return {};
     qVector<uint32_t> times;
     for (const StationProbe& probe : *this) times.push_back(probe.GetBestPingTime());
-    std::ranges::sort(times);
+    return PingStats(std::move(times));
+}
 
-    // One station that was not reached spoils the average, and the median too if it is in the middle.
-    PingStats stats{times.front(), times.back(), kNoPingTime, times[times.size() / 2]};
-    if (stats.maximum != kNoPingTime)
-        stats.average = uint32_t(std::accumulate(times.begin(), times.end(), uint64_t(0)) / times.size());
-    if (times.size() % 2 == 0 && stats.median != kNoPingTime)
-        stats.median = std::midpoint(times[times.size() / 2 - 1], stats.median);
-    return stats;
+// One station that was not reached spoils the average, and the median too if it is in the middle.
+StationProbeList::PingStats::PingStats(qVector<uint32_t> times) {
+    if (times.empty()) return;
+    std::ranges::sort(times);
+    minimum = times.front();
+    maximum = times.back();
+    average = median = kNoPingTime;
+    if (maximum != kNoPingTime)
+        average = uint32_t(std::accumulate(times.begin(), times.end(), uint64_t(0)) / times.size());
+    const uint32_t upper = times[times.size() / 2], lower = times[(times.size() - 1) / 2];
+    if (upper != kNoPingTime) median = std::midpoint(lower, upper);
 }
 
 } // namespace Nimbrel

@@ -26,6 +26,8 @@ private:
 class StationProbeList : public qList<StationProbe> {
 public:
     struct PingStats {
+        PingStats() = default;
+        explicit PingStats(qVector<uint32_t> times);
         uint32_t minimum = 0, maximum = 0, average = 0, median = 0;
     };
 

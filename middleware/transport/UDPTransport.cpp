@@ -160,6 +160,7 @@ qResult UDPTransport::Send(const StationURL& url, Ref<Buffer> message) {
 }
 
 void UDPTransport::Queue(PacketOut& packet, uint16_t localPort) {
+    if (packet.queueTime) return; // it is to be sent again, and has not even left yet
     packet.localPort = localPort;
     packet.time = packet.queueTime = Time::GetTime();
     mOutgoing.push_back(&packet);
@@ -172,6 +173,7 @@ void UDPTransport::DeliverOutgoing() {
         const Ref<PacketOut> first = mOutgoing.front();
         QueuingSocket* socket = FindSocket(first->localPort);
         if (!socket) {
+            first->queueTime = Time();
             mOutgoing.pop_front();
             continue;
         }
@@ -207,6 +209,7 @@ Ref<Buffer> UDPTransport::TakeDatagram(uint32_t longest) {
             break;
         }
         next = mOutgoing.erase(next);
+        packet->queueTime = Time();
         if (!fits) {
             _QLOG(EventLog::Warning, "A packet of %u bytes is too long to be sent",
                   datagram->GetContentSize());

@@ -289,3 +289,25 @@ TEST_F(Manager, ReachesAStationBehindATranslator) {
     EXPECT_TRUE(probes.EveryoneReached());
     EXPECT_EQ(probes.front().GetBestURL().GetPortNumber(), 40000);
 }
+
+TEST_F(Manager, ProbesAStationTenTimes) {
+    Relay aliceRelay(alice, nullptr), bobRelay(bob, &aliceRelay);
+    const StationURL url = "prudp:/address=10.0.0.99;port=3074;SQCID=2";
+    NATTraversalEngine& engine = (*alice.mNetwork)->GetNATTraversalEngine();
+    std::vector<size_t> sizes;
+    stations.mNetwork.mWatch = [&](const TestNetwork::Datagram& datagram) {
+        sizes.push_back(datagram.mContent.size());
+        return true;
+    };
+    alice.At([&] {
+        EXPECT_TRUE(engine.PrepareNATTraversal(url));
+        EXPECT_FALSE(engine.AddURLToProbe(url, false));                        // it is there
+        EXPECT_FALSE(engine.PrepareNATTraversal(StationURL("prudp:/port=1"))); // the lobby does not know it
+    });
+    stations.Run(5000);
+    EXPECT_EQ(sizes.size(), 0u); // nobody could tell who asks
+    engine.SetLocalCID(1);
+    stations.Run(10000);
+    EXPECT_EQ(sizes, std::vector<size_t>(10, 11 + 13)); // each in a packet of its own
+    EXPECT_EQ(alice.At([&] { return engine.GetURLPingTime(url); }), kNoPingTime);
+}

@@ -116,6 +116,21 @@ TEST_F(Connections, AreRefusedWithoutAWord) {
     EXPECT_EQ(alice.Send("x"), kConnectionFailure);
 }
 
+TEST_F(Connections, AreAskedForAtGrowingIntervals) {
+    std::vector<int> times;
+    const Time start = Time::GetTime();
+    mFilter = [&](const PacketIn&, bool) {
+        times.push_back(int(Time::GetTime() - start));
+        return false;
+    };
+    alice.Connect(bob, "alice", 3200);
+    stations.Run(10000);
+    ASSERT_EQ(times.size(), 5u); // after 312, 625, 937 and 1250 ms more; the timers tell 25 ms apart
+    for (int expected = 0, i = 0; i < 5; expected += 312 * ++i)
+        EXPECT_NEAR(times[i], expected + 15 * i, 15 * i + 2);
+    EXPECT_EQ(alice.mResult, kNotCompleted);
+}
+
 TEST_F(Connections, CanBeTriedAgain) {
     mFilter = [](const PacketIn& packet, bool isFromAlice) {
         return isFromAlice || packet.GetType() == Packet::SYN;
