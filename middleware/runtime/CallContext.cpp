@@ -42,9 +42,11 @@ void CallContext::SetStateImpl(State state, qResult result, bool isOutcome) {
     if (isOutcome) mOutcome = result;
     if (wasComplete || !CallIsComplete()) return;
 
-    // A callback may begin the next call, or let go of the context.
+    // A callback may begin the next call, or let go of the context. It may also be the last to hold the job
+    // that the context is a part of, so the callbacks go last.
+    const auto callbacks = std::exchange(mCompletionCallbacks, {});
     const Ref<CallContext> alive = this;
-    for (const auto& callback : std::exchange(mCompletionCallbacks, {})) callback(*this);
+    for (const auto& callback : callbacks) callback(*this);
     ProcessCallCompletion();
     if (FlagIsSet(kReleaseItself)) ReleaseRef();
 }

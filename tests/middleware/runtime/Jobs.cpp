@@ -179,6 +179,33 @@ TEST_F(Jobs, LetOthersRunWhileAStepStays) {
     EXPECT_EQ(mLog, "b-bbce");
 }
 
+TEST_F(Jobs, LeaveNothingBehindWhenTheyAreCancelledDuringACall) {
+    class JobThatWaits : public StepSequenceJob {
+    public:
+        explicit JobThatWaits(std::string& log) : mLog(log) { SetStep(&JobThatWaits::Begin); }
+        ~JobThatWaits() override { mLog += "gone "; }
+        CallContext mCall;
+
+    private:
+        void Begin() {
+            mCall.InitiateCall();
+            ResumeOnCallCompletion(mCall, &JobThatWaits::Begin);
+        }
+        std::string& mLog;
+    };
+    auto job = MakeRef<JobThatWaits>(mLog);
+    TheScheduler().Queue(job);
+    TheScheduler().Queue(MakeRef<JobThatWaits>(mLog)); // goes with the core
+    TheScheduler().Dispatch(5);
+    EXPECT_TRUE(TheScheduler().Cancel(*job));
+    CallContext& call = job->mCall;
+    job = nullptr;
+    call.SignalSuccess();
+    EXPECT_EQ(mLog, "gone ");
+    mCore.reset();
+    EXPECT_EQ(mLog, "gone gone ");
+}
+
 // ---- Calls
 
 TEST_F(Jobs, ACallEndsOnceAndCanBeUsedAgain) {
