@@ -1,5 +1,6 @@
 #include "char/Char.h"
 #include "char/CharMeshHide.h"
+#include "char/CompositeCharacter.h"
 #include "char/LayerDir.h"
 #include "char/OutfitConfig.h"
 #include "char/OutfitCoordinator.h"
@@ -12,5 +13,6 @@ void CharOutfitInit() {
     Yrn::Object::Register<OutfitConfig>();
     Yrn::Object::Register<LayerDir>();
     Yrn::Object::Register<PatchRenderer>();
+    Yrn::Object::Register<CompositeCharacter>();
     CharMeshHide::Init();
 }

@@ -1,0 +1,98 @@
+// Composite figures: the clips that suit what they do, and the looks that scripts keep.
+#include "char/CharClipGroup.h"
+#include "char/CharDriver.h"
+#include "char/CompositeCharacter.h"
+#include "tests/char/Band.h"
+
+namespace {
+
+class Composite : public Band {
+protected:
+    void SetUp() override {
+        Band::SetUp();
+        figure = Add<CompositeCharacter>("player_guitar");
+    }
+    template <class T> T* Part(const char* name) {
+        T* const part = new T;
+        part->SetName(name, figure);
+        return part;
+    }
+    CompositeCharacter* figure;
+};
+
+TEST_F(Composite, PlaysWhatSuitsItsState) {
+    EXPECT_STREQ(CompositeCharacter::FlagString(0x420).c_str(), "BANG|MED");
+    EXPECT_STREQ(CompositeCharacter::FlagString(0x80420).c_str(), "BANG|MED|0x80000");
+    EXPECT_STREQ(CompositeCharacter::FlagString(0).c_str(), "0x0");
+
+    auto* const clips = Add<CharClipSet>("clips");
+    auto* const driver = Part<CharDriver>("main.drv");
+    driver->SetClips(clips);
+    auto* const stand = new CharClipGroup;
+    stand->SetName("stand", clips);
+    for (const auto& [name, flags] :
+         {std::pair("calm", 0x200), std::pair("wild", 0x400), std::pair("play", 0x10400)}) {
+        CharClip* const clip = AddClip(name, 4, 0, 0);
+        clip->SetName(name, clips);
+        clip->SetFlags(flags);
+        stand->AddClip(clip);
+    }
+    figure->Enter();
+    const auto playing = [&] { return std::string(driver->FirstClip() ? driver->FirstClip()->Name() : ""); };
+    EXPECT_EQ(playing(), "");
+    figure->ChangeGroup("stand", false, CharClip::kNoBlend, 0, false, Symbol());
+    EXPECT_EQ(playing(), "wild");
+    figure->SetAttitude(CompositeCharacter::kDramatic);
+    EXPECT_EQ(playing(), "calm");
+    figure->SetAttitude(CompositeCharacter::kBanger);
+    figure->Handle(Message("set_play", DataNode(0x10000)), true);
+    EXPECT_EQ(playing(), "play");
+    figure->ChangeGroup("nothing", false, CharClip::kNoBlend, 0, false, Symbol());
+    EXPECT_EQ(playing(), "play");
+    figure->ChangeGroup("stand", true, CharClip::kNoBlend, 0.5f, true, Symbol());
+    EXPECT_FLOAT_EQ(driver->Stack().front().mBeat, 0.5f);
+
+    for (int i = 0; i < 22; ++i)
+        EXPECT_TRUE(figure->AddDircut(i == 0 ? "stand" : std::to_string(100 + i).c_str()));
+    EXPECT_FALSE(figure->AddDircut("one more"));
+    EXPECT_TRUE(figure->AddDircut("stand"));
+    EXPECT_STREQ(figure->DircutFile("dircut21").c_str(), "stand");
+    EXPECT_STREQ(figure->DircutFile("dircut22").c_str(), "none");
+    EXPECT_STREQ(figure->DircutFile("dir").c_str(), "none");
+}
+
+TEST_F(Composite, WearsItsPrefab) {
+    const DataArrayPtr type(DataReadString("(figure (prefab"
+                                           " (rita (gender female) (attitude 512) (skin_color_index 9) "
+                                           "(eye_color_index 0) (eyebrow_color_index 0)"
+                                           "  (height 0.25) (weight 1) (outfit (hair tail (colors 1 0))))"
+                                           " (max (gender male))))",
+                                           ScriptTrust::kDisc));
+    const DataArrayPtr outfits(
+        DataReadString("(f (category (hair (outfits (bun) (tail)))))", ScriptTrust::kDisc));
+    figure->SetTypeDef(type->Array(0));
+    auto* const loader = Part<OutfitLoader>("OutfitLoader.outfit");
+    loader->SetTypeDef(outfits->Array(0));
+    auto* const skin = Part<ColorPalette>("skin.pal");
+    for (const int color : {0x0000FF, 0x00FF00})
+        skin->InsertProperty(DataArrayPtr(DataNode(Symbol("colors")), DataNode(0)), DataNode(color));
+    figure->SetProperty("skin_color_palette", DataNode(skin));
+    auto* const mat = Part<RndMat>("body_skin.mat");
+    figure->SyncObjects();
+
+    EXPECT_EQ(figure->ListPrefabs().LiteralArray()->Size(), 2);
+    figure->SetProperty("prefab_name", DataNode(Symbol("rita")));
+    figure->LoadPrefab();
+    EXPECT_EQ(figure->Height(), 0.25f);
+    EXPECT_EQ(figure->GetPlayFlags() & CompositeCharacter::kAttitudes, 512);
+    EXPECT_EQ(loader->FindCategory("hair")->shown, 1);
+    EXPECT_EQ(mat->GetColor().r, 1) << "the last colour of the palette";
+    const DataNode config = figure->MakeConfig();
+    EXPECT_EQ(config.LiteralArray()->FindSym("instrument"), "guitar");
+    EXPECT_EQ(config.LiteralArray()->FindArray("outfit")->FindArray("hair")->Sym(1), "tail");
+    figure->ClearRam();
+    figure->SetTypeDef(nullptr);
+    loader->SetTypeDef(nullptr);
+}
+
+} // namespace
