@@ -139,7 +139,6 @@ private:
     void FindMatchingDude();
     void SyncWaypoint();
     OutfitLoader* ClipLoader(CharDriver* driver) const;
-    void SelectClips(OutfitLoader& loader, const char* category, Symbol outfit);
     DataNode OnChangeGroup(Args args);
 
     ObjPtr<OutfitLoader> mOutfits{this};
