@@ -15,7 +15,7 @@ static constexpr char kUsage[] = R"(Options:
     -part PARTS      guitar, bass, drum or vocals for each player, separated by commas
     -difficulty D    easy, medium, hard or expert
     -autoplay        the computer plays
-  -language CODE   eng, fre, deu, ita, esl or jpn, in place of the machine's
+  -language CODE   the texts' language, in place of the machine's
   -region NAME     na, europe or japan, in place of the machine's
   -widescreen      a picture of 16:9, whatever the machine is set to
   -config FILE     another main configuration of the disc

@@ -1,10 +1,13 @@
 #include "core/Config.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <initializer_list>
 
 #include "core/DataArray.h"
+#include "core/Debug.h"
+#include "platform/OS.h"
 
 static DataArray* sConfig;
 static Symbol sLanguage;
@@ -51,9 +54,18 @@ const char* OptionStr(const char* name, const char* defaultValue) {
     const auto option = FindOption(name);
     if (option == TheSystemArgs.end()) return defaultValue;
     const auto value = option + 1;
-    const char* text = value == TheSystemArgs.end() ? defaultValue : *value;
-    TheSystemArgs.erase(option, value == TheSystemArgs.end() ? value : value + 1);
+    if (value == TheSystemArgs.end()) {
+        QuitOverOption(name, "", "a value (-help lists them)");
+        return defaultValue;
+    }
+    const char* const text = *value;
+    TheSystemArgs.erase(option, value + 1);
     return text;
+}
+
+void QuitOverOption(const char* name, const char* value, const char* choices) {
+    OSReport("-%s %s: it takes %s.\n", name, value, choices);
+    TheDebug.Exit(EXIT_FAILURE, true);
 }
 
 Symbol SystemLanguage() { return sLanguage; }

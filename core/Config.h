@@ -26,8 +26,10 @@ extern std::vector<const char*>& TheSystemArgs;
 
 // The opposite of the default when the option is there.
 bool OptionBool(const char* name, bool defaultValue);
-// The argument behind the option.
+// The argument behind the option. Without one the program ends, as the player meant something else.
 const char* OptionStr(const char* name, const char* defaultValue);
+// Ends the program over a value that cannot be used, and says which could.
+void QuitOverOption(const char* name, const char* value, const char* choices);
 
 // ---- Language: "eng", "fre", "deu", "ita", "esl" or "jpn"; empty before it is known.
 

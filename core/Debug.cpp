@@ -23,6 +23,11 @@ void Debug::Notify(const char* text) {
     *this << text << "\n";
 }
 
+void Debug::Tell(const char* text) {
+    Notify(text);
+    OSReport("%s\n", text);
+}
+
 void Debug::Fail(const char* text) {
     if (MainThread()) {
         ReportFailure(text);

@@ -18,6 +18,8 @@ public:
 
     void Fail(const char* text);
     void Notify(const char* text);
+    // A notice for the player too, on the terminal: what of theirs was left out, and why.
+    void Tell(const char* text);
     void Print(const char* text) override;
 
     // Once a frame, on the main thread: reports the failures of other threads, which sleep until then.

@@ -76,7 +76,7 @@ void SongMgr::AddSongsOf(const char* file, Symbol pack) {
         FileStream stream(file, FileStream::kRead, kLittleEndian);
         catalogue = stream.Fail() ? nullptr : DataReadStream(&stream, ScriptTrust::kOutside);
     }
-    if (!catalogue) return TheDebug.Notify(MakeString("%s: its catalogue cannot be read", SourceName(pack)));
+    if (!catalogue) return TheDebug.Tell(MakeString("%s: its catalogue cannot be read", SourceName(pack)));
     AddSongs(catalogue, pack);
     catalogue->Release();
 }
@@ -86,7 +86,7 @@ void SongMgr::AddSongs(const DataArray* catalogue, Symbol pack) {
         DataArray* const entry = node.Type() == kDataArray ? node.LiteralArray() : nullptr;
         if (const char* fault = entry ? FindFault(entry) : "it is no entry") {
             const Symbol song = entry ? entry->LiteralSym(0) : node.LiteralSym();
-            TheDebug.Notify(MakeString("%s: the song \"%s\" is left out: %s", SourceName(pack), song, fault));
+            TheDebug.Tell(MakeString("%s: the song \"%s\" is left out: %s", SourceName(pack), song, fault));
             continue;
         }
         const Symbol song = entry->LiteralSym(0);

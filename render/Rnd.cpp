@@ -346,7 +346,7 @@ bool Rnd::ScreenDump(const char* file) {
     std::error_code error;
     std::filesystem::create_directories(path.parent_path(), error);
     const bool written = !error && VIWritePicture(path.c_str());
-    if (!written) TheDebug.Notify(MakeString("%s cannot be written", file));
+    if (!written) TheDebug.Tell(MakeString("The picture %s cannot be written", path.c_str()));
     return written;
 }
 

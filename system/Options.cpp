@@ -61,8 +61,7 @@ void ChooseRegion(std::string_view name) {
     for (const auto& row : kRegions) {
         if (row.mName == name) return SCSetRegion(row.mRegion);
     }
-    OSReport("There is no region \"%s\".\n", name.data());
-    TheDebug.Exit(EXIT_FAILURE, true);
+    QuitOverOption("region", name.data(), "na, europe or japan");
 }
 
 // These speak to a development host, or turn off what only builds for one do. They are accepted all the same.

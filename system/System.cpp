@@ -39,6 +39,7 @@ namespace {
 // Symbols take a few bytes each; the table is sized for a whole run.
 constexpr int kSymbolBytes = 640000;
 constexpr int kSymbolSlots = 80000;
+constexpr const char* kTokensOnly = "pse"; // a language that shows the texts' own names
 
 // Both for the whole run.
 FileSource* sDisc = nullptr;
@@ -108,7 +109,16 @@ void ChooseLanguage() {
     for (int i = 1; languages && i < languages->Size(); ++i) {
         if (languages->Sym(i) == wanted) chosen = wanted;
     }
-    SetSystemLanguage(OptionStr("language", chosen.Str()));
+    const Symbol asked(OptionStr("language", chosen.Str()));
+    const bool known =
+        languages && std::find(languages->begin(), languages->end(), DataNode(asked)) != languages->end();
+    if (!known && asked != chosen && asked != kTokensOnly) {
+        String names;
+        for (int i = 1; languages && i < languages->Size(); ++i)
+            names << (i > 1 ? ", " : "") << languages->Sym(i);
+        QuitOverOption("language", asked.Str(), names.c_str());
+    }
+    SetSystemLanguage(asked);
 }
 
 void SeedFromTheClock() {
@@ -141,7 +151,13 @@ void SystemPreInit(int argc, char** argv, const char* config) {
 }
 
 void SystemInit(const char* config) {
-    MergeConfig(OptionStr("config", config));
+    if (const char* const other = OptionStr("config", nullptr)) {
+        MergeConfig(other);
+        if (!SystemConfig("math"))
+            QuitOverOption("config", other, MakeString("a whole configuration, like %s", config));
+    } else {
+        MergeConfig(config);
+    }
     DataVariable("syscfg") = DataNode(SystemConfig(), kDataArray);
     ObjectDir::Init();
     TheTaskMgr.Init();
@@ -150,7 +166,7 @@ void SystemInit(const char* config) {
     GeoInit();
     CollisionInit();
     TheLocale.Terminate();
-    if (SystemLanguage() != "pse") TheLocale.Init(); // that one shows the tokens themselves
+    if (SystemLanguage() != kTokensOnly) TheLocale.Init();
     CheatsInit();
     ThePlatformMgr.Init();
     TheVirtualKeyboard.Init();

@@ -12,8 +12,8 @@ TEST(Options, AreUsedUpByReading) {
     EXPECT_TRUE(OptionBool("fast", true));
     EXPECT_STREQ(OptionStr("config", "none"), "my.dta");
     EXPECT_STREQ(OptionStr("config", "none"), "none");
-    EXPECT_STREQ(OptionStr("log", "none"), "none");
-    EXPECT_EQ(TheSystemArgs.size(), 2u);
+    EXPECT_EXIT(OptionStr("log", "none"), testing::ExitedWithCode(EXIT_FAILURE), "-log");
+    EXPECT_EQ(TheSystemArgs.size(), 3u);
     TheSystemArgs.clear();
     EXPECT_FALSE(OptionBool("fast", false));
 }

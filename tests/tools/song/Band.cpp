@@ -1,5 +1,5 @@
 // Every song, played without a fault by a whole band.
-#include "../game/Band.h"
+#include "tests/game/Band.h"
 #include "Songs.h"
 #include "beatmatch/MidiParserMgr.h"
 #include "tools/song/Chart.h"
