@@ -9,6 +9,8 @@
 
 class User;
 
+void RegisterGameMessages();
+
 // Something that happened to a player, for the script of its copies: a number that says what, and three more.
 struct PlayerGameplayMsg : NetMessage {
     NET_MESSAGE(PlayerGameplayMsg);

@@ -34,7 +34,7 @@ public:
     void OnStartLockMsg(RovuUser* owner);
     void OnLockResponseMsg(bool success, const std::vector<RovuUser*>& users);
     void ReleaseLock();
-    const RovuUser* LockOwner() const { return mLockOwner; } // started the present lock
+    bool IsLockFrom(unsigned station) const; // the present one was started there
 
 private:
     void OnRemoteUserLeft(Args args);

@@ -4,6 +4,7 @@
 
 #include "game/GameHost.h"
 
+class LocalRovuUser;
 class UIScreen;
 
 // Why a band breaks up. The numbers belong to the scripts.
@@ -41,10 +42,12 @@ public:
     // ---- The rest
 
     virtual void ClearSetlist() {}
+    virtual void SubmitAchievement(LocalRovuUser* /*user*/, Symbol /*achievement*/) {}
     virtual void AllowContentLoadingPanel(bool /*allow*/) {}
     virtual void FailOutstandingCalls() {} // to the online service
     virtual void UpdateLobby() {}          // shows the band as it is now, where a screen does
-    virtual bool IsMultiFocusScreen(const UIScreen*) const { return false; }
+    virtual bool IsMultiFocusScreen(const UIScreen*) const { return false; } // each player has an own focus
+    virtual void UpdateMultiFocusScreen() {} // if that is where the players are
 };
 
 extern Provided<MenuHost> TheMenus;

@@ -6,17 +6,15 @@
 #include "net/NetSession.h"
 #include "net/SessionSearcher.h"
 
-#include <functional>
 #include <memory>
 
 class NetGameData;
+class PlaySession;
 
 class Net : public Yrn::Object {
     OBJECT_MIXIN(Net, "Net");
 
 public:
-    Net();
-
     // Who reaches other machines brings a session and a searcher that can.
     using MakeSession = std::unique_ptr<NetSession> (*)();
     using MakeSearcher = std::unique_ptr<SessionSearcher> (*)();
@@ -35,6 +33,7 @@ private:
     NetGameData* mGameData = nullptr;
     std::unique_ptr<NetSession> mSession;
     std::unique_ptr<SessionSearcher> mSearcher;
+    std::unique_ptr<PlaySession> mPlaySession; // what play sees of them
 };
 
-extern Net TheNet;
+extern Net& TheNet;

@@ -23,6 +23,8 @@ public:
     virtual std::vector<unsigned> TakeDepartedStations() { return {}; }
     virtual void SetTimeouts(int /*connectionMs*/, int /*silenceMs*/) {}
 
+    virtual void Wait() {} // while the main thread can't go on
+
     // ---- Packets
 
     virtual void Deliver(unsigned /*station*/, const void* /*packet*/, int /*size*/, PacketType,

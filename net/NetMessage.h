@@ -72,7 +72,7 @@ public:
     static constexpr unsigned char kNoByteCode = 0xFF;
 
     void RegisterNetMessage(const char* name, Creator creator);
-    template <class T> void Register() { RegisterNetMessage(T::StaticName(), &T::NewNetMessage); }
+    template <class... T> void Register() { (RegisterNetMessage(T::StaticName(), &T::NewNetMessage), ...); }
 
     unsigned char GetNetMessageByteCode(const char* name) const; // kNoByteCode for one that nobody registered
     NetMessage* CreateNetMessage(unsigned char code) const;      // null for a code that nobody registered

@@ -7,8 +7,6 @@
 
 class NetMessenger {
 public:
-    void Init(); // reads its settings
-
     // Only the session calls this; everybody else sends through it (net/NetSession.h).
     void DeliverMsg(unsigned station, const NetMessage& message, PacketType type);
     void DispatchMsg(unsigned sender, const void* packet, int size);
@@ -18,8 +16,6 @@ public:
 
 private:
     unsigned mLastSender = 0;
-    unsigned short mUDPPort = 0;
-    int mSignature = 0;
 };
 
 extern NetMessenger TheNetMessenger;

@@ -17,21 +17,19 @@
 #include <optional>
 #include <vector>
 
-class AddUserRequestMsg;
-class AddUserResponseMsg;
-class EndGameMsg;
-class Friend;
-class JoinRequestMsg;
-class JoinResponseMsg;
-class LocalUser;
-class MemStream;
+class NetBlock;
 class NetSearchResult;
-class NewUserMsg;
-class RemoteUser;
-class UpdateUserDataMsg;
-class User;
-class VoiceDataMsg;
+struct AddUserRequestMsg;
+struct AddUserResponseMsg;
+struct EndGameMsg;
+struct Friend;
+struct JoinRequestMsg;
+struct JoinResponseMsg;
+struct Newcomer;
+struct NewUserMsg;
+struct UpdateUserDataMsg;
 struct UserStat;
+struct VoiceDataMsg;
 
 // Which session it is: the lobby's id for it, and for the player who hosts it.
 struct SessionData {
@@ -64,6 +62,7 @@ public:
     NetSession();
     ~NetSession() override;
 
+    static void RegisterMessages();
     void Poll(); // once a frame
 
     // ---- A session of this console's own, another's, or none
@@ -108,6 +107,8 @@ public:
     void SendToAllClientsExcept(const NetMessage& message, PacketType type, unsigned station);
     bool IsBelieved(const NetMessage& message, NetSender rule, unsigned station) const;
     bool IsStationInSession(unsigned station) const;
+    bool IsHostStation(unsigned station) const;
+    bool IsLeaderStation(unsigned station) const; // the host's while there is no leader
 
     // ---- What other consoles say (net/SessionMessages.h)
 
@@ -120,7 +121,7 @@ public:
     void OnMsg(const EndGameMsg& message);
     virtual void OnMsg(const VoiceDataMsg&) {}
     void ProcessUserLeftMsg(const UserGuid& user);
-    void OnBeginArbitration();
+    void OnBeginArbitration(unsigned starter);
     void SetDoneArbitrating(unsigned station);
     void OnStartGameOnTime(unsigned long long time);
 
@@ -157,36 +158,41 @@ private:
     void SetState(SessionState state);
     void QueueAwaited(std::unique_ptr<Job> job);
     void OpenLinkSession(bool own);
+    void Tell(const Message& message) { Export(message, true); }
+    void SendToHost(const NetMessage& message);
+    void SendToHostOrClients(const NetMessage& message); // whichever this console has
 
     // Users
     void AddLocalToSession(LocalUser* user);
-    void RemoveFromSession(User* user);
-    RemoteUser* FindFreeRemoteUser() const;
-    struct Newcomer;
-    JoinResponseError CheckJoinable(const std::vector<UserGuid>& users, MemStream& authentication,
-                                    int& custom) const;
-    bool TakeIn(const std::vector<Newcomer>& newcomers, unsigned station);
+    void RemoveFromSession(const User* user);
     void RemoveClient(unsigned station);
     void RemoveRemoteUsers();
-    void UpdateSyncStore(User* user);
+    void FreeDepartedUsers() const;
+    bool IsNewUser(const UserGuid& id) const;
+    std::vector<RemoteUser*> TakeIn(const std::vector<Newcomer>& newcomers, std::optional<unsigned> station);
+    void Welcome(const std::vector<RemoteUser*>& users);
 
     // Joining
-    void RequestJoin();
-    void OnJoinAccepted(const JoinResponseMsg& response);
-    void OnJoinRefused(const JoinResponseMsg& response);
+    struct JoinVerdict {
+        JoinResponseError error = kJoinAccepted;
+        int customError = -1;
+    };
+    JoinVerdict CheckJoinable(const std::vector<Newcomer>& newcomers, const NetBlock& authentication) const;
+    void Answer(unsigned joiner, const JoinVerdict& verdict);
+    void IntroduceSession(unsigned joiner, const User* first);
+    void FinishJoining(const JoinResponseMsg& response);
 
     // The game
+    bool IsGameUnderWay() const { return mState >= kArbitrating; }
     void StartArbitration();
     void BeginGameStartCountdown();
-
-    void Tell(const Message& message) { Export(message, true); }
 
     SessionState mState = kNone;
     std::vector<User*> mUsers; // they belong to the user manager
     LocalUser* mLocalHost = nullptr;
     Timer mJoinTimer;
-    int mAwaitedJob = kNoJob;
     static constexpr int kNoJob = -1;
+    int mAwaitedJob = kNoJob;
     float mDeadline = 0; // of the host's answer, on the join timer; 0 while none is awaited
     std::optional<JoinResultMsg> mPendingJoinResult; // told once this console has a session of its own again
     std::vector<unsigned> mArbitrating;              // stations

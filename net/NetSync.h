@@ -46,12 +46,11 @@ public:
     void SendNetFocus(User* user, UIComponent* component);
 
 private:
-    void TryToRespond();
     DataNode OnComponentFocus(Args args);
     DataNode OnComponentSelect(Args args);
     DataNode OnComponentScroll(Args args);
     DataNode OnTransitionComplete();
-    void OnLockStepComplete();
+    DataNode OnLockStepComplete();
 
     LockStepMgr mLock;
     ObjPtr<UIScreen> mPendingScreen{this}; // to go to once the interface can

@@ -6,6 +6,7 @@
 
 #include "core/Msg.h"
 #include "game/RovuUser.h"
+#include "net/BandSeats.h"
 #include "net/NetMessage.h"
 
 #include <memory>
@@ -30,7 +31,7 @@ public:
     void AddLocalUser(LocalRovuUser* user); // answers with "add_local_user_result_msg"
     void RemoveLocalUser(LocalRovuUser* user);
     bool IsAddingUser() const { return mPending.user != nullptr; }
-    bool IsPreservingSession() const { return mPreserving; } // the others are getting their new one
+    bool IsPreservingSession() const { return mPending.user && mPendingKind == kRebuild; }
 
     // ---- The leader
 
@@ -61,28 +62,29 @@ private:
         TrackType track = kTrackNone;
         Difficulty difficulty = kDifficultyEasy;
         ScoreType score = kScoreVocals;
-        GameplayOptions options;
+        bool lefty = false;
+        VocalStyle vocalStyle = kVocalScrolling;
     };
-    enum PendingKind { kFirstUser, kRebuild, kFurtherUser };
+    enum PendingKind { kFirstUser, kFurtherUser, kRebuild };
 
     static SavePlayer Save(LocalRovuUser* user);
     static void Restore(const SavePlayer& player);
-    static void ApplyControllerLock(LocalRovuUser* user);
 
-    void Await(SavePlayer player, PendingKind kind);
+    void StartPending(const SavePlayer& player, PendingKind kind);
     SavePlayer TakePending();
-    void Rebuild(std::vector<SavePlayer> others, RovuUser* leader);
+    std::vector<SavePlayer> SaveOthers(const LocalRovuUser* leaving) const;
+    static SavePlayer TakeNewHost(std::vector<SavePlayer>& players, const RovuUser* leader);
     DataNode OnSessionReady(Args args);
     DataNode OnAddUserResult(Args args);
     DataNode OnSigninChanged(Args args);
-    void TellResult(LocalRovuUser* user);
+    void TellResult(LocalRovuUser* user); // null: nobody was added
 
     SavePlayer mPending; // whose addition is under way
     PendingKind mPendingKind = kFirstUser;
     std::vector<SavePlayer> mSavedPlayers; // to be added again after that
     std::vector<int> mAutoJoinPads;
     RovuUser* mLeader = nullptr;
-    bool mPreserving = false;
+    BandSeats mSeats;
     std::unique_ptr<Matchmaker> mMatchmaker;
     std::unique_ptr<RovuNetGameData> mRules;
     std::unique_ptr<RemotePlayersProvider> mRemotePlayers;

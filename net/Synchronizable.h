@@ -50,8 +50,8 @@ public:
     static void Init(); // registers the messages
 
     void AddSyncObj(Synchronizable* object) { mObjects.push_back(object); }
-    void RemoveSyncObj(const String& tag);
-    Synchronizable* GetSyncObj(const String& tag) const; // null, with a word in the log, for an unknown one
+    void RemoveSyncObj(const Synchronizable* object);
+    Synchronizable* GetSyncObj(const String& tag) const; // null for an unknown one
 
     void SyncUser(const User* user); // sends that user's console all that this one may change
     void SyncAllUsers();

@@ -19,9 +19,10 @@ public:
     void Dispatch() override; // nothing unless screens are kept in step, and the user is known
     std::vector<UserGuid> Speakers() const override { return {mUser}; }
 
-protected:
     ComponentNetMsg() = default;
     ComponentNetMsg(const User* user, const UIComponent* component);
+
+protected:
     virtual void Show(User* user) = 0;
 
     UserGuid mUser;
@@ -95,11 +96,12 @@ public:
     void SyncRecord(Record& record) override;
     void Dispatch() override;
 
-    // The screen that it names, if other consoles may open it here: its type says (net_sync 1).
+    // The screen that it names, if there is one that other consoles may open here: its type says (net_sync
+    // 1).
     UIScreen* GetScreen() const;
+    bool NamesScreen() const { return !mScreen.empty(); }
     // Makes the change, as the leader's console has.
     virtual void Follow(UIScreen* screen) const = 0;
-    virtual bool NeedsScreen() const { return true; }
     virtual bool SwitchesSyncOn() const { return false; }
 
 private:
@@ -131,7 +133,6 @@ class NetPopScreenMsg : public StartTransitionMsg {
     using StartTransitionMsg::StartTransitionMsg;
     NetPopScreenMsg() = default;
     void Follow(UIScreen* screen) const override;
-    bool NeedsScreen() const override { return false; }
 };
 
 // Everybody comes to this screen, wherever they are, and stays in step from then on.

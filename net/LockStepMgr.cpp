@@ -1,0 +1,142 @@
+#include "net/LockStepMgr.h"
+
+#include "core/Dir.h"
+#include "game/RovuUserMgr.h"
+#include "net/NetSession.h"
+
+#include <algorithm>
+
+const Messages<LockStepMgr> LockStepMgr::kMessages = {
+    {"start_lock", [](LockStepMgr& manager) { manager.StartLock(); }},
+    {"in_lock", &LockStepMgr::InLock},
+    {"remote_user_left", &LockStepMgr::OnRemoteUserLeft},
+};
+const Properties<LockStepMgr> LockStepMgr::kProperties;
+
+void LockStepMgr::Init() { TheNetMessageFactory.Register<BasicStartLockMsg, LockResponseMsg, EndLockMsg>(); }
+
+LockStepMgr::LockStepMgr(const char* name, Yrn::Object* owner) : mOwner(this, owner) {
+    SetName(name, ObjectDir::sMainDir);
+    if (TheNetSession) TheNetSession->AddSink(this, RemoteUserLeftMsg::Type());
+}
+
+LockStepMgr::~LockStepMgr() {
+    if (TheNetSession) TheNetSession->RemoveSink(this, RemoteUserLeftMsg::Type());
+}
+
+void LockStepMgr::Tell(const Message& message) const {
+    if (mOwner) mOwner->Handle(message, false);
+}
+
+// ---- The start
+
+void LockStepMgr::StartLock() {
+    BasicStartLockMsg message;
+    StartLock(message);
+}
+
+void LockStepMgr::StartLock(StartLockMsg& message) {
+    std::vector<LocalRovuUser*> locals;
+    TheRovuUserMgr->GetLocalRovuUsersInSession(locals);
+    if (locals.empty()) return; // a lock needs an owner
+    mAllSucceeded = true;
+    mWaitList.clear();
+    TheRovuUserMgr->GetRovuUsersInSession(mWaitList);
+    message.SetLockInfo(locals.front(), Name());
+    TheNetSession->SendMsgToAll(message, kPacketReliable);
+    OnStartLockMsg(locals.front());
+}
+
+void LockStepMgr::OnStartLockMsg(RovuUser* owner) {
+    mLockOwner = owner;
+    mResponded = false;
+    Tell(LockStepStartMsg());
+}
+
+bool LockStepMgr::IsLockFrom(unsigned station) const {
+    return InLock() && mLockOwner->StationID() == station;
+}
+
+// ---- The answers
+
+void LockStepMgr::RespondToLock(bool success) {
+    if (!InLock() || mResponded) return;
+    mResponded = true;
+    std::vector<LocalRovuUser*> locals;
+    TheRovuUserMgr->GetLocalRovuUsersInSession(locals);
+    if (mLockOwner->IsLocal())
+        OnLockResponseMsg(success, {locals.begin(), locals.end()});
+    else
+        TheNetSession->SendMsg(mLockOwner, LockResponseMsg(success, locals, Name()), kPacketReliable);
+}
+
+void LockStepMgr::OnLockResponseMsg(bool success, const std::vector<RovuUser*>& users) {
+    if (!InLock() || !mLockOwner->IsLocal()) return;
+    if (!success) mAllSucceeded = false;
+    RemoveFromWaitList(users);
+}
+
+// The last one awaited ends the lock, once.
+void LockStepMgr::RemoveFromWaitList(const std::vector<RovuUser*>& users) {
+    const size_t removed = std::erase_if(mWaitList, [&users](const RovuUser* waiting) {
+        return std::find(users.begin(), users.end(), waiting) != users.end();
+    });
+    if (removed == 0 || !mWaitList.empty()) return;
+    Tell(ReleasingLockStepMsg(mAllSucceeded));
+    TheNetSession->SendMsgToAll(EndLockMsg(Name()), kPacketReliable);
+    ReleaseLock();
+}
+
+void LockStepMgr::ReleaseLock() {
+    if (!InLock()) return;
+    mLockOwner = nullptr;
+    mResponded = false;
+    mWaitList.clear();
+    Tell(LockStepCompleteMsg());
+}
+
+void LockStepMgr::OnRemoteUserLeft(Args args) {
+    RovuUser* user = args.Obj<RovuUser>(0);
+    if (!InLock() || !user) return;
+    if (mLockOwner->IsLocal())
+        RemoveFromWaitList({user});
+    else if (user == mLockOwner)
+        ReleaseLock();
+}
+
+// ---- Messages
+
+static LockStepMgr* FindManager(const String& name) {
+    return ObjectDir::sMainDir->Find<LockStepMgr>(name.c_str());
+}
+
+void StartLockMsg::SetLockInfo(const RovuUser* owner, const char* manager) {
+    mOwner = owner->GetUserGuid();
+    mManager = manager;
+}
+
+void StartLockMsg::Dispatch() {
+    RovuUser* owner = TheRovuUserMgr->GetRovuUser(mOwner, false);
+    LockStepMgr* manager = FindManager(mManager);
+    if (owner && manager) manager->OnStartLockMsg(owner);
+}
+
+LockResponseMsg::LockResponseMsg(bool success, const std::vector<LocalRovuUser*>& users, const char* manager)
+    : mSuccess(success), mManager(manager) {
+    for (const LocalRovuUser* user : users) mUsers.push_back(user->GetUserGuid());
+}
+
+void LockResponseMsg::Dispatch() {
+    LockStepMgr* manager = FindManager(mManager);
+    if (!manager) return;
+    std::vector<RovuUser*> users;
+    for (const UserGuid& id : mUsers) users.push_back(TheRovuUserMgr->GetRovuUser(id, false));
+    manager->OnLockResponseMsg(mSuccess, users);
+}
+
+bool EndLockMsg::IsAllowedFrom(unsigned station) const {
+    const LockStepMgr* manager = FindManager(mManager);
+    return manager && manager->IsLockFrom(station);
+}
+
+void EndLockMsg::Dispatch() { FindManager(mManager)->ReleaseLock(); }

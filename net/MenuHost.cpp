@@ -1,0 +1,3 @@
+#include "net/MenuHost.h"
+
+Provided<MenuHost> TheMenus;

@@ -1,0 +1,3 @@
+#include "net/NetLink.h"
+
+Provided<NetLink> TheNetLink;

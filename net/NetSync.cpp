@@ -1,0 +1,232 @@
+#include "net/NetSync.h"
+
+#include "core/Dir.h"
+#include "game/RovuUserMgr.h"
+#include "net/MenuHost.h"
+#include "net/NetSession.h"
+#include "net/SessionMgr.h"
+#include "ui/UI.h"
+#include "ui/UIComponent.h"
+#include "ui/UIMsgs.h"
+#include "ui/UIScreen.h"
+
+#include <utility>
+
+NetSync* TheNetSync = nullptr;
+
+const Messages<NetSync> NetSync::kMessages = {
+    {"is_enabled", &NetSync::IsEnabled},
+    {"get_ui_state", &NetSync::GetUIState},
+    {"set_ui_state", &NetSync::SetUIState},
+    {"enable", [](NetSync& sync) { sync.SetUIState(kInStep); }},
+    {"disable", &NetSync::Disable},
+    {"sync_screen", &NetSync::SyncScreen},
+    {"send_net_focus", &NetSync::SendNetFocus},
+    {"component_focus", &NetSync::OnComponentFocus},
+    {"component_select", &NetSync::OnComponentSelect},
+    {"component_scroll", &NetSync::OnComponentScroll},
+    {"transition_complete", &NetSync::OnTransitionComplete},
+    {"lock_step_start", [](NetSync&) { return 1; }},
+    {"lock_step_complete", &NetSync::OnLockStepComplete},
+};
+const Properties<NetSync> NetSync::kProperties;
+
+namespace {
+
+// Sets a flag for as long as it lives.
+class Raise {
+public:
+    explicit Raise(bool& flag) : mFlag(flag), mBefore(std::exchange(flag, true)) {}
+    ~Raise() { mFlag = mBefore; }
+    Raise(const Raise&) = delete;
+    Raise& operator=(const Raise&) = delete;
+
+private:
+    bool& mFlag;
+    const bool mBefore;
+};
+
+// Null unless a user here leads the session.
+RovuUser* LocalLeader() {
+    RovuUser* leader = TheSessionMgr ? TheSessionMgr->GetLeaderUser() : nullptr;
+    return leader && leader->IsLocal() && TheNetSession->HasUser(leader) ? leader : nullptr;
+}
+
+bool HasLeader() { return TheSessionMgr && TheSessionMgr->GetLeaderUser(); }
+
+} // namespace
+
+void NetSync::Init() {
+    TheNetMessageFactory.Register<ComponentFocusNetMsg, ComponentSelectNetMsg, ComponentScrollNetMsg,
+                                  NetGotoScreenMsg, NetPushScreenMsg, NetPopScreenMsg, NetSyncScreenMsg>();
+    TheNetSync = new NetSync;
+}
+
+void NetSync::Terminate() { delete std::exchange(TheNetSync, nullptr); }
+
+NetSync::NetSync() : mLock("ui_lock_step", this) { SetName("net_sync", ObjectDir::sMainDir); }
+
+// ---- On and off
+
+static std::vector<LocalRovuUser*> UsersHere() {
+    std::vector<LocalRovuUser*> users;
+    if (TheRovuUserMgr && TheNetSession) TheRovuUserMgr->GetLocalRovuUsersInSession(users);
+    return users;
+}
+
+int NetSync::GetUIState() const {
+    const std::vector<LocalRovuUser*> users = UsersHere();
+    return users.empty() ? kOff : users.front()->GetNetUIState();
+}
+
+void NetSync::SetUIState(int state) {
+    for (LocalRovuUser* user : UsersHere()) user->SetNetUIState(state);
+    TheMenus->ExportLimitChangedMsg();
+}
+
+// ---- The leader's changes of screens, and what others may do
+
+bool NetSync::IsTransitionAllowed(UIScreen* screen) const {
+    if (mAllowAll) return true;
+    if (!TheMenus->IsTransitionAllowed(screen)) return false;
+    return !IsEnabled() || !HasLeader() || LocalLeader();
+}
+
+void NetSync::SendStartTransitionMsg(StartTransitionMsg& message) {
+    if (mHoldBroadcast || !TheUI->InTransition() || !IsEnabled() || !LocalLeader()) return;
+    TheSyncStore.Poll(); // the others need what has changed before they get there
+    mLock.StartLock(message);
+}
+
+void NetSync::HandleStartTransitionMsg(const StartTransitionMsg& message) {
+    if (message.SwitchesSyncOn()) SetUIState(kInStep);
+    if (!IsEnabled()) return;
+    const Raise allow(mAllowAll);
+    message.Follow(message.GetScreen());
+}
+
+void NetSync::SyncScreen(UIScreen* screen, int depth) {
+    if (!screen || mPendingScreen || !IsTransitionAllowed(screen)) return;
+    if (HasLeader() && !LocalLeader() && !mAllowAll) return;
+    SetUIState(kInStep);
+    AttemptTransition(screen, depth);
+    if (!LocalLeader()) return;
+    NetSyncScreenMsg message(screen, depth);
+    TheSyncStore.Poll();
+    mLock.StartLock(message);
+}
+
+void NetSync::DisableAndGoto(UIScreen* screen) {
+    Disable();
+    if (HasLeader() && !TheSessionMgr->GetLeaderUser()->IsLocal()) TheSessionMgr->ClearLeader();
+    TheMenus->SetDisbandStatus(0);
+    TheNetSession->Disconnect();
+    AttemptTransition(screen, 0);
+}
+
+bool NetSync::AttemptTransition(UIScreen* screen, int depth) {
+    if (!screen) return false;
+    if (TheUI->InTransition() || TheUI->InComponentSelect() || TheNetSession->IsBusy() ||
+        IsBlockingEvent(TheMenus->CurrentEvent())) {
+        mPendingScreen = screen;
+        mPendingDepth = depth;
+        return false;
+    }
+    TheMenus->FailOutstandingCalls();
+    const auto* loading = ObjectDir::sMainDir->Find<UIPanel>("meta_loading");
+    const bool pushed = depth != 0 && !(loading && loading->GetState() == UIPanel::kUp);
+    const bool atBottom = TheUI->CurrentScreen() == TheUI->BottomScreen();
+    mPendingScreen = nullptr;
+    const Raise allow(mAllowAll), hold(mHoldBroadcast);
+    if (atBottom && pushed)
+        TheUI->PushScreen(screen);
+    else if (atBottom || pushed)
+        TheUI->GotoScreen(screen, false, false);
+    else
+        TheUI->PopScreen(screen);
+    return true;
+}
+
+// ---- The lock that all consoles hold until they can enter the new screen
+
+void NetSync::Poll() {
+    if (TheUI->InTransition()) {
+        UIScreen* to = TheUI->TransitionScreen();
+        UIScreen* from = TheUI->CurrentScreen();
+        // While another change is to follow, the lock is about that one.
+        if (!mPendingScreen && (!to || to->IsLoaded()) && !(from && from->Exiting()))
+            mLock.RespondToLock(true);
+    } else if (mPendingScreen) {
+        if (TheUI->CurrentScreen()) AttemptTransition(mPendingScreen, mPendingDepth);
+    } else {
+        mLock.RespondToLock(true); // it changes nothing here
+    }
+}
+
+DataNode NetSync::OnTransitionComplete() {
+    if (IsEnabled() && !mPendingScreen) mLock.RespondToLock(true);
+    return DataNode::Unhandled();
+}
+
+// What was held back goes on in this very frame.
+DataNode NetSync::OnLockStepComplete() {
+    if (TheUI && TheUI->InTransition()) TheUI->Poll();
+    return DataNode(1);
+}
+
+bool NetSync::IsBlockingEvent(Symbol event) const {
+    if (event.Null()) return false;
+    const Message question("block_event", event);
+    const auto blocks = [&question](Yrn::Object* object) {
+        const DataNode answer = object->Handle(question, false);
+        return answer.Type() != kDataUnhandled && answer.Int() != 0;
+    };
+    std::vector<UIPanel*> panels;
+    for (ObjDirItr<UIPanel> panel(ObjectDir::sMainDir, true); panel; ++panel)
+        if (panel->GetState() == UIPanel::kUp) panels.push_back(panel);
+    for (UIPanel* panel : panels)
+        if (blocks(panel)) return true;
+    return TheUI->CurrentScreen() && blocks(TheUI->CurrentScreen());
+}
+
+// ---- What users do with components
+
+void NetSync::SendNetFocus(User* user, UIComponent* component) {
+    if (user && component && user->IsLocal() && IsEnabled())
+        TheNetSession->SendMsgToAll(ComponentFocusNetMsg(user, component), kPacketReliable);
+}
+
+DataNode NetSync::OnComponentFocus(Args args) {
+    if (IsEnabled() && !TheMenus->HasActiveDialogEvent() &&
+        !TheMenus->IsMultiFocusScreen(TheUI->CurrentScreen()))
+        SendNetFocus(LocalLeader(), args.Obj<UIComponent>(0));
+    return DataNode::Unhandled();
+}
+
+// The selection happens here first, which may be the end of the component.
+DataNode NetSync::OnComponentSelect(Args args) {
+    if (mSelecting || !IsEnabled() || TheMenus->HasActiveDialogEvent()) return DataNode::Unhandled();
+    const ObjPtr<UIComponent> component(this, args.Obj<UIComponent>(0));
+    const User* user = args.Obj<User>(1);
+    {
+        const Raise selecting(mSelecting);
+        TheUI->Handle(args.Message(), false);
+    }
+    if (!component || !user || !user->GetLocalUser() || !TheNetSession->HasUser(user)) return DataNode(1);
+    const UIComponent::State state = component->GetState();
+    const bool shown = state == UIComponent::kFocused || state == UIComponent::kSelecting;
+    TheNetSession->SendMsgToAll(ComponentSelectNetMsg(user, component, shown), kPacketReliable);
+    return DataNode(1);
+}
+
+DataNode NetSync::OnComponentScroll(Args args) {
+    const UIComponent* component = args.Obj<UIComponent>(0);
+    const User* user = args.Obj<User>(1);
+    if (!IsEnabled() || !component || !user || !user->GetLocalUser() || !TheNetSession->HasUser(user))
+        return DataNode::Unhandled();
+    UIScreen* screen = TheUI->CurrentScreen();
+    const DataNode mirrors = screen ? screen->HandleType(Message("net_sync_scroll")) : DataNode::Unhandled();
+    if (mirrors.Type() == kDataUnhandled || mirrors.Int() != 0)
+        TheNetSession->SendMsgToAll(ComponentScrollNetMsg(user, component), kPacketReliable);
+    return DataNode::Unhandled();
+}

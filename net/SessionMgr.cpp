@@ -1,0 +1,267 @@
+#include "net/SessionMgr.h"
+
+#include "core/Dir.h"
+#include "game/GameMode.h"
+#include "game/RovuUserMgr.h"
+#include "net/Matchmaker.h"
+#include "net/MenuHost.h"
+#include "net/NetGameData.h"
+#include "net/NetSession.h"
+#include "net/PlayerLists.h"
+#include "system/Joypad.h"
+#include "system/PlatformMgr.h"
+
+#include <algorithm>
+#include <utility>
+
+SessionMgr* TheSessionMgr = nullptr;
+
+const Messages<SessionMgr> SessionMgr::kMessages = {
+    {"add_local_user", &SessionMgr::AddLocalUser},
+    {"remove_local_user", &SessionMgr::RemoveLocalUser},
+    {"update_rovu_leader", &SessionMgr::UpdateRovuLeader},
+    {"get_leader_user", &SessionMgr::GetLeaderUser},
+    {"has_leader_user", [](SessionMgr& manager) { return manager.GetLeaderUser() != nullptr; }},
+    {"set_leader_user", &SessionMgr::SetLeaderUser},
+    {"is_preserving_session", &SessionMgr::IsPreservingSession},
+    {"session_ready", &SessionMgr::OnSessionReady},
+    {"add_user_result", &SessionMgr::OnAddUserResult},
+    {"signin_changed", &SessionMgr::OnSigninChanged},
+};
+const Properties<SessionMgr> SessionMgr::kProperties;
+
+void SessionMgr::Init() { TheSessionMgr = new SessionMgr; }
+void SessionMgr::Terminate() { delete std::exchange(TheSessionMgr, nullptr); }
+
+SessionMgr::SessionMgr()
+    : mMatchmaker(std::make_unique<Matchmaker>()), mRules(std::make_unique<RovuNetGameData>()),
+      mRemotePlayers(std::make_unique<RemotePlayersProvider>()),
+      mSessionPlayers(std::make_unique<SessionPlayersProvider>()) {
+    TheNetMessageFactory.Register<KickPlayerMsg>();
+    SetName("session_mgr", ObjectDir::sMainDir);
+}
+
+SessionMgr::~SessionMgr() = default;
+
+void SessionMgr::Poll() {
+    if (mSeats.Poll()) mMatchmaker->UpdateMatchmakingSettings(); // the band needs others now
+    mMatchmaker->Poll();
+}
+
+DataNode SessionMgr::Unanswered(DataArray* message, bool warn) {
+    const DataNode answer = mRules->Handle(message, false);
+    return answer.Type() != kDataUnhandled ? answer : MsgSource::Unanswered(message, warn);
+}
+
+void KickPlayerMsg::Dispatch() { TheMenus->TriggerDisbandEvent(kDisbandKicked); }
+
+// ---- What a user keeps through a new session
+
+SessionMgr::SavePlayer SessionMgr::Save(LocalRovuUser* user) {
+    const GameplayOptions* options = user->GetGameplayOptions();
+    return {user,
+            user->GetSlot(),
+            user->GetControllerType(),
+            user->GetTrackType(),
+            user->GetDifficulty(),
+            user->GetPreferredScoreType(),
+            options->GetLefty(),
+            options->GetVocalStyle()};
+}
+
+// Controllers that cannot become another one, and singers' pads, stay what they are.
+static void ApplyControllerLock(LocalRovuUser* user) {
+    const int pad = user->GetPadNum();
+    const Symbol type = JoypadControllerTypePadNum(pad);
+    const bool locked =
+        type == "wii_kvguitar" || type == "wii_kvdrums" || user->ConnectedControllerType() == kControllerMic;
+    user->SetControllerLocked(locked);
+    if (locked) LockWiiJoypad(pad);
+}
+
+void SessionMgr::Restore(const SavePlayer& player) {
+    player.user->SetControllerType(player.controller);
+    player.user->SetTrackType(player.track);
+    player.user->SetDifficulty(player.difficulty);
+    player.user->SetPreferredScoreType(player.score);
+    player.user->GetGameplayOptions()->SetLefty(player.lefty);
+    player.user->GetGameplayOptions()->SetVocalStyle(player.vocalStyle);
+    player.user->SetSlot(player.slot);
+    ApplyControllerLock(player.user);
+}
+
+// ---- Users come in
+
+void SessionMgr::StartPending(const SavePlayer& player, PendingKind kind) {
+    mPending = player;
+    mPendingKind = kind;
+    ThePlatformMgr.AddSink(this, SigninChangedMsg::Type());
+    TheNetSession->AddSink(this, kind == kFurtherUser ? AddUserResultMsg::Type() : SessionReadyMsg::Type());
+}
+
+// Before anybody is told: they may add the next one at once.
+SessionMgr::SavePlayer SessionMgr::TakePending() {
+    ThePlatformMgr.RemoveSink(this, SigninChangedMsg::Type());
+    TheNetSession->RemoveSink(this, AddUserResultMsg::Type());
+    TheNetSession->RemoveSink(this, SessionReadyMsg::Type());
+    return std::exchange(mPending, {});
+}
+
+void SessionMgr::TellResult(LocalRovuUser* user) {
+    Handle(AddLocalUserResultMsg(user != nullptr, user), false);
+}
+
+void SessionMgr::AddLocalUser(LocalRovuUser* user) {
+    const bool first = TheNetSession->NumUsers() == 0;
+    if (!user || mPending.user || TheNetSession->HasUser(user) ||
+        (!first && TheNetSession->NumOpenSlots() <= 0))
+        return TellResult(nullptr);
+    SavePlayer player = Save(user);
+    player.controller = user->ConnectedControllerType();
+    if (first) {
+        StartPending(player, kFirstUser);
+        TheNetSession->Reset(user, true);
+        if (TheGameMode->InMode("story"))
+            UpdateRovuLeader();
+        else
+            SetLeaderUser(user);
+        Handle(Message("wait_for_session"), false);
+        return;
+    }
+    StartPending(player, kFurtherUser);
+    ApplyControllerLock(user);
+    user->SetControllerType(player.controller);
+    if (const RovuUser* host = TheRovuUserMgr->GetRovuUser(TheNetSession->GetLocalHost()))
+        user->SetNetUIState(host->GetNetUIState());
+    TheNetSession->AddLocalUser(user);
+}
+
+DataNode SessionMgr::OnAddUserResult(Args args) {
+    if (!mPending.user || mPendingKind != kFurtherUser) return DataNode::Unhandled();
+    LocalRovuUser* user = TakePending().user;
+    TellResult(args.Bool(0) ? user : nullptr);
+    return DataNode(0);
+}
+
+DataNode SessionMgr::OnSessionReady(Args args) {
+    if (!mPending.user || mPendingKind == kFurtherUser) return DataNode::Unhandled();
+    const bool rebuilt = mPendingKind == kRebuild;
+    const SavePlayer player = TakePending();
+    const std::vector<SavePlayer> others = std::exchange(mSavedPlayers, {});
+    if (!args.Bool(0)) {
+        TellResult(nullptr);
+        return DataNode(0);
+    }
+    Restore(player);
+    for (const SavePlayer& other : others) {
+        TheNetSession->AddLocalUser(other.user);
+        Restore(other);
+    }
+    if (TheGameMode->InMode("story"))
+        UpdateRovuLeader();
+    else
+        SetLeaderUser(player.user);
+    if (rebuilt)
+        TheMenus->UpdateLobby();
+    else
+        TellResult(player.user);
+    Export(Message("session_ready_complete_msg", static_cast<Yrn::Object*>(player.user)), true);
+    return DataNode(0);
+}
+
+// Unplugging a controller signs its user out.
+DataNode SessionMgr::OnSigninChanged(Args args) {
+    if (!mPending.user) return DataNode::Unhandled();
+    const auto isGone = [pads = args.Int(1)](const SavePlayer& player) {
+        return (pads >> player.user->GetPadNum() & 1) != 0;
+    };
+    std::erase_if(mSavedPlayers, isGone);
+    if (!isGone(mPending)) return DataNode(0);
+    TakePending();
+    mSavedPlayers.clear();
+    TheNetSession->Clear();
+    return DataNode(0);
+}
+
+// ---- Users leave
+
+void SessionMgr::RemoveLocalUser(LocalRovuUser* user) {
+    if (!user) return;
+    const bool isLeader = user == mLeader;
+    const bool isHost = TheNetSession->GetLocalHost() == user;
+    if (isLeader || isHost) mMatchmaker->CancelFind();
+    UnlockWiiJoypad(user->GetPadNum());
+    if (!isHost) {
+        std::erase_if(mSavedPlayers, [user](const SavePlayer& saved) { return saved.user == user; });
+        if (isLeader) ClearLeader();
+        TheNetSession->RemoveLocalUser(user);
+        if (isLeader && TheNetSession->IsLocal())
+            SetLeaderUser(TheRovuUserMgr->GetRovuUser(TheNetSession->GetLocalHost()));
+        return;
+    }
+
+    // The session ends with the user who holds it. The others get a new one.
+    const bool leaderIsRemote = mLeader && !mLeader->IsLocal();
+    if (leaderIsRemote && TheGameMode->InMode("story")) TheMenus->TriggerDisbandEvent(kDisbandStoryHostLeft);
+    std::vector<SavePlayer> others = SaveOthers(user);
+    const SavePlayer host = TakeNewHost(others, mLeader);
+    if (mPending.user) TakePending();
+    mSavedPlayers.clear();
+    TheNetSession->Clear();
+    if (!host.user || TheMenus->HasActiveTransitionEvent()) return;
+    mSavedPlayers = others;
+    StartPending(host, kRebuild);
+    TheNetSession->Reset(host.user, true);
+}
+
+std::vector<SessionMgr::SavePlayer> SessionMgr::SaveOthers(const LocalRovuUser* leaving) const {
+    std::vector<SavePlayer> others = mSavedPlayers; // who still waits for the session before
+    std::vector<LocalUser*> users;
+    TheNetSession->GetLocalUserList(users);
+    for (LocalUser* user : users)
+        if (user != leaving) others.push_back(Save(TheRovuUserMgr->GetLocalRovuUser(user)));
+    return others;
+}
+
+// The leader if possible. Some modes want no guest; with nobody else there is no new session.
+SessionMgr::SavePlayer SessionMgr::TakeNewHost(std::vector<SavePlayer>& players, const RovuUser* leader) {
+    const bool noGuest = TheGameMode->Has("guest_not_first");
+    auto host = players.end();
+    if (!TheGameMode->InMode("story"))
+        host = std::find_if(players.begin(), players.end(),
+                            [leader](const SavePlayer& player) { return player.user == leader; });
+    if (host == players.end())
+        host = std::find_if(players.begin(), players.end(), [noGuest](const SavePlayer& player) {
+            return !noGuest || !ThePlatformMgr.IsUserAGuest(player.user);
+        });
+    if (host == players.end()) return {};
+    const SavePlayer taken = *host;
+    players.erase(host);
+    return taken;
+}
+
+// ---- The leader
+
+void SessionMgr::SetLeaderUser(RovuUser* user) {
+    if (user == mLeader) return;
+    const bool handsOver = user && !user->IsLocal() && IsLeaderLocal();
+    mLeader = user;
+    if (handsOver) mSeats.HandOver();
+}
+
+void SessionMgr::SetLeader(const UserGuid& user) {
+    SetLeaderUser(user.IsNull() ? nullptr : TheRovuUserMgr->GetRovuUser(user, false));
+}
+
+void SessionMgr::UpdateRovuLeader() {
+    if (!TheGameMode->InMode("story") || !TheGameMode->Has("choose_leader_from_rovu") ||
+        TheNetSession->IsDisabled() || !TheNetSession->IsLocal())
+        return;
+    if (!mLeader || !TheNetSession->HasUser(mLeader))
+        SetLeaderUser(TheRovuUserMgr->GetRovuUser(TheNetSession->GetLocalHost()));
+}
+
+bool IsLeaderLocal() {
+    RovuUser* leader = TheSessionMgr ? TheSessionMgr->GetLeaderUser() : nullptr;
+    return leader ? leader->IsLocal() : !TheNetSession || TheNetSession->IsLocal();
+}

@@ -1,0 +1,91 @@
+#include "net/SongSyncPanel.h"
+
+#include "game/ContentMgr.h"
+#include "game/RovuUserMgr.h"
+#include "game/SongMgr.h"
+#include "net/GameMessages.h"
+#include "net/MenuHost.h"
+#include "net/NetSession.h"
+#include "net/SessionMgr.h"
+
+#include <algorithm>
+
+SongSyncPanel* SongSyncPanel::sInstance = nullptr;
+
+const Messages<SongSyncPanel> SongSyncPanel::kMessages = {
+    {"remote_user_left", &SongSyncPanel::OnRemoteUserLeft},
+};
+const Properties<SongSyncPanel> SongSyncPanel::kProperties;
+
+SongSyncPanel::~SongSyncPanel() {
+    if (sInstance == this) sInstance = nullptr;
+}
+
+void SongSyncPanel::Load() {
+    UIPanel::Load();
+    TheContentMgr->StartRefresh();
+    TheMenus->AllowContentLoadingPanel(true);
+    TheNetSession->AddSink(this, RemoteUserLeftMsg::Type());
+    std::vector<RovuUser*> band;
+    TheRovuUserMgr->GetParticipatingRovuUsers(band);
+    for (RovuUser* user : band)
+        if (!user->IsLocal()) mWaitingUsers.push_back(user);
+}
+
+void SongSyncPanel::FinishLoad() {
+    UIPanel::FinishLoad();
+    TheMenus->AllowContentLoadingPanel(false);
+}
+
+void SongSyncPanel::Unload() {
+    if (TheNetSession) TheNetSession->RemoveSink(this, RemoteUserLeftMsg::Type());
+    mReported = mReady = mDone = false;
+    mWaitingUsers.clear();
+    UIPanel::Unload();
+}
+
+bool SongSyncPanel::IsLoaded() {
+    if (!TheContentMgr->RefreshDone()) return false;
+    if (!mReported) Report();
+    return mDone && UIPanel::IsLoaded();
+}
+
+void SongSyncPanel::Report() {
+    if (IsLeaderLocal()) {
+        TheSongMgr->ResetSharedSongs();
+        TheNetSession->SendMsgToAll(ReadyForSongsMsg(), kPacketReliable);
+        mReported = true;
+        CheckForAdvance();
+    } else if (mReady) {
+        TheSongMgr->SendSongsToLeader();
+        mReported = true;
+    }
+}
+
+void SongSyncPanel::CheckForAdvance() {
+    if (!mWaitingUsers.empty() || !TheContentMgr->RefreshDone()) return;
+    TheSongMgr->SendSharedSongList();
+    mDone = true;
+}
+
+// ---- From other consoles
+
+void SongSyncPanel::ReadyForSongs() { mReady = true; }
+void SongSyncPanel::SyncedSongs() { mDone = true; }
+
+void SongSyncPanel::ProcessedSongs(const std::vector<UserGuid>& users) {
+    std::erase_if(mWaitingUsers, [&users](const User* waiting) {
+        return std::find(users.begin(), users.end(), waiting->GetUserGuid()) != users.end();
+    });
+    CheckForAdvance();
+}
+
+DataNode SongSyncPanel::OnRemoteUserLeft(Args args) {
+    const User* user = args.Obj<User>(0);
+    if (IsLeaderLocal()) {
+        if (std::erase(mWaitingUsers, user) > 0) CheckForAdvance();
+    } else if (user == TheSessionMgr->GetLeaderUser()) {
+        mReported = mDone = true; // with what this console has
+    }
+    return DataNode(1);
+}
