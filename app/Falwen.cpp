@@ -8,6 +8,8 @@
 #include "hud/Hud.h"
 #include "meta/shell/RovuInit.h"
 #include "meta/shell/WayIn.h"
+#include "net/Net.h"
+#include "online/Online.h"
 #include "render/Splash.h"
 #include "render/console/Rnd.h"
 #include "synth/Synth.h"
@@ -59,6 +61,11 @@ static constexpr AppPart kParts[] = {
     {.mName = "display", .mInit = RegisterHudClasses},
     {.mName = "world", .mInit = WorldInit},
     {.mName = "game", .mInit = GameInit, .mTerminate = GameTerminate},
+    {.mName = "network",
+     .mInit = [] { TheNet.Init(); },
+     .mPoll = [] { TheNet.Poll(); },
+     .mTerminate = [] { TheNet.Terminate(); }},
+    {.mName = "online service", .mInit = OnlineInit},
     {.mName = "interface", .mInit = StartInterface, .mPoll = [] { sUI->Poll(); }, .mTerminate = EndInterface},
     {.mName = "tasks", .mPoll = [] { TheTaskMgr.Poll(); }},
 };

@@ -17,6 +17,7 @@ const Messages<GamePanel> GamePanel::kMessages = {
     {"lacks_controller", &GamePanel::LacksController},
     {"stand_in", &GamePanel::StandIn},
     {"user_from_slot", &GamePanel::UserFromSlot},
+    {"game_ended", &GamePanel::OnGameEnded},
 };
 const Properties<GamePanel> GamePanel::kProperties = {};
 
@@ -37,6 +38,7 @@ void GamePanel::Load() {
     UIPanel::Load();
     for (RovuUser* user : TheRovuUserMgr->GetRovuUsers(RovuUserMgr::kOnlyParticipating))
         if (!user->GetTrack()) user->SetTrack(&mNoTracks[user->GetSlot()]);
+    if (MsgSource* session = TheSession->GetSource()) session->AddSink(this, "game_ended");
     mMountTriesLeft = kMountTries;
     LoadSongOnceMounted();
 }
@@ -60,6 +62,7 @@ bool GamePanel::IsLoaded() {
 
 void GamePanel::Unload() {
     mMountTriesLeft = 0;
+    if (MsgSource* session = TheSession->GetSource()) session->RemoveSink(this, "game_ended");
     mPlay.UnloadSong();
     UIPanel::SetPaused(false);
     if (TheRovuUserMgr) {
@@ -112,6 +115,12 @@ bool GamePanel::StandIn(LocalRovuUser* spare) {
     if (!spare || spare->IsParticipating() || !LacksController(player)) return false;
     JoypadSwapUsers(player, spare);
     return true;
+}
+
+// The session ends the game at every machine, this one included.
+DataNode GamePanel::OnGameEnded(Args args) {
+    if (mPlay.GetGame()) mPlay.OnGameEnded(args.Int(0));
+    return DataNode(1);
 }
 
 void GamePanel::SetPaused(bool paused) {

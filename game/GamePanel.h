@@ -42,6 +42,7 @@ private:
     LocalRovuUser* CheckInstruments();
     // The pad of somebody who doesn't play takes the place of one that was lost. False when none was.
     bool StandIn(LocalRovuUser* spare);
+    DataNode OnGameEnded(Args args);
 
     Play mPlay{*this};
     int mMountTriesLeft = 0; // while the song waits for its download

@@ -11,6 +11,7 @@
 #include "net/MenuHost.h"
 #include "net/SessionMgr.h"
 #include "net/SongSyncPanel.h"
+#include "net/SyncGameStartPanel.h"
 #include "system/PlatformMgr.h"
 #include "ui/UIMsgs.h"
 
@@ -19,9 +20,10 @@
 static void RunScriptFunction(Symbol name) { DataArrayPtr(DataNode(name))->Execute(); }
 
 void RegisterGameMessages() {
-    TheNetMessageFactory.Register<PlayerGameplayMsg, RestartGameMsg, PlayerStatsMsg, SetUserTrackTypeMsg,
-                                  SetUserDifficultyMsg, ReassignUserTrackTypeMsg, H2HSetTrackTypesMsg,
-                                  ReadyForSongsMsg, LocalSongsMsg, SharedSongsMsg, SetUpMicsMsg>();
+    TheNetMessageFactory
+        .Register<PlayerGameplayMsg, RestartGameMsg, PlayerStatsMsg, SetUserTrackTypeMsg,
+                  SetUserDifficultyMsg, ReassignUserTrackTypeMsg, H2HSetTrackTypesMsg, ReadyForSongsMsg,
+                  LocalSongsMsg, SharedSongsMsg, SetUpMicsMsg, StartGameReadyMsg>();
 }
 
 // ---- What happens to a player

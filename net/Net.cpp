@@ -3,9 +3,12 @@
 #include "core/Dir.h"
 #include "core/LogFile.h"
 #include "net/GameMessages.h"
+#include "net/LockStepMgr.h"
 #include "net/MetaMessages.h"
 #include "net/NetMessenger.h"
+#include "net/NetSync.h"
 #include "net/PlaySession.h"
+#include "net/SessionMgr.h"
 #include "net/Synchronizable.h"
 
 Net& TheNet = *new Net;
@@ -18,11 +21,14 @@ const Properties<Net> Net::kProperties;
 void Net::Init(MakeSession makeSession, MakeSearcher makeSearcher) {
     SetName("net", ObjectDir::sMainDir);
     SyncStore::Init();
+    LockStepMgr::Init();
     RegisterGameMessages();
     RegisterMetaMessages();
     mSession = makeSession ? makeSession() : std::make_unique<NetSession>();
     mSearcher = makeSearcher ? makeSearcher() : std::make_unique<SessionSearcher>();
     mPlaySession = std::make_unique<PlaySession>();
+    mBand = std::make_unique<SessionMgr>();
+    mSync = std::make_unique<NetSync>();
 }
 
 void Net::Poll() {
@@ -30,12 +36,17 @@ void Net::Poll() {
     TheSyncStore.Poll();
     mSession->Poll();
     mSearcher->Poll();
+    mBand->Poll();
+    mSync->Poll();
 }
 
 void Net::Terminate() {
+    mSync.reset();
+    mBand.reset();
     mPlaySession.reset();
     mSearcher.reset();
     mSession.reset();
+    SetName("", nullptr);
 }
 
 void Net::SetGameData(NetGameData* rules) {

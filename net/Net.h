@@ -1,6 +1,7 @@
 #pragma once
-// The root of the game's network layer: it makes the session, the searcher and the band's way into them, and
-// polls them. All of it runs without a network, for play at one machine. It is the object "net".
+// The root of the game's network layer: it makes the session and the searcher, the band's way into them and
+// what keeps screens in step, and polls them all. They run without a network, too, for play at one machine.
+// It is the object "net".
 
 #include "core/Object.h"
 #include "net/NetSession.h"
@@ -9,7 +10,9 @@
 #include <memory>
 
 class NetGameData;
+class NetSync;
 class PlaySession;
+class SessionMgr;
 
 class Net : public Yrn::Object {
     OBJECT_MIXIN(Net, "Net");
@@ -33,6 +36,8 @@ private:
     NetGameData* mGameData = nullptr;
     std::unique_ptr<NetSession> mSession;
     std::unique_ptr<SessionSearcher> mSearcher;
+    std::unique_ptr<SessionMgr> mBand;
+    std::unique_ptr<NetSync> mSync;
     std::unique_ptr<PlaySession> mPlaySession; // what play sees of them
 };
 

@@ -190,6 +190,7 @@ private:
     SessionState mState = kNone;
     std::vector<User*> mUsers; // they belong to the user manager
     LocalUser* mLocalHost = nullptr;
+    LocalUser* mUserToAdd = nullptr; // whom the host has been asked to let in
     Timer mJoinTimer;
     static constexpr int kNoJob = -1;
     int mAwaitedJob = kNoJob;

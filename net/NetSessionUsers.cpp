@@ -49,6 +49,7 @@ void NetSession::AddLocalUser(LocalUser* user) {
     user->UpdateOnlineID();
     if (!IsHost()) {
         SetState(kAddingUser);
+        mUserToAdd = user;
         mDeadline = mJoinTimer.Ms() + static_cast<float>(mJoinWaitMs);
         return SendToHost(AddUserRequestMsg(user));
     }
@@ -59,10 +60,10 @@ void NetSession::AddLocalUser(LocalUser* user) {
 
 void NetSession::OnMsg(const AddUserResponseMsg& response) {
     if (mState != kAddingUser) return;
-    LocalUser* user = response.mAccepted ? TheUserMgr->GetLocalUser(response.mUser, false) : nullptr;
-    if (user) AddLocalToSession(user);
+    if (response.mAccepted && response.mUser != mUserToAdd->GetUserGuid()) return; // nobody asked for that one
+    if (response.mAccepted) AddLocalToSession(mUserToAdd);
     SetState(kInSession);
-    Tell(AddUserResultMsg(user != nullptr));
+    Tell(AddUserResultMsg(response.mAccepted));
 }
 
 void NetSession::RemoveLocalUser(LocalUser* user) {

@@ -56,15 +56,14 @@ bool HasLeader() { return TheSessionMgr && TheSessionMgr->GetLeaderUser(); }
 
 } // namespace
 
-void NetSync::Init() {
+NetSync::NetSync() : mLock("ui_lock_step", this) {
+    TheNetSync = this;
     TheNetMessageFactory.Register<ComponentFocusNetMsg, ComponentSelectNetMsg, ComponentScrollNetMsg,
                                   NetGotoScreenMsg, NetPushScreenMsg, NetPopScreenMsg, NetSyncScreenMsg>();
-    TheNetSync = new NetSync;
+    SetName("net_sync", ObjectDir::sMainDir);
 }
 
-void NetSync::Terminate() { delete std::exchange(TheNetSync, nullptr); }
-
-NetSync::NetSync() : mLock("ui_lock_step", this) { SetName("net_sync", ObjectDir::sMainDir); }
+NetSync::~NetSync() { TheNetSync = nullptr; }
 
 // ---- On and off
 
@@ -150,6 +149,7 @@ bool NetSync::AttemptTransition(UIScreen* screen, int depth) {
 // ---- The lock that all consoles hold until they can enter the new screen
 
 void NetSync::Poll() {
+    if (!TheUI) return;
     if (TheUI->InTransition()) {
         UIScreen* to = TheUI->TransitionScreen();
         UIScreen* from = TheUI->CurrentScreen();

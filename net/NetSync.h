@@ -16,11 +16,10 @@ public:
     // Kept by every user, and told to other consoles. Scripts may set others, which count as off.
     enum NetUIState { kOff = 0, kInStep = 1 };
 
-    static void Init(); // makes TheNetSync and registers the messages
-    static void Terminate();
-    NetSync();
+    NetSync(); // by Net::Init
+    ~NetSync() override;
 
-    void Poll(); // once a frame, before the screens
+    void Poll(); // by Net::Poll
 
     // ---- For the manager of screens
 
@@ -60,4 +59,4 @@ private:
     bool mHoldBroadcast = false;
 };
 
-extern NetSync* TheNetSync; // null before Init
+extern NetSync* TheNetSync; // null outside the network layer's life

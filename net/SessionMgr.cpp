@@ -30,18 +30,16 @@ const Messages<SessionMgr> SessionMgr::kMessages = {
 };
 const Properties<SessionMgr> SessionMgr::kProperties;
 
-void SessionMgr::Init() { TheSessionMgr = new SessionMgr; }
-void SessionMgr::Terminate() { delete std::exchange(TheSessionMgr, nullptr); }
-
 SessionMgr::SessionMgr()
     : mMatchmaker(std::make_unique<Matchmaker>()), mRules(std::make_unique<RovuNetGameData>()),
       mRemotePlayers(std::make_unique<RemotePlayersProvider>()),
       mSessionPlayers(std::make_unique<SessionPlayersProvider>()) {
+    TheSessionMgr = this;
     TheNetMessageFactory.Register<KickPlayerMsg>();
     SetName("session_mgr", ObjectDir::sMainDir);
 }
 
-SessionMgr::~SessionMgr() = default;
+SessionMgr::~SessionMgr() { TheSessionMgr = nullptr; }
 
 void SessionMgr::Poll() {
     if (mSeats.Poll()) mMatchmaker->UpdateMatchmakingSettings(); // the band needs others now
@@ -66,7 +64,8 @@ SessionMgr::SavePlayer SessionMgr::Save(LocalRovuUser* user) {
             user->GetDifficulty(),
             user->GetPreferredScoreType(),
             options->GetLefty(),
-            options->GetVocalStyle()};
+            options->GetVocalStyle(),
+            user->IsAutoplay()};
 }
 
 // Controllers that cannot become another one, and singers' pads, stay what they are.
@@ -86,6 +85,7 @@ void SessionMgr::Restore(const SavePlayer& player) {
     player.user->SetPreferredScoreType(player.score);
     player.user->GetGameplayOptions()->SetLefty(player.lefty);
     player.user->GetGameplayOptions()->SetVocalStyle(player.vocalStyle);
+    player.user->SetAutoplay(player.autoplay);
     player.user->SetSlot(player.slot);
     ApplyControllerLock(player.user);
 }
@@ -207,11 +207,25 @@ void SessionMgr::RemoveLocalUser(LocalRovuUser* user) {
     const SavePlayer host = TakeNewHost(others, mLeader);
     if (mPending.user) TakePending();
     mSavedPlayers.clear();
+    if (host.user && !TheMenus->HasActiveTransitionEvent())
+        Rebuild(host, std::move(others));
+    else
+        TheNetSession->Clear();
+}
+
+void SessionMgr::Rebuild(const SavePlayer& host, std::vector<SavePlayer> others) {
     TheNetSession->Clear();
-    if (!host.user || TheMenus->HasActiveTransitionEvent()) return;
-    mSavedPlayers = others;
+    mSavedPlayers = std::move(others);
     StartPending(host, kRebuild);
     TheNetSession->Reset(host.user, true);
+}
+
+void SessionMgr::StartBand(const std::vector<LocalRovuUser*>& users) {
+    if (users.empty() || mPending.user) return;
+    std::vector<SavePlayer> others;
+    for (LocalRovuUser* user : users) others.push_back(Save(user));
+    const SavePlayer host = TakeNewHost(others, users.front());
+    if (host.user) Rebuild(host, std::move(others));
 }
 
 std::vector<SessionMgr::SavePlayer> SessionMgr::SaveOthers(const LocalRovuUser* leaving) const {

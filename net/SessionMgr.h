@@ -21,15 +21,16 @@ class SessionMgr : public MsgSource {
     OBJECT_MIXIN(SessionMgr, "SessionMgr", MsgSource);
 
 public:
-    static void Init(); // makes TheSessionMgr
-    static void Terminate();
-    SessionMgr();
+    SessionMgr(); // by Net::Init
     ~SessionMgr() override;
 
     void Poll();
 
     void AddLocalUser(LocalRovuUser* user); // answers with "add_local_user_result_msg"
     void RemoveLocalUser(LocalRovuUser* user);
+    // Everybody in a new session at once, with what they have chosen: for ways into a song without a lobby.
+    // They are in when nobody is being added any more.
+    void StartBand(const std::vector<LocalRovuUser*>& users);
     bool IsAddingUser() const { return mPending.user != nullptr; }
     bool IsPreservingSession() const { return mPending.user && mPendingKind == kRebuild; }
 
@@ -64,6 +65,7 @@ private:
         ScoreType score = kScoreVocals;
         bool lefty = false;
         VocalStyle vocalStyle = kVocalScrolling;
+        bool autoplay = false;
     };
     enum PendingKind { kFirstUser, kFurtherUser, kRebuild };
 
@@ -71,6 +73,7 @@ private:
     static void Restore(const SavePlayer& player);
 
     void StartPending(const SavePlayer& player, PendingKind kind);
+    void Rebuild(const SavePlayer& host, std::vector<SavePlayer> others);
     SavePlayer TakePending();
     std::vector<SavePlayer> SaveOthers(const LocalRovuUser* leaving) const;
     static SavePlayer TakeNewHost(std::vector<SavePlayer>& players, const RovuUser* leader);

@@ -3,6 +3,8 @@
 #include "core/Msg.h"
 #include "game/GameHost.h"
 #include "game/SongMgr.h"
+#include "net/NetSession.h"
+#include "net/SessionMgr.h"
 #include "synth/Synth.h"
 #include "system/JoypadMsgs.h"
 
@@ -47,6 +49,7 @@ static std::vector<LocalRovuUser*> LocalUsers(int filter) {
 // Who played the last song keeps the seat, and only has to agree to what was chosen then.
 void BandPanel::Enter() {
     mStarting = false;
+    UnlockAllWiiJoypads(); // singers may play something else now
     mSeats = {};
     for (int seat = 0; seat < kNumSeats; ++seat)
         if (UserAt(seat)) SetStep(seat, kPart);
@@ -55,14 +58,24 @@ void BandPanel::Enter() {
     NoticeDevices();
 }
 
+static bool IsInSession(const std::vector<LocalRovuUser*>& players) {
+    const auto isIn = [](const LocalRovuUser* player) { return TheNetSession->HasUser(player); };
+    return TheNetSession->NumUsers() == static_cast<int>(players.size()) && std::ranges::all_of(players, isIn);
+}
+
 void BandPanel::Poll() {
     if (mConnected != LocalUsers(RovuUserMgr::kOnlyWithController) ||
         mNumMics != TheSynth->NumConnectedMics())
         NoticeDevices();
-    if (mStarting) {
+    if (mStarting && !TheSessionMgr->IsAddingUser()) {
         const auto players = LocalUsers(RovuUserMgr::kOnlyParticipating);
-        mStarting = std::ranges::count(players, false, &LocalRovuUser::TakeUpInstrument) > 0;
-        if (!mStarting) HandleType(Message("band_ready"));
+        const bool haveInstruments = std::ranges::count(players, false, &LocalRovuUser::TakeUpInstrument) == 0;
+        if (haveInstruments && !IsInSession(players)) {
+            TheSessionMgr->StartBand(players);
+        } else if (haveInstruments) {
+            mStarting = false;
+            HandleType(Message("band_ready"));
+        }
     }
     UIPanel::Poll();
 }

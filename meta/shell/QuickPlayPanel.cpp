@@ -8,6 +8,7 @@
 #include "game/RovuPerformer.h"
 #include "game/RovuUserMgr.h"
 #include "game/SongMgr.h"
+#include "net/SessionMgr.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -46,10 +47,13 @@ static bool HandOutInstruments() {
 // Which songs there are is known once the downloads have been looked through.
 void QuickPlayPanel::Poll() {
     UIPanel::Poll();
-    if (!TheContentMgr->RefreshDone()) return;
+    if (!TheContentMgr->RefreshDone() || TheSessionMgr->IsAddingUser()) return;
     if (TheRovuUserMgr->GetNumParticipants() == 0) {
         if (mSong.Null() && !TheSongMgr->GetSongs().empty()) mSong = TheSongMgr->GetSongs().front();
         if (!TheSongMgr->HasSong(mSong) || !SeatBand()) return QuitWithHelp();
+        std::vector<LocalRovuUser*> band;
+        TheRovuUserMgr->GetLocalParticipants(band);
+        return TheSessionMgr->StartBand(band);
     }
     if (HandOutInstruments()) HandleType(Message("band_ready", DataNode(mSong)));
 }

@@ -6,6 +6,7 @@
 #include "meta/shell/MenuMusicPanel.h"
 #include "meta/shell/QuickPlayPanel.h"
 #include "meta/shell/SongProvider.h"
+#include "net/SyncGameStartPanel.h"
 
 void RegisterWayIn() {
     Yrn::Object::Register<BandPanel>();
@@ -14,4 +15,5 @@ void RegisterWayIn() {
     Yrn::Object::Register<MenuMusicPanel>();
     Yrn::Object::Register<QuickPlayPanel>();
     Yrn::Object::Register<SongProvider>();
+    Yrn::Object::Register<SyncGameStartPanel>();
 }

@@ -6,6 +6,7 @@
 #include "game/Game.h"
 #include "game/GameMode.h"
 #include "game/RovuUserMgr.h"
+#include "net/SessionMgr.h"
 #include "platform/PadSources.h"
 #include "tests/TempFolder.h"
 #include "game/GamePanel.h"
@@ -102,6 +103,8 @@ void Session::Play(const char* song, const std::vector<Member>& band, const char
 
 void Session::StartLoading(const char* song, const std::vector<Member>& band, const char* mode) {
     constexpr PadKind kKinds[] = {PadKind::Drums, PadKind::Guitar, PadKind::Plain};
+    UnlockAllWiiJoypads();
+    std::vector<LocalRovuUser*> players;
     for (int slot = 0; slot < static_cast<int>(band.size()); ++slot) {
         const Member& member = band[slot];
         RovuUser& user = *TheRovuUserMgr->GetRovuUsers()[slot];
@@ -114,7 +117,10 @@ void Session::StartLoading(const char* song, const std::vector<Member>& band, co
         user.SetDifficulty(member.mDifficulty);
         user.SetAutoplay(member.mAutoplay);
         if (member.mChoose) member.mChoose(user);
+        players.push_back(user.GetLocalRovuUser());
     }
+    TheSessionMgr->StartBand(players);
+    Until("the session", [] { return !TheSessionMgr->IsAddingUser(); });
     if (mode) TheGameMode->SetMode(mode);
     ObjectDir::sMainDir->Find<GamePanel>("game_panel")->SetSong(song);
     TheUI->GotoScreen(ObjectDir::sMainDir->Find<UIScreen>("play_screen"), false, false);

@@ -23,7 +23,7 @@ public:
     GameRules() {
         DataInitFuncs();
         DataArrayPtr config;
-        for (const char* block : {"defs", "objects", "beatmatcher", "scoring", "gamemode", "player"}) {
+        for (const char* block : {"defs", "objects", "beatmatcher", "scoring", "gamemode", "player", "net"}) {
             std::ifstream file(std::string(FALWEN_SOURCE_DIR "/data/config/") + block + ".dta");
             std::stringstream text;
             text << file.rdbuf();

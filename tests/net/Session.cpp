@@ -1,0 +1,206 @@
+// Who takes part in a session, and how a game begins and ends for all of them.
+#include "Console.h"
+
+#include "net/SyncMessages.h"
+
+using Session = Console;
+
+TEST_F(Session, PlayAtOneMachineNeedsNobody) {
+    TheSessionMgr->AddLocalUser(GetUser(0));
+    EXPECT_TRUE(TheNetSession->IsBusy());
+    Frames();
+    EXPECT_EQ(Log(), "session_disabled; session_busy; wait_for_session; session_busy; session_ready 1; "
+                     "add_local_user_result_msg 1; session_ready_complete_msg; ");
+    TheNetSession->StartGame();
+    EXPECT_FALSE(TheNetSession->IsInGame());
+    Frames(1);
+    EXPECT_TRUE(TheNetSession->IsInGame());
+    TheNetSession->EndGame(2, false);
+    TheNetSession->EndGame(2, false); // there is none any more
+    EXPECT_EQ(Log(), "sync_start_game; game_ended 2; ");
+    EXPECT_EQ(Sent(), "");
+    EXPECT_FALSE(mOpen) << "nothing is to reach another machine";
+}
+
+TEST_F(Session, AnotherConsoleJoins) {
+    Host(2);
+    Receive(kFriend, Request(5));
+    EXPECT_EQ(Sent(), "20:JoinResponseMsg 20:NewUserMsg 20:NewUserMsg 20:SyncAllMsg ");
+    EXPECT_EQ(Log(), "new_remote_user; processed_join_request 1; ");
+    Frames();
+    EXPECT_NE(Sent().find("20:SyncObjMsg"), std::string::npos);
+    EXPECT_FALSE(TheNetSession->IsLocal());
+
+    Receive(kOther, Request(7, 1, kControllerMic));
+    EXPECT_EQ(Sent(), "20:NewUserMsg 30:JoinResponseMsg 30:NewUserMsg 30:NewUserMsg 30:NewUserMsg 20:SyncUserMsg "
+                      "30:SyncAllMsg ");
+}
+
+struct Refusal {
+    const char* mWhy;
+    JoinResponseError mError;
+    std::function<void(JoinRequestMsg&)> mChange;
+};
+
+TEST_F(Session, TheHostRefusesWhomItCannotTake) {
+    Host();
+    Join(kOther, 9, kControllerMic);
+    const Refusal refusals[] = {
+        {"nobody", kJoinNoRoom, [](auto& request) { request.mUsers.clear(); }},
+        {"too many", kJoinNoRoom, [&](auto& request) { request = Request(5, 3); }},
+        {"the same one twice", kJoinUserIsMember,
+         [&](auto& request) {
+             request = Request(5, 2);
+             request.mUsers[1].mID = request.mUsers[0].mID;
+         }},
+        {"nobody's id", kJoinUserIsMember, [](auto& request) { request.mUsers[0].mID = gNullUserGuid; }},
+        {"a user of this console who doesn't play", kJoinUserIsMember,
+         [](auto& request) { request.mUsers[0].mID = Song::User(4); }},
+        {"a user who is in", kJoinUserIsMember, [](auto& request) { request.mUsers[0].mID = Song::User(9); }},
+        {"another game", kJoinOtherMode, [](auto& request) { request.mModeID = 12; }},
+        {"a second singer", kJoinNotAuthentic, [&](auto& request) { request = Request(5, 1, kControllerMic); }},
+        {"more controllers than users", kJoinNotAuthentic,
+         [&](auto& request) {
+             request.mAuthentication = Request(6, 2).mAuthentication;
+         }},
+        {"half a user", kJoinNoRoom,
+         [](auto& request) { request.mUsers[0].mData = NetBlock([](BinStream& stream) { stream << 20; }); }},
+    };
+    for (const Refusal& refusal : refusals) {
+        JoinRequestMsg request = Request(5);
+        refusal.mChange(request);
+        MemStream packet;
+        packet << request.ByteCode();
+        request.Save(packet);
+        TheNetMessenger.DispatchMsg(kFriend, packet.Buffer(), packet.Size());
+        EXPECT_EQ(Sent(), "20:JoinResponseMsg ") << refusal.mWhy;
+        EXPECT_EQ(Log(), "processed_join_request 0; ") << refusal.mWhy;
+        EXPECT_EQ(mError, refusal.mError) << refusal.mWhy;
+        EXPECT_EQ(TheNetSession->NumUsers(), 2) << refusal.mWhy;
+    }
+    mConfig.SetJoiningAllowed(false);
+    Receive(kFriend, Request(5));
+    EXPECT_EQ(mError, kJoinNotAuthentic);
+}
+
+TEST_F(Session, JoinsAnotherConsole) {
+    Host();
+    NetSearchResult found;
+    found.mData = {7, 7};
+    const auto join = [&] {
+        TheNetSession->Join(&found);
+        Frames();
+        EXPECT_EQ(Sent(), "20:JoinRequestMsg ");
+        EXPECT_TRUE(TheNetSession->IsJoining());
+        Log();
+    };
+    join();
+    Receive(kStranger, JoinResponseMsg(kJoinAccepted, 0));
+    EXPECT_TRUE(TheNetSession->IsJoining()) << "only the host lets anybody in";
+    Receive(kFriend, JoinResponseMsg(kJoinNoRoom, -1));
+    Frames();
+    EXPECT_EQ(Log(), "session_busy; join_result 3 -1; ");
+    EXPECT_TRUE(TheNetSession->IsHost()) << "of a session of its own, as before";
+
+    join();
+    Receive(kFriend, JoinResponseMsg(kJoinAccepted, 0));
+    EXPECT_EQ(Log(), "session_busy; join_result 0 0; ");
+    EXPECT_FALSE(TheNetSession->IsHost() || TheNetSession->IsLocal());
+    Receive(kFriend, JoinResponseMsg(kJoinNoRoom, -1));
+    EXPECT_EQ(TheNetSession->GetState(), NetSession::kInSession) << "a late answer breaks nothing up";
+
+    TheSessionMgr->AddLocalUser(GetUser(1));
+    EXPECT_EQ(Sent(), "20:AddUserRequestMsg ");
+    Receive(kFriend, AddUserResponseMsg(GetUser(2)));
+    EXPECT_FALSE(TheNetSession->HasUser(GetUser(2))) << "who was not asked for";
+    Receive(kFriend, AddUserResponseMsg(GetUser(1)));
+    EXPECT_TRUE(TheNetSession->HasUser(GetUser(1)));
+}
+
+TEST_F(Session, EverybodyStartsAtOneMoment) {
+    Host();
+    Join(kFriend, 5);
+    TheNetSession->StartGame();
+    EXPECT_EQ(Sent(), "20:StartGameOnTimeMsg ");
+    Frames(1000);
+    EXPECT_FALSE(TheNetSession->IsInGame());
+    Frames(1);
+    EXPECT_TRUE(TheNetSession->IsInGame());
+    Receive(kFriend, EndGameMsg(2, false));
+    EXPECT_EQ(Sent(), "20:EndGameMsg ");
+    EXPECT_EQ(Log(), "sync_start_game; game_ended 2; ");
+}
+
+TEST_F(Session, ARankedGameWaitsForEveryConsole) {
+    Host();
+    Join(kFriend, 5);
+    Join(kOther, 6, kControllerMic);
+    TheNetSession->GetSettings().SetRanked(true);
+    TheNetSession->StartGame();
+    Receive(kFriend, FinishedArbitrationMsg(kOther));
+    Receive(kFriend, FinishedArbitrationMsg(kFriend));
+    Frames();
+    EXPECT_EQ(TheNetSession->GetState(), NetSession::kArbitrating);
+    mDeparted = {kOther};
+    Frames();
+    EXPECT_EQ(TheNetSession->GetState(), NetSession::kCountingDown);
+}
+
+TEST_F(Session, AConsoleLeavesWithAllItsUsers) {
+    Host();
+    Receive(kFriend, Request(5, 2, kControllerGuitar));
+    Log();
+    mDeparted = {kFriend};
+    Frames();
+    EXPECT_EQ(Log(), "removing_remote_user; remote_user_left; removing_remote_user; remote_user_left; ");
+    EXPECT_TRUE(TheNetSession->IsLocal());
+    EXPECT_FALSE(mUsers.GetUser(Song::User(5), false)) << "the place is free for somebody else";
+    Join(kFriend, 5);
+}
+
+TEST_F(Session, WhatIsKnownOfAUserFollowsTheirOwnConsole) {
+    Host();
+    Join(kFriend, 5);
+    RovuUser* drummer = mUsers.GetRovuUser(Song::User(5), true);
+    mRemotes[0]->SetTrackType(kTrackDrum);
+    mRemotes[0]->SetStationID(kHere); // is not theirs to say
+    Receive(kFriend, UpdateUserDataMsg(mRemotes[0].get(), ~0u));
+    EXPECT_EQ(drummer->GetTrackType(), kTrackDrum);
+    EXPECT_EQ(drummer->StationID(), kFriend);
+    Receive(kOther, UserLeftMsg(drummer));
+    EXPECT_TRUE(TheNetSession->HasUser(drummer));
+    Receive(kFriend, UserLeftMsg(GetUser(0)));
+    EXPECT_TRUE(TheNetSession->HasUser(GetUser(0)));
+    Receive(kFriend, UserLeftMsg(drummer));
+    EXPECT_FALSE(TheNetSession->HasUser(drummer));
+}
+
+// ---- Whom a console believes
+
+TEST_F(Session, DamagedPacketsAreDropped) {
+    Host();
+    MemStream packet;
+    const JoinRequestMsg request = Request(5);
+    packet << request.ByteCode();
+    request.Save(packet);
+    for (int size = 0; size < packet.Size(); ++size) TheNetMessenger.DispatchMsg(kFriend, packet.Buffer(), size);
+    EXPECT_EQ(Sent() + Log(), "");
+}
+
+TEST_F(Session, OnlyListedMessagesReachObjects) {
+    Host();
+    Join(kFriend, 5);
+    Listener panel;
+    panel.SetName("song_select_panel", ObjectDir::sMainDir);
+    const char* const commands[] = {
+        "(song_select_panel move_on_quickplay)",      "(song_select_panel delete)",
+        "(song_select_panel move_on_quickplay (1 2))", "(gamemode set_mode practice)",
+        "(write_file \"x\" 1)",                        "()",
+    };
+    for (const char* command : commands) {
+        const DataArrayPtr array(DataReadString(command, ScriptTrust::kDisc));
+        Receive(kFriend, DataArrayMsg(array->Array(0)));
+    }
+    EXPECT_EQ(panel.mLog, "move_on_quickplay; ");
+    EXPECT_EQ(mMode.Mode(), "qp_online");
+}

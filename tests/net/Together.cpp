@@ -1,0 +1,172 @@
+// What several consoles do in step: locks, the common start, the songs that all have, mirrored objects, and who sits
+// where.
+#include "Console.h"
+
+#include "net/GameMessages.h"
+#include "net/LockStepMgr.h"
+#include "net/SongSyncPanel.h"
+#include "net/SyncGameStartPanel.h"
+#include "net/SyncMessages.h"
+
+namespace {
+
+class Together : public Console {
+protected:
+    Together() {
+        Host();
+        Join(kFriend, 5);
+        mFriend = mUsers.GetRovuUser(Song::User(5), true);
+    }
+    static LockResponseMsg Answer(RovuUser* user, bool success, const char* lock) {
+        // Only a user's own console says LocalRovuUser; the bytes are the same.
+        LockResponseMsg message;
+        MemStream bytes;
+        bytes << success << std::vector<UserGuid>{user->GetUserGuid()} << lock;
+        bytes.Seek(0, BinStream::kSeekBegin);
+        message.Load(bytes);
+        return message;
+    }
+
+    RovuUser* mFriend;
+    Listener mOwner;
+};
+
+// ---- Locks
+
+TEST_F(Together, ALockEndsOnceWhenEverybodyHasAnswered) {
+    LockStepMgr lock("lock", &mOwner);
+    lock.StartLock();
+    EXPECT_EQ(Sent(), "20:BasicStartLockMsg ");
+    lock.RespondToLock(true);
+    EXPECT_TRUE(lock.InLock());
+    Receive(kFriend, Answer(mFriend, false, "lock"));
+    EXPECT_EQ(mOwner.mLog, "lock_step_start; releasing_lock_step 0; lock_step_complete; ");
+    EXPECT_EQ(Sent(), "20:EndLockMsg ");
+    Receive(kFriend, Answer(mFriend, true, "lock"));
+    Receive(kFriend, EndLockMsg("lock"));
+    EXPECT_EQ(mOwner.mLog, "lock_step_start; releasing_lock_step 0; lock_step_complete; ");
+}
+
+TEST_F(Together, ALockWaitsForNobodyWhoIsGone) {
+    LockStepMgr lock("lock", &mOwner);
+    lock.StartLock();
+    lock.StartLock(); // a change of mind
+    lock.RespondToLock(true);
+    mDeparted = {kFriend};
+    Frames(1);
+    EXPECT_EQ(mOwner.mLog, "lock_step_start; lock_step_start; releasing_lock_step 1; lock_step_complete; ");
+}
+
+TEST_F(Together, ALockOfAnotherConsoleEndsWithIt) {
+    LockStepMgr lock("lock", &mOwner);
+    TheSessionMgr->SetLeaderUser(mFriend);
+    BasicStartLockMsg start;
+    start.SetLockInfo(mFriend, "lock");
+    Receive(kFriend, start);
+    Sent();
+    lock.RespondToLock(true);
+    lock.RespondToLock(true);
+    EXPECT_EQ(Sent(), "20:LockResponseMsg ");
+    Receive(kOther, EndLockMsg("lock"));
+    EXPECT_TRUE(lock.InLock()) << "that was none of theirs";
+    Receive(kFriend, EndLockMsg("lock"));
+    EXPECT_EQ(mOwner.mLog, "lock_step_start; lock_step_complete; ");
+}
+
+// ---- The start of a song
+
+TEST_F(Together, ASongStartsWhenAllHaveIt) {
+    SyncGameStartPanel panel;
+    EXPECT_TRUE(panel.IsSynced());
+    panel.Handle(Message("start_sync"), true);
+    Game game;
+    game.Load(false); // fails, as there is none, which holds nobody up
+    for (int i = 0; i < 5; ++i) EXPECT_FALSE(panel.IsSynced());
+    EXPECT_EQ(TheNetSession->GetState(), NetSession::kInSession);
+    Receive(kFriend, StartGameReadyMsg({mFriend}));
+    EXPECT_EQ(TheNetSession->GetState(), NetSession::kCountingDown);
+    Frames(1100);
+    EXPECT_TRUE(panel.IsSynced());
+}
+
+TEST_F(Together, AGuestReportsToTheLeaderUntilTheSongStarts) {
+    mMaster = kFriend;
+    TheSessionMgr->SetLeaderUser(mFriend);
+    SyncGameStartPanel panel;
+    panel.Handle(Message("start_sync"), true);
+    Game game;
+    game.Load(false);
+    Sent();
+    for (int i = 0; i < 65; ++i) panel.IsSynced();
+    EXPECT_EQ(Sent(), "20:StartGameReadyMsg 20:StartGameReadyMsg ");
+    Receive(kFriend, StartGameOnTimeMsg(mTime));
+    Frames(1);
+    EXPECT_TRUE(panel.IsSynced());
+}
+
+// ---- Songs
+
+TEST_F(Together, ListsOfSongsSurviveTheWay) {
+    const char* const catalogue = R"((one (name "One") (song_id 1) (song (name "one") (tracks ())))
+                                     (two (name "Two") (song_id 2) (song (name "two") (tracks ()))))";
+    mSongs.AddSongs(DataArrayPtr(DataReadString(catalogue, ScriptTrust::kOutside)), Symbol());
+    MemStream packet;
+    LocalSongsMsg({mFriend->GetUserGuid()}, {"one", "two"}).Save(packet);
+    const auto load = [&packet] {
+        packet.Seek(0, BinStream::kSeekBegin);
+        LocalSongsMsg message;
+        message.Load(packet);
+        return packet.Fail() ? std::vector<int>{-1} : message.mSongs;
+    };
+    EXPECT_EQ(load(), (std::vector{1, 2}));
+    packet.Seek(0, BinStream::kSeekBegin);
+    packet << 1000; // it will not inflate to so much
+    EXPECT_EQ(load(), std::vector{-1});
+}
+
+// ---- Mirrored objects
+
+struct Mirrored : Synchronizable {
+    Mirrored() : Synchronizable("mirrored") {}
+    void SyncSave(BinStream& stream, unsigned) const override { stream << mValue; }
+    void SyncLoad(BinStream& stream, unsigned) override { stream >> mValue; }
+    bool HasSyncPermission() const override { return mOwned; }
+    int mValue = 0;
+    bool mOwned = true;
+};
+
+TEST_F(Together, OnlyItsOwnerChangesAMirroredObject) {
+    Mirrored object;
+    object.SetSyncDirty(1);
+    Frames(1);
+    EXPECT_EQ(Sent(), "20:SyncObjMsg ");
+    TheSyncStore.SyncUser(mFriend); // a whole copy for one who has just come
+    Frames(2);
+    EXPECT_NE(Sent().find("20:SyncObjMsg"), std::string::npos);
+    object.mOwned = false;
+    object.SetSyncDirty(1);
+    Frames(1);
+    EXPECT_EQ(Sent(), "");
+
+    TheSessionMgr->SetLeaderUser(mFriend);
+    Mirrored theirs;
+    theirs.mValue = 7;
+    const SyncObjMsg message(theirs, 1);
+    Receive(kOther, message);
+    EXPECT_EQ(object.mValue, 0);
+    Receive(kFriend, message);
+    EXPECT_EQ(object.mValue, 7);
+}
+
+TEST_F(Together, JoinersFindASeatThatFits) {
+    Join(kOther, 6, kControllerMic);
+    RovuUser* singer = mUsers.GetRovuUser(Song::User(6), true);
+    EXPECT_EQ(GetUser(0)->GetSlot(), 0);
+    EXPECT_EQ(mFriend->GetSlot(), 1);
+    EXPECT_EQ(singer->GetSlot(), 2);
+    EXPECT_EQ(mUsers.GetNumParticipants(), 3);
+    Receive(kFriend, UserLeftMsg(mFriend));
+    EXPECT_EQ(mUsers.GetUserFromSlot(1), nullptr);
+}
+
+} // namespace
