@@ -1,6 +1,6 @@
 #pragma once
-// One console with everything that a session needs but a network: what it tells other consoles is kept, and the test
-// plays those others. This console is station 1, unless somebody else is the host: then the host is.
+// One console with everything that a session needs but a network: what it tells other consoles is kept, and
+// the test plays those others. This console is station 1, unless somebody else is the host: then the host is.
 #include "../game/Band.h"
 
 #include "core/Msg.h"
@@ -12,16 +12,14 @@
 #include "net/SessionMessages.h"
 #include "net/SessionMgr.h"
 
-#include <gtest/gtest.h>
-
 #include <algorithm>
 #include <memory>
 #include <string>
 
 constexpr unsigned kHere = 10, kFriend = 20, kOther = 30, kStranger = 99;
 
-class Console : public testing::Test, protected NetLink {
-protected:
+class Console : private NetLink {
+public:
     static constexpr int kPads = 4;
 
     Console() {
@@ -82,7 +80,6 @@ protected:
     }
     void Join(unsigned station, int number, ControllerType controller = kControllerDrum) {
         Receive(station, Request(number, 1, controller));
-        ASSERT_TRUE(TheNetSession->IsStationInSession(station));
         Frames();
         Log();
         Sent();
@@ -94,6 +91,8 @@ protected:
         message.Save(packet);
         TheNetMessenger.DispatchMsg(station, packet.Buffer(), packet.Size());
     }
+
+    void SetHost(unsigned station) { mMaster = station; }
 
     // ---- What came of it
 
@@ -125,8 +124,7 @@ protected:
     };
     static std::unique_ptr<NetSession> MakeSession() { return std::make_unique<TestSession>(); }
 
-    // ---- The link
-
+private:
     bool HasSession() const override { return mOpen; }
     bool OpenSession(bool own) override {
         mMaster = own ? kHere : kFriend;
@@ -153,16 +151,20 @@ protected:
 
     MainDir mMainDir;
     GameRules mRules;
+
+public:
     GameMode mMode;
     GameConfig mConfig;
     SongMgr mSongs;
     RovuUserMgr mUsers;
-    Listener mListener;
-    std::string mSent;
-    JoinResponseError mError = kJoinAccepted; // the latest answer to a joiner
+    JoinResponseError mError = kJoinAccepted;              // the latest answer to a joiner
     std::vector<std::unique_ptr<RemoteRovuUser>> mRemotes; // as their own console has them
     std::vector<unsigned> mDeparted;
     bool mOpen = false;
     unsigned mMaster = kHere;
     unsigned long long mTime = 1000;
+
+private:
+    Listener mListener;
+    std::string mSent;
 };

@@ -3,9 +3,11 @@
 
 #include "net/Matchmaker.h"
 
+#include <gtest/gtest.h>
+
 namespace {
 
-class Members : public Console {
+class Members : public testing::Test, protected Console {
 protected:
     void Add(int pad) {
         TheSessionMgr->AddLocalUser(GetUser(pad));
@@ -88,8 +90,10 @@ TEST_F(Members, TheSessionSaysWhomItStillNeeds) {
             GetUser(slot)->SetControllerType(band[slot]);
         }
         TheSessionMgr->GetMatchmaker()->UpdateMatchmakingSettings();
-        EXPECT_EQ(settings.GetCustomValueByID(Matchmaker::kSettingNeedDrummer), drummers) << mode << band.size();
-        EXPECT_EQ(settings.GetCustomValueByID(Matchmaker::kSettingNeedVocalist), singers) << mode << band.size();
+        EXPECT_EQ(settings.GetCustomValueByID(Matchmaker::kSettingNeedDrummer), drummers)
+            << mode << band.size();
+        EXPECT_EQ(settings.GetCustomValueByID(Matchmaker::kSettingNeedVocalist), singers)
+            << mode << band.size();
         EXPECT_EQ(settings.GetCustomValueByID(Matchmaker::kSettingNeedGuitarist), guitarists)
             << mode << band.size();
     }

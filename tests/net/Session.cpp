@@ -3,7 +3,9 @@
 
 #include "net/SyncMessages.h"
 
-using Session = Console;
+#include <gtest/gtest.h>
+
+class Session : public testing::Test, protected Console {};
 
 TEST_F(Session, PlayAtOneMachineNeedsNobody) {
     TheSessionMgr->AddLocalUser(GetUser(0));
@@ -32,8 +34,9 @@ TEST_F(Session, AnotherConsoleJoins) {
     EXPECT_FALSE(TheNetSession->IsLocal());
 
     Receive(kOther, Request(7, 1, kControllerMic));
-    EXPECT_EQ(Sent(), "20:NewUserMsg 30:JoinResponseMsg 30:NewUserMsg 30:NewUserMsg 30:NewUserMsg 20:SyncUserMsg "
-                      "30:SyncAllMsg ");
+    EXPECT_EQ(Sent(),
+              "20:NewUserMsg 30:JoinResponseMsg 30:NewUserMsg 30:NewUserMsg 30:NewUserMsg 20:SyncUserMsg "
+              "30:SyncAllMsg ");
 }
 
 struct Refusal {
@@ -58,11 +61,10 @@ TEST_F(Session, TheHostRefusesWhomItCannotTake) {
          [](auto& request) { request.mUsers[0].mID = Song::User(4); }},
         {"a user who is in", kJoinUserIsMember, [](auto& request) { request.mUsers[0].mID = Song::User(9); }},
         {"another game", kJoinOtherMode, [](auto& request) { request.mModeID = 12; }},
-        {"a second singer", kJoinNotAuthentic, [&](auto& request) { request = Request(5, 1, kControllerMic); }},
+        {"a second singer", kJoinNotAuthentic,
+         [&](auto& request) { request = Request(5, 1, kControllerMic); }},
         {"more controllers than users", kJoinNotAuthentic,
-         [&](auto& request) {
-             request.mAuthentication = Request(6, 2).mAuthentication;
-         }},
+         [&](auto& request) { request.mAuthentication = Request(6, 2).mAuthentication; }},
         {"half a user", kJoinNoRoom,
          [](auto& request) { request.mUsers[0].mData = NetBlock([](BinStream& stream) { stream << 20; }); }},
     };
@@ -183,7 +185,8 @@ TEST_F(Session, DamagedPacketsAreDropped) {
     const JoinRequestMsg request = Request(5);
     packet << request.ByteCode();
     request.Save(packet);
-    for (int size = 0; size < packet.Size(); ++size) TheNetMessenger.DispatchMsg(kFriend, packet.Buffer(), size);
+    for (int size = 0; size < packet.Size(); ++size)
+        TheNetMessenger.DispatchMsg(kFriend, packet.Buffer(), size);
     EXPECT_EQ(Sent() + Log(), "");
 }
 
@@ -193,9 +196,12 @@ TEST_F(Session, OnlyListedMessagesReachObjects) {
     Listener panel;
     panel.SetName("song_select_panel", ObjectDir::sMainDir);
     const char* const commands[] = {
-        "(song_select_panel move_on_quickplay)",      "(song_select_panel delete)",
-        "(song_select_panel move_on_quickplay (1 2))", "(gamemode set_mode practice)",
-        "(write_file \"x\" 1)",                        "()",
+        "(song_select_panel move_on_quickplay)",
+        "(song_select_panel delete)",
+        "(song_select_panel move_on_quickplay (1 2))",
+        "(gamemode set_mode practice)",
+        "(write_file \"x\" 1)",
+        "()",
     };
     for (const char* command : commands) {
         const DataArrayPtr array(DataReadString(command, ScriptTrust::kDisc));

@@ -1,5 +1,5 @@
-// What several consoles do in step: locks, the common start, the songs that all have, mirrored objects, and who sits
-// where.
+// What several consoles do in step: locks, the common start, the songs that all have, mirrored objects, and
+// who sits where.
 #include "Console.h"
 
 #include "net/GameMessages.h"
@@ -8,9 +8,11 @@
 #include "net/SyncGameStartPanel.h"
 #include "net/SyncMessages.h"
 
+#include <gtest/gtest.h>
+
 namespace {
 
-class Together : public Console {
+class Together : public testing::Test, protected Console {
 protected:
     Together() {
         Host();
@@ -90,7 +92,7 @@ TEST_F(Together, ASongStartsWhenAllHaveIt) {
 }
 
 TEST_F(Together, AGuestReportsToTheLeaderUntilTheSongStarts) {
-    mMaster = kFriend;
+    SetHost(kFriend);
     TheSessionMgr->SetLeaderUser(mFriend);
     SyncGameStartPanel panel;
     panel.Handle(Message("start_sync"), true);

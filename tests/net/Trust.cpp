@@ -1,5 +1,5 @@
-// Which console may say what. A band plays at three: this one holds the session, a friend's, and another's, where
-// the leader sits in some of the cases.
+// Which console may say what. A band plays at three: this one holds the session, a friend's, and another's,
+// where the leader sits in some of the cases.
 #include "Console.h"
 
 #include "net/GameMessages.h"
@@ -8,10 +8,12 @@
 #include "net/SyncGameStartPanel.h"
 #include "net/SyncMessages.h"
 
+#include <gtest/gtest.h>
+
 namespace {
 
 // Stations that are believed, one letter each: (f)riend, (o)ther, (s)tranger.
-class Trust : public Console {
+class Trust : public testing::Test, protected Console {
 protected:
     Trust() {
         Host();
@@ -21,7 +23,8 @@ protected:
     std::string Believed(const NetMessage& message) {
         std::string stations;
         const NetSender rule = NetMessageFactory::GetSender(message.ByteCode());
-        for (const auto& [letter, station] : {std::pair('f', kFriend), {'o', kOther}, {'s', kStranger}, {'h', kHere}})
+        for (const auto& [letter, station] :
+             {std::pair('f', kFriend), {'o', kOther}, {'s', kStranger}, {'h', kHere}})
             if (TheNetSession->IsBelieved(message, rule, station)) stations += letter;
         return stations;
     }
@@ -63,8 +66,8 @@ TEST_F(Trust, TheLeadersConsoleLeads) {
     BasicStartLockMsg theirs, notTheirs;
     theirs.SetLockInfo(Theirs(6), "lock");
     notTheirs.SetLockInfo(Theirs(5), "lock");
-    for (const NetMessage* message :
-         std::initializer_list<const NetMessage*>{new StartGameOnTimeMsg, new KickPlayerMsg, new SharedSongsMsg}) {
+    for (const NetMessage* message : std::initializer_list<const NetMessage*>{
+             new StartGameOnTimeMsg, new KickPlayerMsg, new SharedSongsMsg}) {
         EXPECT_EQ(Believed(*message), "o") << message->Name();
         delete message;
     }
@@ -73,7 +76,7 @@ TEST_F(Trust, TheLeadersConsoleLeads) {
 }
 
 TEST_F(Trust, AGuestHearsOfOthersThroughTheHost) {
-    mMaster = kFriend; // which holds the session now
+    SetHost(kFriend); // which holds the session now
     EXPECT_EQ(Believed(NewUserMsg(Theirs(5))), "f");
     EXPECT_EQ(Believed(UserLeftMsg(Theirs(6))), "f");
     EXPECT_EQ(Believed(EndGameMsg()), "f");
