@@ -119,6 +119,7 @@ void RovuUser::SyncSave(BinStream& stream, unsigned mask) const {
 
 void RemoteRovuUser::SyncLoad(BinStream& stream, unsigned mask) {
     RemoteUser::SyncLoad(stream, mask);
+    const bool plays = GetPlayer() != nullptr; // then the part and the place stay as they are
     if (mask & kSyncPart) {
         unsigned char track, controller, difficulty, score, level;
         int career;
@@ -126,10 +127,12 @@ void RemoteRovuUser::SyncLoad(BinStream& stream, unsigned mask) {
         if (track > kTrackNone || controller > kControllerNone || difficulty >= kNumDifficulties ||
             score > kNumScoreTypes)
             return stream.SetFail();
-        mTrackType = static_cast<TrackType>(track);
-        mControllerType = static_cast<ControllerType>(controller);
-        mDifficulty = static_cast<Difficulty>(difficulty);
-        mPreferredScoreType = static_cast<ScoreType>(score);
+        if (!plays) {
+            mTrackType = static_cast<TrackType>(track);
+            mControllerType = static_cast<ControllerType>(controller);
+            mDifficulty = static_cast<Difficulty>(difficulty);
+            mPreferredScoreType = static_cast<ScoreType>(score);
+        }
         mCareerScore = career;
         mHardcoreIconLevel = level;
     }
@@ -140,7 +143,7 @@ void RemoteRovuUser::SyncLoad(BinStream& stream, unsigned mask) {
     }
     if (mask & kSyncSlot) {
         stream >> slot;
-        mSlot = slot < RovuUserMgr::kNumSlots ? slot : -1;
+        if (!plays) mSlot = slot < RovuUserMgr::kNumSlots ? slot : -1;
     }
 }
 

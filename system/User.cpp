@@ -41,7 +41,14 @@ int LocalUser::GetPadNum() const { return JoypadGetUsersPadNum(this); }
 bool LocalUser::IsJoypadConnected() const { return JoypadIsConnectedPadNum(GetPadNum()); }
 void LocalUser::UpdateOnlineID() { ThePlatformMgr.GetOnlineID(GetPadNum(), &mOnlineID); }
 
-void RemoteUser::SyncLoad(BinStream& stream, unsigned) { stream >> mStationID >> mUserName >> mOnlineID; }
+// Names are shown, and name objects: somebody else's is kept short.
+void RemoteUser::SyncLoad(BinStream& stream, unsigned) {
+    char name[64];
+    stream >> mStationID;
+    stream.ReadString(name, sizeof(name));
+    stream >> mOnlineID;
+    mUserName = name;
+}
 
 void RemoteUser::Reset() {
     User::Reset();
