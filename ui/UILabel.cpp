@@ -30,6 +30,7 @@ const Messages<UILabel> UILabel::kMessages = {
      [](UILabel& label, Args args) {
          return label.mText->GetStringWidthUTF8(args.Str(0), nullptr, false, nullptr);
      }},
+    {"text_width", [](UILabel& label) { return label.mText->MaxLineWidth(); }},
     {"adjust_height", [](UILabel& label) { label.AdjustHeight(true); }},
     {"set_display_text", [](UILabel& label, Args args) { label.SetDisplayText(args.Str(0), false); }},
     {"set_token_fmt", &UILabel::OnSetTokenFmt},
