@@ -6,6 +6,8 @@
 #include "synth/Synth.h"
 #include "system/Joypad.h"
 
+GamePanel* TheGamePanel = nullptr;
+
 const Messages<GamePanel> GamePanel::kMessages = {
     {"set_song", &GamePanel::SetSong},
     {"song", [](GamePanel& panel) { return panel.mPlay.mSong; }},
@@ -21,11 +23,15 @@ const Messages<GamePanel> GamePanel::kMessages = {
 };
 const Properties<GamePanel> GamePanel::kProperties = {};
 
-GamePanel::GamePanel() { TheSetlist.Provide(&mPlay); }
+GamePanel::GamePanel() {
+    TheGamePanel = this;
+    TheSetlist.Provide(&mPlay);
+}
 
 GamePanel::~GamePanel() {
     GamePanel::Unload();
     TheSetlist.Provide(nullptr);
+    TheGamePanel = nullptr;
 }
 
 Yrn::Object* GamePanel::UserFromSlot(int slot) const { return TheRovuUserMgr->GetUserFromSlot(slot); }
@@ -81,7 +87,7 @@ void GamePanel::Enter() {
     TheRovuUserMgr->GetLocalParticipants(users);
     for (const LocalRovuUser* user : users)
         mHandsFree[user->GetSlot()] = user->GetTrackType() == kTrackVocals && !user->IsJoypadConnected();
-    UIPanel::Enter();
+    HeldButtonPanel::Enter();
     if (mPlay.HasSongFailed())
         Handle(Message("song_unplayable"), false);
     else
@@ -90,7 +96,7 @@ void GamePanel::Enter() {
 
 void GamePanel::Poll() {
     mPlay.Poll();
-    UIPanel::Poll();
+    HeldButtonPanel::Poll();
 }
 
 bool GamePanel::LacksController(LocalRovuUser* user) const {

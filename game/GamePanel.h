@@ -4,19 +4,20 @@
 // own on the same screen.
 
 #include "game/GameHost.h"
+#include "game/HeldButtonPanel.h"
 #include "game/PlayScreen.h"
 #include "game/RovuUserMgr.h"
 #include "game/TrackDisplay.h"
-#include "ui/UIPanel.h"
 
-class GamePanel : public UIPanel {
-    OBJECT_CLASS(GamePanel, "GamePanel", UIPanel);
+class GamePanel : public HeldButtonPanel {
+    OBJECT_CLASS(GamePanel, "GamePanel", HeldButtonPanel);
 
 public:
     GamePanel();
     ~GamePanel() override;
 
     void SetSong(Symbol song) { mPlay.mSong = song; }
+    PlayScreen& GetPlay() { return mPlay; }
 
     void Load() override;
     bool IsLoaded() override;
@@ -52,3 +53,5 @@ private:
     bool mHandsFree[RovuUserMgr::kNumSlots] = {}; // a singer who began without a controller, and misses none
     TrackDisplay mNoTracks[RovuUserMgr::kNumSlots]; // for players whose tracks nobody shows
 };
+
+extern GamePanel* TheGamePanel; // null while there is none

@@ -1,0 +1,152 @@
+#include "meta/shell/PassiveMessagesPanel.h"
+
+#include "core/Dir.h"
+#include "core/Locale.h"
+#include "core/MakeString.h"
+#include "game/GameMode.h"
+#include "game/RovuUserMgr.h"
+#include "meta/shell/RovuLabel.h"
+#include "net/NetSession.h"
+#include "online/Invitations.h"
+#include "ui/UI.h"
+#include "ui/UIScreen.h"
+
+#include <algorithm>
+
+PassiveMessenger* ThePassiveMessenger = nullptr;
+
+// ---- The panel
+
+const Messages<PassiveMessagesPanel> PassiveMessagesPanel::kMessages = {
+    {"queue_message", &PassiveMessagesPanel::OnQueueMessage},
+    {"set_allow_messages", [](PassiveMessagesPanel& panel, Args args) { panel.mAllowed = args.Bool(0); }},
+};
+const Properties<PassiveMessagesPanel> PassiveMessagesPanel::kProperties = {};
+
+void PassiveMessagesPanel::SetTypeDef(DataArray* def) {
+    UIPanel::SetTypeDef(def);
+    if (def) def->FindData("msg_duration", mMsgDuration, true);
+}
+
+void PassiveMessagesPanel::QueueMessage(DataArray* message) {
+    constexpr size_t kMostWaiting = 4;
+    if (mQueue.size() < kMostWaiting) mQueue.emplace_back(message ? message->Clone(true, true) : nullptr);
+}
+
+// An array, or a token alone
+DataNode PassiveMessagesPanel::OnQueueMessage(Args args) {
+    const DataNode message = args.Value(0);
+    if (message.Type() == kDataArray)
+        QueueMessage(message.LiteralArray());
+    else
+        QueueMessage(DataArrayPtr(DataNode(message.ForceSym())));
+    return DataNode(1);
+}
+
+void PassiveMessagesPanel::Poll() {
+    if (mTimer.Running() && mTimer.SplitMs() >= mMsgDuration) {
+        mTimer.Reset();
+        Exit();
+    }
+    if (mAllowed && !mQueue.empty() && !mTimer.Running() && !Exiting()) {
+        const DataArrayPtr message = mQueue.front();
+        mQueue.pop_front();
+        SetupMessage(message);
+        mTimer.Restart();
+        Enter();
+    }
+    UIPanel::Poll();
+    mMessenger.Poll();
+}
+
+// It stands out of the way while a song is played.
+void PassiveMessagesPanel::SetupMessage(const DataArray* message) {
+    if (!LoadedDir()) return;
+    const UIScreen* const screen = TheUI->CurrentScreen();
+    const bool playing = screen && std::ranges::any_of(screen->Panels(), [](const UIScreen::PanelRef& ref) {
+                             return ref.mPanel && Symbol(ref.mPanel->Name()) == "game";
+                         });
+    if (auto* const position = LoadedDir()->Find<RndAnimatable>("message_pos.tnm", false))
+        position->SetFrame(playing ? 1 : 0, 1);
+    if (auto* const label = LoadedDir()->Find<RovuLabel>("message.lbl", false)) label->SetTokenFmt(message);
+}
+
+DataNode PassiveMessagesPanel::Unanswered(DataArray* message, bool warn) {
+    const DataNode answer = mMessenger.Handle(message, false);
+    return answer.Type() != kDataUnhandled ? answer : UIPanel::Unanswered(message, warn);
+}
+
+// ---- The messenger
+
+const Messages<PassiveMessenger> PassiveMessenger::kMessages = {
+    {"voice_chat_disabled", &PassiveMessenger::OnVoiceChatDisabled}};
+const Properties<PassiveMessenger> PassiveMessenger::kProperties = {};
+
+PassiveMessenger::PassiveMessenger() { ThePassiveMessenger = this; }
+
+PassiveMessenger::~PassiveMessenger() {
+    if (ThePassiveMessenger == this) ThePassiveMessenger = nullptr;
+}
+
+template <class... Values> static void Send(const char* token, const Values&... values) {
+    auto* const panel = ObjectDir::sMainDir->Find<PassiveMessagesPanel>("passive_messages_panel", false);
+    if (panel) panel->QueueMessage(DataArrayPtr(DataNode(Symbol(token)), DataNode(values)...));
+}
+
+// While a song runs, only who will watch for lack of a part is news. In the lobby and in duels everybody sees
+// the others.
+static bool ShouldDisplaySessionMessages(const User* user) {
+    if (TheNetSession && TheNetSession->IsInGame()) {
+        const RovuUser* const member = TheRovuUserMgr->GetRovuUser(user);
+        return member && member->IsSittingOutFromMissingPart();
+    }
+    for (const UIScreen* screen : {TheUI->CurrentScreen(), TheUI->TransitionScreen()})
+        if (screen && screen->ClassName() == "MatchmakingScreen") return false;
+    return !TheGameMode->InMode("h2h");
+}
+
+void PassiveMessenger::ProcessNewRemoteUserMsg(const RemoteUserMsg& message) {
+    const User* const user = message.GetUser();
+    if (user && ShouldDisplaySessionMessages(user)) TriggerNewRemoteUserMsg(user->UserName());
+}
+
+void PassiveMessenger::ProcessRemoteUserLeftMsg(const RemoteUserMsg& message) {
+    const User* const user = message.GetUser();
+    if (user && ShouldDisplaySessionMessages(user)) TriggerRemoteUserLeftMsg(user->UserName());
+}
+
+void PassiveMessenger::TriggerNewRemoteUserMsg(const char* name) {
+    Send("passive_message_new_remote_user", name);
+}
+
+void PassiveMessenger::TriggerRemoteUserLeftMsg(const char* name) {
+    Send("passive_message_remote_user_left", name);
+}
+
+void PassiveMessenger::TriggerAutoJoinFailedMsg(const char* name, bool instrument) {
+    Send(instrument ? "passive_message_auto_join_fail_instrument" : "passive_message_auto_join_fail_generic",
+         name);
+}
+
+void PassiveMessenger::TriggerEarnedIconMsg(const char* profileName, Symbol icon) {
+    Send("passive_message_earned_icon", profileName, icon);
+}
+
+void PassiveMessenger::TriggerAccomplishmentNotificationMsg(Symbol accomplishment) {
+    Send("passive_message_accomplishment_notification", accomplishment);
+}
+
+void PassiveMessenger::TriggerGameInviteReceivedMsg(const char* name) {
+    Send("string_container", MakeString("%s %s", Localize("passive_message_game_invite_received"), name));
+}
+
+void PassiveMessenger::TriggerVoiceChatDisabledMsg() { Send("voice_chat_disabled"); }
+
+DataNode PassiveMessenger::OnVoiceChatDisabled() {
+    if (TheGameMode->Has("online_play_required")) TriggerVoiceChatDisabledMsg();
+    return DataNode(0);
+}
+
+void PassiveMessenger::Poll() {
+    if (TheInvitations.InviteReceived()) TriggerGameInviteReceivedMsg(TheInvitations.GetInviterName());
+}

@@ -1,0 +1,91 @@
+#include "meta/shell/Utl.h"
+
+#include "core/Config.h"
+#include "core/DataFunc.h"
+#include "core/Rand.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cstring>
+#include <strings.h>
+
+// ---- Letters of the icon font
+
+static const char* FontChar(Symbol entry, int variant) {
+    const DataArray* const letters = SystemConfig("instrument_icons", entry);
+    return letters ? letters->Str(variant + 1) : "";
+}
+
+const char* GetFontCharFromTrackType(TrackType type, int variant) {
+    if (type == kTrackNone) return "_";
+    return type >= 0 && type < kTrackNone ? FontChar(TrackTypeToSym(type), variant) : "";
+}
+
+const char* GetFontCharFromInstrument(Symbol instrument, int variant) {
+    return GetFontCharFromTrackType(SymToTrackType(instrument), variant);
+}
+
+const char* GetFontCharFromControllerType(ControllerType type, int variant) {
+    return GetFontCharFromTrackType(ControllerTypeToTrackType(type), variant);
+}
+
+const char* GetFontCharForHarmonyMics(int count, int variant) {
+    return count == 2 ? FontChar("harmony_2", variant) : count == 3 ? FontChar("harmony_3", variant) : "";
+}
+
+void UtlInit() {
+    DataRegisterFunc("cnv_instrumenttoicon", [](DataArray* command) {
+        return DataNode(GetFontCharFromInstrument(command->ForceSym(1), command->Int(2)));
+    });
+    DataRegisterFunc("get_font_char_from_controller_type", [](DataArray* command) {
+        return DataNode(GetFontCharFromControllerType(ControllerType(command->Int(1)), command->Int(2)));
+    });
+    DataRegisterFunc("get_font_char_from_track_type", [](DataArray* command) {
+        return DataNode(GetFontCharFromTrackType(TrackType(command->Int(1)), command->Int(2)));
+    });
+    DataRegisterFunc("get_font_char_for_harmony_mics", [](DataArray* command) {
+        return DataNode(GetFontCharForHarmonyMics(command->Int(1), command->Int(2)));
+    });
+    DataRegisterFunc("is_leader_local", [](DataArray*) { return DataNode(IsLeaderLocal()); });
+}
+
+// ---- The order of titles
+
+const char* AlphaKeySkip(const char* text, bool skipArticle) {
+    if (skipArticle && std::strlen(text) > 4 && strncasecmp(text, "the ", 4) == 0) text += 4;
+    if (*text == '(') ++text;
+    while (*text & 0x80) ++text;
+    return text;
+}
+
+int AlphaKeyStrCmp(const char* a, const char* b, bool skipArticle) {
+    return strcasecmp(AlphaKeySkip(a, skipArticle), AlphaKeySkip(b, skipArticle));
+}
+
+Symbol FirstSortChar(const char* text, bool skipArticle) {
+    const auto first = static_cast<unsigned char>(*AlphaKeySkip(text, skipArticle));
+    if (!std::isalpha(first)) return "123";
+    const char letter[] = {static_cast<char>(std::toupper(first)), '\0'};
+    return letter;
+}
+
+// ---- Random choices
+
+Jukebox::Item& Jukebox::Find(Symbol name) {
+    const auto found = std::ranges::find(mItems, name, &Item::mName);
+    if (found != mItems.end()) return *found;
+    AddItem(name, kNever);
+    return mItems.back();
+}
+
+// Among the half that was played longest ago, in a random order where that says nothing.
+Symbol Jukebox::Pick(const std::vector<Symbol>& candidates) {
+    std::vector<Item> items;
+    for (const Symbol name : candidates) items.push_back(Find(name));
+    const int count = static_cast<int>(items.size());
+    for (int i = 1; i < count; ++i) std::swap(items[i], items[RandomInt(0, i + 1)]);
+    std::ranges::stable_sort(items, {}, &Item::mLastPlayed);
+    return items.empty() ? Symbol() : items[RandomInt(0, count / 2 + 1)].mName;
+}
+
+void Jukebox::Play(Symbol name) { Find(name).mLastPlayed = mPlays++; }
