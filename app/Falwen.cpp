@@ -7,6 +7,7 @@
 #include "game/WiiContentMgr.h"
 #include "hud/Hud.h"
 #include "meta/shell/RovuInit.h"
+#include "meta/shell/RovuUI.h"
 #include "meta/shell/WayIn.h"
 #include "net/Net.h"
 #include "online/Online.h"
@@ -16,20 +17,18 @@
 #include "system/PlatformMgr.h"
 #include "system/System.h"
 #include "track/Track.h"
-#include "ui/UI.h"
 #include "ui/UIPanel.h"
 #include "world/World.h"
 
 #include <memory>
 
-static std::unique_ptr<UIManager> sUI;
+static std::unique_ptr<RovuUI> sUI;
 
 static void StartInterface() {
     RegisterWayIn();
-    sUI = std::make_unique<UIManager>();
-    TheUI = sUI.get();
+    sUI = std::make_unique<RovuUI>();
     RovuInit(); // which finds the widgets' looks with it
-    TheUI->Init();
+    sUI->Init();
 }
 
 // The panels go before the game that they show.
@@ -37,7 +36,6 @@ static void EndInterface() {
     std::vector<Yrn::Object*> panels;
     for (ObjDirItr<UIPanel> panel(ObjectDir::sMainDir, false); panel; ++panel) panels.push_back(panel);
     for (Yrn::Object* panel : panels) delete panel;
-    TheUI = nullptr;
     sUI.reset();
 }
 

@@ -347,7 +347,7 @@ TEST(WayIn, FourAtOneKeyboardSeeTheirOwnKeysAndGetWhatTheyChose) {
 
     visit.Keys({SDL_SCANCODE_PERIOD});
     visit.UntilScreen("pause_screen");
-    EXPECT_EQ(Shown("keys_panel", {"key1.pxy", "cap.lbl"}), "V") << "the drummer's green pad";
+    EXPECT_EQ(Shown("helpbar", {"confirm_key.pxy", "cap.lbl"}), "V") << "the drummer's green pad";
     visit.Look("pause");
 }
 
