@@ -72,10 +72,11 @@ protected:
         Yrn::Object::Register<RndMesh>();
         Yrn::Object::Register<RndTex>();
         Yrn::Object::Register<RndText>();
-        mUI = std::make_unique<UIManager>();
+        mUI = MakeUI();
         TheUI = mUI.get();
         mUI->Init();
     }
+    virtual std::unique_ptr<UIManager> MakeUI() { return std::make_unique<UIManager>(); }
     void TearDown() override {
         mUI->Terminate();
         TheTaskMgr.ClearTasks();
