@@ -9,6 +9,11 @@
 const Messages<JoypadClient> JoypadClient::kMessages = {
     {"button_down", [](JoypadClient& client, Args args) { return client.OnButtonDown(args); }},
     {"button_up", [](JoypadClient& client, Args args) { return client.OnButtonUp(args); }},
+    {"joypad_connect",
+     [](JoypadClient& client, Args args) {
+         client.mReceiver->Handle(args.Message(), false);
+         return 0;
+     }},
 };
 const Properties<JoypadClient> JoypadClient::kProperties;
 

@@ -1,6 +1,6 @@
 #pragma once
 // Brings the local users' button messages to one receiver in the form that menus want: the stick can act as
-// the d-pad, and held buttons repeat. The UI manager owns one.
+// the d-pad, and held buttons repeat. It also hears of controllers that come and go. The UI manager owns one.
 
 #include "core/Object.h"
 #include "system/JoypadMsgs.h"

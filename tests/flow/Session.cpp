@@ -90,9 +90,10 @@ std::string Session::Screen() const {
 // ---- Playing
 
 void Session::Tap(int pad, JoypadButton button) {
+    const bool strum = button == kPadUp || button == kPadDown; // two in a row must not pass for a bouncing one
     for (const bool down : {true, false}) {
         PadsSetButton(pad, button, down);
-        Frames();
+        Frames(strum ? 2 : 1);
     }
 }
 

@@ -49,7 +49,7 @@ public:
     // The screen that has come to rest, or nothing.
     std::string Screen() const;
 
-    // Input. A tap takes two frames.
+    // Input. A tap takes two frames, and a strum four.
     void Tap(int pad, JoypadButton button);
 
     // Past the menus into the song's intro. The first member has the first pad and slot, and so on.

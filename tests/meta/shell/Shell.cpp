@@ -57,10 +57,11 @@ protected:
         Go("start");
     }
     void TearDown() override {
-        Interface::TearDown();
+        mUI->Terminate();
         TheNet.Terminate();
         users.reset();
         mode.reset();
+        Interface::TearDown();
     }
 
     void Go(const char* screen) {
@@ -105,6 +106,7 @@ TEST_F(Shell, ListensToThoseWhoHaveASay) {
 }
 
 TEST_F(Shell, HearsABouncingStrumBarOnce) {
+    Frames(4);
     EXPECT_EQ(PressBy(0, kPadDown, kActionDown), kActionDown);
     EXPECT_EQ(PressBy(0, kPadDown, kActionDown), 0);
     EXPECT_EQ(PressBy(1, kPadDown, kActionDown), kActionDown) << "another pad";
@@ -181,17 +183,13 @@ TEST_F(Shell, ADisbandTellsWhatItsStatusSays) {
 }
 
 TEST_F(Shell, ShowsFourWaitingMessagesOneAfterAnother) {
-    auto* const panel = Make<PassiveMessagesPanel>("passive_messages_panel", "(msg_duration 100)");
-    for (int i = 0; i < 6; ++i) Run("{passive_messages_panel queue_message (text)}");
-    int shown = 0;
-    UIPanel::State before = UIPanel::kDown;
+    auto* const panel = Make<PassiveMessagesPanel>("messages", "(msg_duration 100) (enter {++ $shown})");
+    for (int i = 0; i < 6; ++i) Run("{messages queue_message (text)}");
     for (int i = 0; i < 120; ++i) {
         Frame();
         panel->Poll();
-        if (panel->GetState() == UIPanel::kUp && before != UIPanel::kUp) ++shown;
-        before = panel->GetState();
     }
-    EXPECT_EQ(shown, 4);
+    EXPECT_EQ(DataVariable("shown").Int(), 4);
 }
 
 } // namespace
