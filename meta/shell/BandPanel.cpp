@@ -60,7 +60,8 @@ void BandPanel::Enter() {
 
 static bool IsInSession(const std::vector<LocalRovuUser*>& players) {
     const auto isIn = [](const LocalRovuUser* player) { return TheNetSession->HasUser(player); };
-    return TheNetSession->NumUsers() == static_cast<int>(players.size()) && std::ranges::all_of(players, isIn);
+    return TheNetSession->NumUsers() == static_cast<int>(players.size()) &&
+           std::ranges::all_of(players, isIn);
 }
 
 void BandPanel::Poll() {
@@ -69,7 +70,8 @@ void BandPanel::Poll() {
         NoticeDevices();
     if (mStarting && !TheSessionMgr->IsAddingUser()) {
         const auto players = LocalUsers(RovuUserMgr::kOnlyParticipating);
-        const bool haveInstruments = std::ranges::count(players, false, &LocalRovuUser::TakeUpInstrument) == 0;
+        const bool haveInstruments =
+            std::ranges::count(players, false, &LocalRovuUser::TakeUpInstrument) == 0;
         if (haveInstruments && !IsInSession(players)) {
             TheSessionMgr->StartBand(players);
         } else if (haveInstruments) {

@@ -155,7 +155,8 @@ DataArrayPtr HelpBarPanel::ShownByColumn() const {
     for (int column = 0; column < HelpBarWidget::kFloating; ++column) {
         DataArrayPtr names;
         for (const auto& [name, widget] : mWidgets)
-            if (widget->Shown() && widget->Enabled() && widget->Column() == column) names->Append(DataNode(name));
+            if (widget->Shown() && widget->Enabled() && widget->Column() == column)
+                names->Append(DataNode(name));
         columns->Append(DataNode(names));
     }
     return columns;

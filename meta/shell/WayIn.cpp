@@ -18,6 +18,6 @@ template <class... Classes> static void RegisterAll() { (Yrn::Object::Register<C
 
 void RegisterWayIn() {
     RegisterAll<BandPanel, ContentLoadingPanel, EventDialogPanel, GamePanel, HelpBarPanel, KeyNames,
-                MenuMusicPanel, NetworkBusyPanel, PassiveMessagesPanel, QuickPlayPanel, RovuScreen, SongProvider,
-                SyncGameStartPanel>();
+                MenuMusicPanel, NetworkBusyPanel, PassiveMessagesPanel, QuickPlayPanel, RovuScreen,
+                SongProvider, SyncGameStartPanel>();
 }

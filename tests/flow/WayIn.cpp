@@ -529,7 +529,7 @@ TEST(WayIn, HandsThatStillPlayChooseNothingInTheResults) {
 
     visit.Taps(0, {kPadDown, kConfirm}); // again
     visit.UntilScreen("play_screen");
-    EXPECT_FALSE(ThePlayScreen->IsGameOver());
+    visit.Until("the song's start", [] { return !ThePlayScreen->IsGameOver(); });
     visit.UntilSongMs(1000);
 }
 

@@ -122,7 +122,8 @@ TEST_F(Shell, OneDialogGivesWayToTheNext) {
     EXPECT_EQ(Told(), "lost_connection");
     EXPECT_EQ(TheUIEventMgr->CurrentEvent(), "lost_connection");
     // That the game is gone for this player says more than that the connection is.
-    TheUIEventMgr->TriggerEvent("error_message", Message("init", DataNode(Symbol("wii_dwc_game_removed_error"))));
+    TheUIEventMgr->TriggerEvent("error_message",
+                                Message("init", DataNode(Symbol("wii_dwc_game_removed_error"))));
     Told();
     TheUIEventMgr->TriggerEvent("lost_connection");
     EXPECT_EQ(TheUIEventMgr->CurrentEvent(), "error_message");
