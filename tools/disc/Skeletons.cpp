@@ -19,8 +19,8 @@
 //
 // {skin (blend 3) pelvis waist chest} hangs a mesh on up to four bones, as they stand now. The bones' places
 // make a line. A vertex belongs to the bone whose stretch it is nearest to, and within half the blend of a
-// joint to both. {hang head} hangs it on one bone alone. {other_side} makes the left one of a mesh whose name
-// begins with R-: its reflection, on the bones of that side.
+// joint to both. {hang head} hangs it, or anything else, on one bone alone. {other_side} makes the left one
+// of a mesh whose name begins with R-: its reflection, on the bones of that side.
 #include "tools/disc/Disc.h"
 
 #include "core/DataFunc.h"
@@ -210,10 +210,10 @@ DataNode OnSkin(DataArray* command) {
 }
 
 DataNode OnHang(DataArray* command) {
-    RndMesh* const mesh = CommandTarget<RndMesh>(command);
-    RndTransformable* const bone = mesh ? FindBone(mesh->Dir(), command->Str(1)) : nullptr;
+    RndTransformable* const thing = CommandTarget<RndTransformable>(command);
+    RndTransformable* const bone = thing ? FindBone(thing->Dir(), command->Str(1)) : nullptr;
     if (!bone) return Fault(command, MakeString("there is no bone %s", command->Str(1)));
-    mesh->SetTransParent(bone, true);
+    thing->SetTransParent(bone, true);
     return 0;
 }
 
