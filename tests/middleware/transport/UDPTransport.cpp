@@ -6,7 +6,7 @@
 #include "middleware/transport/HighLevelStream.h"
 #include "middleware/transport/Network.h"
 #include "middleware/transport/TransportSignatureGenerator.h"
-#include "tests/middleware/Stations.h"
+#include "tests/middleware/Party.h"
 
 #include <gtest/gtest.h>
 
@@ -277,6 +277,23 @@ TEST_F(Transport, CanBeSlowAndForgetful) {
         }
         EXPECT_EQ(arrivals, c.arrivals) << c.name;
     }
+}
+
+TEST(Histories, RepeatFromTheirSeed) {
+    const auto play = [](uint32_t seed) {
+        Stations stations(seed);
+        stations.mNetwork.mLoss = 0.1f;
+        stations.mNetwork.mDelay = 20;
+        stations.mNetwork.mJitter = 30;
+        Party alice(stations), bob(stations);
+        alice.Connect(bob);
+        stations.RunUntil([&] { return alice.mResult.has_value(); }, 30000);
+        for (int i = 0; i < 20; i++) alice.Send(std::string(std::size_t(i) * 300, 'x'));
+        stations.RunUntil([&] { return bob.mReceived.size() == 20; }, 60000);
+        return stations.mNetwork.GetHistory();
+    };
+    EXPECT_EQ(play(5), play(5));
+    EXPECT_NE(play(5), play(6));
 }
 
 // ---- Signatures
