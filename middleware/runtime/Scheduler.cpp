@@ -123,14 +123,14 @@ void Scheduler::Dispatch(uint32_t milliseconds, uint32_t flags) {
     SpecialDispatch(deadline);
     if (flags & kSpecialOnly) return;
 
-    MeasureBusyRatio();
+    DispatchBegins();
     RunReadyJobs(deadline);
     while (flags & kKeepWaiting && !mStopping && !Expired(deadline)) {
         Platform::Sleep(1);
         SpecialDispatch(deadline);
         RunReadyJobs(deadline);
     }
-    mDispatchEnd = Time::GetTime();
+    DispatchEnds();
     if (!Expired(deadline)) SpecialDispatch(deadline);
 }
 
@@ -198,13 +198,18 @@ void Scheduler::QueueNewlyReadyJobs() {
     }
 }
 
-void Scheduler::MeasureBusyRatio() {
+void Scheduler::DispatchBegins() {
     ScopedCS lock(s_csGlobalSystemLock);
     const Time now = Time::GetTime();
     const int64_t busy = mDispatchEnd - mDispatchBegin;
     const int64_t whole = now - mDispatchBegin;
     if (mDispatchBegin && mDispatchEnd && whole > 0) mBusyRatio.SetCurrent(int32_t(busy * 100 / whole));
     mDispatchBegin = now;
+}
+
+void Scheduler::DispatchEnds() {
+    ScopedCS lock(s_csGlobalSystemLock);
+    mDispatchEnd = Time::GetTime();
 }
 
 void Scheduler::SingleThreadDispatch(uint32_t milliseconds, uint32_t flags) {

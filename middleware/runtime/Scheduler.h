@@ -76,7 +76,8 @@ private:
     void Run(Ref<Job> job, Time deadline, bool special);
     void QueueNewlyReadyJobs();
     Time GetNextDueTime() const;
-    void MeasureBusyRatio();
+    void DispatchBegins();
+    void DispatchEnds();
 
     static inline CriticalSection s_csGlobalSystemLock;
 
