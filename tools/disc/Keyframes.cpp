@@ -261,22 +261,29 @@ DataNode AddPose(DataArray* command) {
 
 // ---- Lists
 
-// Appends to a list property: objects and names as they are, records as (field value) pairs.
+// {fill list element ...} appends to a list property, {fill (colors 0 mats) ...} to one inside of another.
+// Objects and names are given as they are, colours as "RRGGBB", records as (field value) pairs.
 DataNode Fill(DataArray* command) {
     Yrn::Object* const object = DataThis();
-    const Symbol list = command->Sym(1);
+    const DataArrayPtr list = command->Type(1) == kDataArray
+                                  ? DataArrayPtr(command->LiteralArray(1)->Clone(true, false))
+                                  : DataArrayPtr{DataNode(command->Sym(1))};
     for (int i = 2; i < command->Size(); ++i) {
-        const int at = object->PropertySize(DataArrayPtr{DataNode(list)});
+        const int at = object->PropertySize(list);
         const DataNode value = command->Value(i);
-        const DataArrayPtr element(list, at);
-        object->InsertProperty(element, value);
-        if (object->PropertySize(DataArrayPtr{DataNode(list)}) != at + 1)
-            return Fault(command, MakeString("%s takes no such element", list));
+        const bool color = value.Type() == kDataString;
+        const DataArrayPtr element(list->Clone(true, false));
+        element->Append(at);
+        object->InsertProperty(element, color ? DataNode(0) : value);
+        if (object->PropertySize(list) != at + 1) return Fault(command, "the list takes no such element");
+        if (color) SetChecked(*object, element, value);
         if (value.Type() != kDataArray) continue;
         for (const DataNode& field : *value.LiteralArray()) {
             const DataArray* const pair = field.LiteralArray();
             if (!pair || pair->Size() != 2) return Fault(command, "a record is made of (field value) pairs");
-            SetChecked(*object, DataArrayPtr(list, at, pair->Sym(0)), pair->Value(1));
+            const DataArrayPtr path(element->Clone(true, false));
+            path->Append(pair->Sym(0));
+            SetChecked(*object, path, pair->Value(1));
         }
     }
     return 1;

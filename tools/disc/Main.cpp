@@ -108,7 +108,6 @@ void StartObjects() {
     RegisterHudClasses();
     CharRegister();
     RovuInit();
-    CharRegister();
     WorldInit();
 }
 

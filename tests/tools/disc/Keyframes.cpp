@@ -1,4 +1,6 @@
 // Movement as scenes describe it, in the animators that it makes.
+#include "char/ColorPalette.h"
+#include "char/OutfitConfig.h"
 #include "core/Trig.h"
 #include "render/EventTrigger.h"
 #include "render/LitAnim.h"
@@ -73,6 +75,12 @@ TEST_F(Keyframes, ListsAreFilled) {
     EXPECT_EQ(Run("{go get (anims 0 anim)}").GetObj(), light);
     EXPECT_EQ(Run("{go get (anims 0 blend)}").Float(), 0.5f);
     EXPECT_EQ(Run("{go get (anims 1 delay)}").Float(), 2);
+
+    Add<RndMat>("shirt.mat");
+    Make<ColorPalette>("cloth", R"({fill colors "FF0000" "00FF00"})");
+    Make<OutfitConfig>("shirt", "{fill colors ((color_index 1))}"
+                                "{fill (colors 0 mats) ((mat shirt.mat) (primary_palette cloth))}");
+    EXPECT_EQ(Run("{shirt.mat get color}").Int(), 0xFF00);
 }
 
 } // namespace
