@@ -85,7 +85,7 @@ private:
     bool BelongsToSession(const PacketIn& packet);
     void ProcessSynAnswer(const PacketIn& answer);
     void ProcessAnswer(const PacketIn& answer);
-    void ProcessRequest(const PacketIn& packet);
+    void PeerArrives(const PacketIn& request);
     void PeerLeaves();
     void Acknowledge(const PacketIn& packet);
     bool PacketAcknowledged(const PacketIn& answer);

@@ -15,8 +15,12 @@ void PRUDPEndPoint::ServiceIncomingPacket(PacketIn& packet) {
 
     mLastReceiveTime = packet.time;
     if (isAnswer) return ProcessAnswer(packet);
-    if (isReliable) mConversation.received.Queue(packet);
-    ProcessRequest(packet);
+    // A packet that comes again was not answered in time, or took a longer way: it says nothing new.
+    const bool isNew = !isReliable || mConversation.received.Queue(packet);
+    if (isNew && packet.GetType() == Packet::CONNECT) PeerArrives(packet);
+    if (packet.Has(Packet::FLAG_NEED_ACK)) Acknowledge(packet);
+    if (isNew && packet.GetType() == Packet::DISCONNECT) PeerLeaves();
+    if (!isReliable && packet.GetType() == Packet::DATA) DispatchUnreliable(packet);
     DispatchReliable();
 }
 
@@ -78,27 +82,12 @@ bool PRUDPEndPoint::PacketAcknowledged(const PacketIn& answer) {
 
 // ---- What the peer sends
 
-void PRUDPEndPoint::ProcessRequest(const PacketIn& packet) {
-    const bool isFirstConnect = packet.GetType() == Packet::CONNECT && !mPeerIsConnected;
-    if (packet.GetType() == Packet::CONNECT) mConversation.peerSignature = packet.connectionSignature;
-    // The handler has turned the request into the answer. A peer that asks again has not received it.
-    if (isFirstConnect) mAnswer = packet.payload;
-    if (packet.Has(Packet::FLAG_NEED_ACK)) Acknowledge(packet);
-
-    switch (packet.GetType()) {
-    case Packet::CONNECT:
-        SetPeerConnected();
-        StartPing();
-        break;
-    case Packet::DISCONNECT:
-        PeerLeaves();
-        break;
-    case Packet::DATA:
-        if (!packet.Has(Packet::FLAG_RELIABLE)) DispatchUnreliable(packet);
-        break;
-    default:
-        break;
-    }
+void PRUDPEndPoint::PeerArrives(const PacketIn& request) {
+    mConversation.peerSignature = request.connectionSignature;
+    // The handler has turned the request into the answer. Nobody asks it about a peer that is connected.
+    if (!mPeerIsConnected) mAnswer = request.payload;
+    SetPeerConnected();
+    StartPing();
 }
 
 void PRUDPEndPoint::Acknowledge(const PacketIn& packet) {

@@ -2,11 +2,13 @@
 
 namespace Nimbrel {
 
-void PacketDispatchQueue::Queue(PacketIn& packet) {
+bool PacketDispatchQueue::Queue(PacketIn& packet) {
     const int index = packet.sequenceID - mNextExpected;
-    if (index < 0 || index > kFarthest) return;
+    if (index < 0 || index > kFarthest) return false;
     if (size_t(index) >= mPackets.size()) mPackets.resize(index + 1);
-    if (!mPackets[index]) mPackets[index] = &packet;
+    if (mPackets[index]) return false;
+    mPackets[index] = &packet;
+    return true;
 }
 
 Ref<PacketIn> PacketDispatchQueue::GetNextToDispatch() {

@@ -12,7 +12,7 @@ public:
     // window, and what waits here takes memory.
     bool Accepts(SequenceId id) const { return id - mNextExpected <= kFarthest; }
 
-    void Queue(PacketIn& packet);      // ignores one that was delivered, or waits already
+    bool Queue(PacketIn& packet);      // false for one that was delivered, or waits already
     Ref<PacketIn> GetNextToDispatch(); // null until the next in order is here
 
 private:

@@ -361,6 +361,21 @@ TEST_F(Connections, IgnoreStrangers) {
     EXPECT_EQ(alice.mReceived, std::vector<std::string>{"3"});
 }
 
+TEST_F(Connections, SurviveAGoodbyeThatComesTwice) {
+    ASSERT_TRUE(Connect());
+    ASSERT_TRUE(bob.Connect(alice)); // so that they go on with one conversation
+    stations.Run(100);
+    EXPECT_TRUE(alice.At([&] { return alice.mEndPoint->_Disconnect(nullptr, 5000); }));
+    const TestNetwork::Datagram goodbye = mLastOfAlice;
+    EXPECT_EQ(Read(goodbye)->GetType(), Packet::DISCONNECT);
+    ASSERT_TRUE(Connect());
+    bob.mLog.clear();
+    stations.mNetwork.Send(goodbye); // it took the longer way
+    stations.Run(100);
+    EXPECT_EQ(bob.mLog, "");
+    EXPECT_TRUE(bob.mEndPoint->PeerIsConnected());
+}
+
 TEST_F(Connections, ThrowAwayWhatIsLeftOfABrokenMessage) {
     ASSERT_TRUE(Connect());
     alice.Send("first");
