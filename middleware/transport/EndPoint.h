@@ -43,6 +43,7 @@ public:
 
     ConnectionOrientedStream* GetStream() const { return mStream; }
     const StationURL& GetURL() const { return mURL; } // the peer's
+    virtual EndPoint* GetPlainEndPoint() { return this; } // on which its messages and faults arrive
 
     // ---- Holding it
 
