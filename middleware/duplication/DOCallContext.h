@@ -89,9 +89,12 @@ private:
     friend CallRegister;
 
     uint16_t mID = 0;
+    CallRegister* mRegister = nullptr; // that has given the number
     const DOHandle mSourceStation;
-    DOHandle mTargetStation;
     DOHandle mTargetObject;
+
+protected:
+    DOHandle mTargetStation; // also where the answer will come from
 };
 
 // A call of an object's method.
@@ -148,7 +151,7 @@ public:
     bool MigrationInProgress(DOHandle object, DOHandle station = {}) const;
 
 private:
-    template <class Work> void ForEach(Work work);
+    template <class Condition, class Work> void ForEach(Condition condition, Work work); // in progress
     Ref<DOCallContext> FindInProgress(DOCallContext::Type type, DOHandle object, DOHandle station) const;
 
     qMap<uint16_t, DOCallContext*> mCalls;

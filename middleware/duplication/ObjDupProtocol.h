@@ -11,11 +11,33 @@
 #include "middleware/duplication/ParticipationManager.h"
 #include "middleware/runtime/Instance.h"
 
+#include <memory>
+
 namespace Nimbrel {
 
 class JobJoinSession;
-class JobProcessMessage;
 class Station;
+
+// One that waits for its turn. Until it is let go, it counts towards what its sender may have waiting.
+class ReceivedMessage : public RefCountedObject {
+public:
+    struct Backlog {
+        uint32_t mMessages = 0;
+        uint32_t mBytes = 0;
+    };
+
+    ReceivedMessage(Ref<Buffer> content, EndPoint* endPoint, std::shared_ptr<Backlog> backlog);
+    ~ReceivedMessage() override;
+
+    Message& GetMessage() { return mMessage; }
+    bool IsFromBundle() const { return mIsFromBundle; }
+    void SetFromBundle() { mIsFromBundle = true; }
+
+private:
+    Message mMessage;
+    const std::shared_ptr<Backlog> mBacklog;
+    bool mIsFromBundle = false;
+};
 
 class ObjDupProtocol : public RootObject, public EndPointEventHandler {
 public:
@@ -39,8 +61,12 @@ public:
     void FaultDetection(EndPoint& endPoint, uint32_t reason) override;
     void PeerDisconnected(EndPoint& endPoint) override;
 
-    // Of a message, for the trace log.
-    static String Describe(Message& message);
+    static String Describe(Message& message); // for the trace log
+
+    // For whoever has kept a message until its station was connected, or takes messages out of another.
+    void Dispatch(ReceivedMessage& received);
+    void QueueMessage(Ref<ReceivedMessage> received, bool atFront);
+    Ref<ReceivedMessage> CreateReceivedMessage(Ref<Buffer> content, EndPoint* endPoint);
 
     // ---- Listening, on the well-known port or on any other
 
@@ -51,24 +77,17 @@ public:
     bool IsListeningOnWellKnown() const { return mWellKnownPort != 0; }
     uint16_t GetListeningPort() const { return mWellKnownPort ? mWellKnownPort : mArbitraryPort; } // 0: none
     bool ShouldGrabWellKnown() const; // nobody on this machine comes before this station
-    void AddLocalURLs(Station& station) const;
 
     // ---- Joining
 
     JobJoinSession* GetJoinJob() const { return mJoinJob; } // null unless one is under way
     void SetJoinJob(JobJoinSession* job) { mJoinJob = job; }
-    uint32_t GetJoinOptions() const { return 0; }         // this station's flags in ProcessAuthentication
-    uint32_t GetAcceptedJoinOptions() const { return 7; } // those that a joiner may have
+    static inline uint32_t s_uiJoinOptions = 0;         // this station's flags in ProcessAuthentication
+    static inline uint32_t s_uiAcceptedJoinOptions = 7; // those that a joiner may have
 
 private:
-    friend JobProcessMessage;
-    struct MessageType;
-    struct Handlers;
-    static const MessageType kMessageTypes[];
-
-    void QueueMessage(Ref<Buffer> content, EndPoint* endPoint, bool atFront);
-    void Dispatch(JobProcessMessage& job);
     bool Listen(uint16_t port, uint16_t& bound);
+    void EndPointIsLost(EndPoint& endPoint);
 
     const uint32_t mContext = InstanceControl::GetCurrentContext();
     CallRegister mCallRegister;
@@ -76,6 +95,8 @@ private:
     JobJoinSession* mJoinJob = nullptr;
     uint16_t mWellKnownPort = 0; // 0: does not listen there
     uint16_t mArbitraryPort = 0;
+    qMap<const EndPoint*, std::shared_ptr<ReceivedMessage::Backlog>> mBacklogs;
+    std::shared_ptr<ObjDupProtocol*> mSelf; // for the messages that wait: null once this one is gone
 };
 
 } // namespace Nimbrel

@@ -26,6 +26,7 @@ public:
     static void SetLocalStation(DOHandle station);
     static Station* GetLocalInstance();     // null until its object is here
     static Station* Find(DOHandle station); // also one that has been deleted and is still in use
+    static void ForEach(const std::function<void(Station&)>& work); // without those
     static uint32_t ConvertDOHandleToID(DOHandle station) { return station.GetDOID(); }
     static DOHandle ConvertIDToDOHandle(uint32_t id) { return DOHandle::Of(StationHandle::kClassID, id); }
 

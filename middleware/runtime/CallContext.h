@@ -62,6 +62,7 @@ public:
     void RegisterCancellationCallback(std::function<void()> callback);
     uint32_t GetIdentifier() const { return mIdentifier; } // 0 unless in progress
     void SetDeadline(Time deadline);                       // the call fails once it has passed
+    Time GetDeadline() const { return mDeadline; }
 
     // The call fails when this connection is lost.
     void SetDependentConnection(const void* connection, uint32_t identifier);
@@ -76,6 +77,7 @@ public:
     void SetFlag(uint32_t flags) { mFlags |= flags; }
     void ClearFlag(uint32_t flags) { mFlags &= ~flags; }
     bool FlagIsSet(uint32_t flags) const { return (mFlags & flags) == flags; }
+    uint32_t GetFlags() const { return mFlags; }
     bool FlagsAreValid() const { return !FlagIsSet(kNeedsFlag4) || FlagIsSet(kNeeded); }
 
 protected:
