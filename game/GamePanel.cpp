@@ -26,6 +26,7 @@ const Properties<GamePanel> GamePanel::kProperties = {};
 GamePanel::GamePanel() {
     TheGamePanel = this;
     TheSetlist.Provide(&mPlay);
+    if (MsgSource* session = TheSession->GetSource()) session->AddSink(this, "game_ended");
 }
 
 GamePanel::~GamePanel() {
@@ -44,7 +45,6 @@ void GamePanel::Load() {
     UIPanel::Load();
     for (RovuUser* user : TheRovuUserMgr->GetRovuUsers(RovuUserMgr::kOnlyParticipating))
         if (!user->GetTrack()) user->SetTrack(&mNoTracks[user->GetSlot()]);
-    if (MsgSource* session = TheSession->GetSource()) session->AddSink(this, "game_ended");
     mMountTriesLeft = kMountTries;
     LoadSongOnceMounted();
 }
@@ -68,7 +68,6 @@ bool GamePanel::IsLoaded() {
 
 void GamePanel::Unload() {
     mMountTriesLeft = 0;
-    if (MsgSource* session = TheSession->GetSource()) session->RemoveSink(this, "game_ended");
     mPlay.UnloadSong();
     UIPanel::SetPaused(false);
     if (TheRovuUserMgr) {

@@ -48,30 +48,26 @@ void SyncGameStartPanel::Load() {
 bool SyncGameStartPanel::IsLoaded() { return UIPanel::IsLoaded() && IsSynced(); }
 
 bool SyncGameStartPanel::IsSynced() {
-    constexpr int kPollsBetweenReports = 60;
     if (TheMenus->HasActiveTransitionEvent()) return true; // the players are on their way out
-    switch (mState) {
-    case kNotStarted:
+    // A song that is there, and that nobody else has to load, starts without losing frames.
+    for (State before = kSynced; before != mState;) {
+        before = mState;
+        Advance();
+    }
+    if (mState == kReported && ++mPollsSinceReport >= kPollsBetweenReports) ReportReady();
+    return mState == kSynced;
+}
+
+void SyncGameStartPanel::Advance() {
+    if (mState == kNotStarted) {
         ListWaitingUsers();
-        break;
-    case kLoading:
+    } else if (mState == kLoading) {
         // A song that cannot be played holds nobody up.
         if (TheGame && (TheGame->IsReady() || TheGame->Failed())) mState = kReady;
-        break;
-    case kReady:
-        if (mExternalBlock) break;
+    } else if (mState == kReady && !mExternalBlock) {
         mState = kReported;
         ReportReady();
-        break;
-    case kReported:
-        if (++mPollsSinceReport >= kPollsBetweenReports) ReportReady();
-        break;
-    case kStarting:
-        break;
-    case kSynced:
-        return true;
     }
-    return false;
 }
 
 void SyncGameStartPanel::ListWaitingUsers() {

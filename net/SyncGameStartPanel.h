@@ -21,13 +21,16 @@ public:
 
     void Load() override;
     bool IsLoaded() override;
-    bool IsSynced(); // asked once a frame; each time it may go one step on
+    bool IsSynced(); // asked once a frame
     void SetUsersReady(const std::vector<RovuUser*>& users); // on the leader's console
 
 private:
     enum State { kNotStarted, kLoading, kReady, kReported, kStarting, kSynced };
 
+    static constexpr int kPollsBetweenReports = 60;
+
     void StartSync(bool externalBlock);
+    void Advance();
     void ListWaitingUsers();
     void ReportReady();
     void CheckAllSynced();

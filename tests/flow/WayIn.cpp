@@ -4,6 +4,7 @@
 
 #include "core/Config.h"
 #include "core/DataFile.h"
+#include "core/Dir.h"
 #include "core/Debug.h"
 #include "core/MemTrack.h"
 #include "core/MemTracker.h"
@@ -140,6 +141,8 @@ TEST(WayIn, KeysAloneLeadThroughASongAndBackAndKeepNoMemory) {
     MemTrackInit();
     // The queue of presses moves on from its first block, which is older than the tracker.
     for (int i = 0; i < 40; ++i) visit.Keys({SDL_SCANCODE_LEFT});
+    // A class's table of properties is made when somebody first asks; a press during a change of screens does.
+    ObjectDir::sMainDir->Find<Yrn::Object>("band_panel")->Property("allowed_transition_actions", false);
     int used[3];
     for (int round = 0; round < 3; ++round) {
         press({kEnter}, "song_screen");
