@@ -16,20 +16,14 @@ constexpr uint32_t kSilenceCheckPeriod = 1000; // when there are no pings
 
 Time DeadlineOf(uint32_t timeout) { return Time::GetTime() + std::min(timeout, kLongestTimeout); }
 
-// Never 0, which stands for none.
-uint8_t NewSessionID(uint8_t previous) {
-    uint8_t id = uint8_t(Time::GetTime().GetMilliseconds());
-    while (id == 0 || id == previous) ++id;
-    return id;
-}
-
 } // namespace
 
 PRUDPEndPoint::PRUDPEndPoint(PRUDPStream& stream, const StationURL& url, uint16_t localPort)
     : EndPoint(&stream, url), mLocalPort(localPort),
-      mSignatureForPeer(stream.ComputeSourceSignature(url.GetInetAddress())), mSessionID(NewSessionID(0)),
-      mConversation(GetSettings().windowSize), mRTT(GetSettings().initialRTT),
-      mKeepAliveTimeout(GetSettings().keepAliveTimeout), mMaxSilenceTime(GetSettings().maxSilenceTime) {}
+      mSignatureForPeer(stream.ComputeSourceSignature(url.GetInetAddress())),
+      mSessionID(stream.NewSessionID()), mConversation(GetSettings().windowSize),
+      mRTT(GetSettings().initialRTT), mKeepAliveTimeout(GetSettings().keepAliveTimeout),
+      mMaxSilenceTime(GetSettings().maxSilenceTime) {}
 
 PRUDPEndPoint::~PRUDPEndPoint() { CancelTimeouts(); }
 
@@ -54,7 +48,7 @@ void PRUDPEndPoint::CancelTimeouts() {
 void PRUDPEndPoint::BeginAfresh() {
     CancelTimeouts();
     mConversation = Conversation(GetSettings().windowSize);
-    mSessionID = NewSessionID(mSessionID);
+    mSessionID = GetPRUDPStream().NewSessionID();
     mLastReceiveTime = Time::GetTime();
 }
 

@@ -30,12 +30,16 @@ bool PRUDPEndPoint::BelongsToSession(const PacketIn& packet) {
     const bool isConnect = packet.GetType() == Packet::CONNECT;
     const bool isRequest = isConnect && !packet.Has(Packet::FLAG_ACK);
     if (isRequest && IsNotConnected() && !mPeerIsConnected) BeginAfresh();
-    if (isConnect && mConversation.peerSessionID == 0) mConversation.peerSessionID = packet.sessionID;
-    if (packet.sessionID == mConversation.peerSessionID) return true;
 
-    // The peer has started again, and knows nothing of this connection.
-    if (isRequest) ProcessFaultEvent(kPeerIsSilent);
-    return false;
+    Conversation& known = mConversation;
+    if (isConnect && known.peerSessionID == 0) known.peerSessionID = packet.sessionID;
+    if (isRequest && known.peerSignature == 0) known.peerSignature = packet.connectionSignature;
+    // A program that starts again may happen to use the same number, but never the same signature.
+    const bool isKnown = packet.sessionID == known.peerSessionID &&
+                         (!isRequest || packet.connectionSignature == known.peerSignature);
+    // The peer of a connection has forgotten it if it asks for another.
+    if (!isKnown && isRequest) ProcessFaultEvent(kPeerIsSilent);
+    return isKnown;
 }
 
 // ---- Answers to what this side sent
@@ -83,7 +87,6 @@ bool PRUDPEndPoint::PacketAcknowledged(const PacketIn& answer) {
 // ---- What the peer sends
 
 void PRUDPEndPoint::PeerArrives(const PacketIn& request) {
-    mConversation.peerSignature = request.connectionSignature;
     // The handler has turned the request into the answer. Nobody asks it about a peer that is connected.
     if (!mPeerIsConnected) mAnswer = request.payload;
     SetPeerConnected();

@@ -108,6 +108,12 @@ uint32_t PRUDPStream::ComputeSourceSignature(const InetAddress& address) const {
     return mSignatureGenerator.ComputeSourceSignature(address.GetAddress(), address.GetPortNumber());
 }
 
+uint8_t PRUDPStream::NewSessionID() {
+    while (++mLastSessionID == 0) {
+    }
+    return mLastSessionID;
+}
+
 void PRUDPStream::DoWork() {
     constexpr int64_t kTimerPeriod = 25;
     const Time now = Time::GetTime();

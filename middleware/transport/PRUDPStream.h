@@ -40,6 +40,9 @@ public:
     bool Send(uint16_t localPort, uint8_t peerStreamID, PacketOut& packet);
     void ReleaseEndPoint(PRUDPEndPoint& endPoint); // if nobody needs it any more
     uint32_t ComputeSourceSignature(const InetAddress& address) const;
+
+    // By which a peer tells a new connection from the one that it still believes in. Never 0.
+    uint8_t NewSessionID();
     TimeoutManager& GetTimeoutManager() { return mTimeoutManager; }
 
 private:
@@ -59,6 +62,8 @@ private:
     EndPoints mEndPoints;
     qList<PRUDPEndPoint*> mReleasedEndPoints; // until nobody holds them
     uint16_t mPreferredPort = 0;
+    uint8_t mLastSessionID =
+        uint8_t(Time::GetTime().GetMilliseconds()); // another one each time the program runs
     Time mLastTimerService;
 };
 
