@@ -139,7 +139,7 @@ void OutfitLoader::SetTypeDef(DataArray* def) {
         DataNode& me = DataVariable("me");
         DataPushVar(&me);
         me = DataNode(Dir());
-        mExclusions = DataArrayPtr(def->FindArray("exclusions", false));
+        mExclusions = def->FindArray("exclusions", false);
         mCategories.resize(0);
         for (int i = 1; i < categories->Size(); ++i) {
             DataArray* const definition = categories->Array(i);

@@ -25,6 +25,27 @@ void RndMeshDeform::BoneDesc::ExportWorldXfm(Transform& out) const {
     Multiply(out, worldXfm, out);
 }
 
+void RndMeshDeform::Fit(RndMesh* mesh, const std::vector<RndTransformable*>& bones,
+                        std::vector<float> weights) {
+    mMesh = mesh;
+    mNumVerts = mesh->NumVerts();
+    mWeights = std::move(weights);
+    Invert(mesh->WorldXfm(), mMeshInverse);
+    mBones.clear();
+    mBones.resize(bones.size());
+    for (size_t i = 0; i < bones.size(); ++i) {
+        RndTransformable* above = bones[i];
+        while (IsExoBone(above) && above->TransParent()) above = above->TransParent();
+        BoneDesc& desc = mBones[i];
+        desc.bone = bones[i];
+        desc.worldXfm = above->WorldXfm();
+        Transform toBone;
+        desc.ExportWorldXfm(toBone);
+        Invert(toBone, toBone);
+        Multiply(mesh->WorldXfm(), toBone, desc.offset);
+    }
+}
+
 void RndMeshDeform::SetMutable() {
     if (mMesh) mMesh->SetMutable(RndMesh::kSyncPos | RndMesh::kSyncNorm | RndMesh::kSyncFaces);
 }

@@ -28,6 +28,9 @@ public:
         void ExportWorldXfm(Transform& out) const;
     };
 
+    // Hangs the mesh on the bones as they stand now: for each vertex there is a weight for each bone.
+    void Fit(RndMesh* mesh, const std::vector<RndTransformable*>& bones, std::vector<float> weights);
+
     // Does nothing the second time, unless forced or the callback does not know the mesh yet.
     void Reskin(SyncMeshCB* callback, bool force);
     static void ReskinAll(ObjectDir* dir, SyncMeshCB* callback, bool force);

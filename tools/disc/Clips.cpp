@@ -7,6 +7,7 @@
 //           (bend R-elbow (0 80))                               ; a knee or an elbow
 //           (reach R-ankle (0 6 1 3))                           ; a place in the figure's space
 //           (hold R-ankle (0 0 0 -15))                          ; degrees about the figure's axes
+//           (scale exo_belly (0 1.2 1.2 1))                     ; along the bone's own axes
 //           (facing (0 0 0 0) (8.5 0 42 0))                     ; where the figure went: x, y, heading
 //           (event 4 stomp)})
 //
@@ -20,8 +21,9 @@
 // rest. `hold` keeps a bone turned in the same way whatever those above it do, or with (on chest) all but
 // that one.
 //
-// {eye_tuning (upper_lid 1 1) (lower_lid 0.25) (height 2) (side 0.1)} sets how a CharEyes moves the lids with the eyes,
-// up and down, and how much higher and less to the side it looks at faces. {jitter yaw pitch} lets a CharLookAt tremble.
+// {eye_tuning (upper_lid 1 1) (lower_lid 0.25) (height 2) (side 0.1)} sets how a CharEyes moves the lids with
+// the eyes, up and down, and how much higher and less to the side it looks at faces. {jitter yaw pitch} lets
+// a CharLookAt tremble.
 //
 // {visemes 5400 (jaw_open (310 0) (312 1)) ...} makes the track of a singer's mouth, frame by frame, with
 // keys for each shape: see char/CharLipSync.h.
@@ -130,9 +132,9 @@ public:
         const auto found = std::ranges::find(mBones, bone, [](const Bone& b) { return b.bone; });
         return bone && found != mBones.end() ? static_cast<int>(found - mBones.begin()) : -1;
     }
-    int Find(const std::string& name) const {
-        const std::string whole = BoneName(name.c_str());
-        const auto named = [&](const Bone& bone) { return whole == bone.bone->Name(); };
+    int Find(const std::string& name) const { return FindObject(BoneName(name.c_str())); }
+    int FindObject(const std::string& name) const {
+        const auto named = [&](const Bone& bone) { return name == bone.bone->Name(); };
         const auto found = std::ranges::find_if(mBones, named);
         return found == mBones.end() ? -1 : static_cast<int>(found - mBones.begin());
     }
@@ -155,6 +157,10 @@ public:
         });
         ForEach(curves, "hold",
                 [&](int bone, const Curve& curve) { Hold(bone, curve.mOn, curve.VectorAt(beat)); });
+        ForEach(curves, "scale", [&](int bone, const Curve& curve) {
+            Yrn::Matrix3& axes = mBones[std::size_t(bone)].local.m;
+            Scale(curve.VectorAt(beat), axes, axes);
+        });
     }
 
 private:
@@ -361,7 +367,7 @@ private:
     }
 
     const char* ReadCurves(const Poser& poser) {
-        constexpr const char* kWords[] = {"move", "turn", "bend", "reach", "hold", "facing"};
+        constexpr const char* kWords[] = {"move", "turn", "bend", "reach", "hold", "scale", "facing"};
         for (int i = 3; i < mCommand.Size(); ++i) {
             const DataArray* const text = mCommand.Type(i) == kDataArray ? mCommand.Array(i) : nullptr;
             if (!text) return "a clip is made of (word ...)";
@@ -392,8 +398,8 @@ private:
     }
     bool IsNamed(Symbol channel) const {
         return std::ranges::any_of(mCurves, [&](const Curve& curve) {
-            const std::string bone = "bone_" + (curve.mBone.empty() ? "facing" : curve.mBone) + ".";
-            return std::string_view(channel.Str()).starts_with(bone);
+            const std::string bone = BoneName(curve.mBone.empty() ? "facing" : curve.mBone.c_str());
+            return std::string_view(channel.Str()).starts_with(bone.substr(0, bone.rfind('.') + 1));
         });
     }
 
@@ -401,8 +407,7 @@ private:
         const std::string_view name = track.mChannel.name.Str();
         if (name.starts_with("bone_facing.")) return AddFacing(track, beat);
         if (name.starts_with("bone_contact.")) return track.Add(Contact(poser));
-        const std::string bone(name.substr(5, name.find('.') - 5));
-        track.Add(poser.Local(poser.Find(bone)));
+        track.Add(poser.Local(poser.FindObject(std::string(name.substr(0, name.find('.'))) + ".mesh")));
     }
 
     void AddFacing(Track& track, float beat) const {
@@ -511,7 +516,8 @@ DataNode OnEyeTuning(DataArray* command) {
 }
 
 DataNode OnJitter(DataArray* command) {
-    if (CharLookAt* const look = CommandTarget<CharLookAt>(command)) look->SetJitter(command->Float(1), command->Float(2));
+    if (CharLookAt* const look = CommandTarget<CharLookAt>(command))
+        look->SetJitter(command->Float(1), command->Float(2));
     return 0;
 }
 

@@ -14,6 +14,10 @@
 //     down     x down, y forward, z right    both legs
 //     flat     the figure's own              props and goals
 //
+// One whose name begins with exo_ carries no mesh: it only widens what is fitted to it, when a figure gets
+// its build. {fit R-leg.mesh (blend 4) exo_R-thigh R-knee} in a MeshDeform does that, in the manner of
+// {skin}; (both) makes a second one for the left mesh.
+//
 // {strand tail head (path (0 -4 67) (0 -6 63) (0 -6 59))} makes bone_tail1.mesh and so on, each with its y
 // along the path: what hair swings on.
 //
@@ -29,6 +33,7 @@
 #include "core/MakeString.h"
 #include "core/Rot.h"
 #include "render/Mesh.h"
+#include "render/MeshDeform.h"
 #include "tools/disc/Faults.h"
 #include "tools/disc/Figures.h"
 #include "tools/disc/Settings.h"
@@ -36,6 +41,8 @@
 #include <array>
 
 namespace {
+
+constexpr std::string_view kExo = "exo_";
 
 struct NamedFrame {
     const char* mName;
@@ -55,8 +62,10 @@ const Yrn::Matrix3* FindFrame(const char* name) {
     return nullptr;
 }
 
-std::string OtherSide(const std::string& name) {
-    return name.starts_with("R-") ? "L-" + name.substr(2) : name;
+std::string OtherSide(std::string name) {
+    const std::size_t at = name.starts_with(kExo) ? kExo.size() : 0;
+    if (name.compare(at, 2, "R-") == 0) name[at] = 'L';
+    return name;
 }
 
 // ---- One bone
@@ -181,11 +190,22 @@ std::array<float, 4> ShareOut(const std::vector<Vector3>& line, const Vector3& p
     return shares;
 }
 
+std::array<float, 4> ShareOut(const std::vector<Vector3>& line, RndMesh& mesh, const RndMesh::Vert& vertex,
+                              float blend) {
+    Vector3 place;
+    Multiply(vertex.pos, mesh.WorldXfm(), place);
+    return ShareOut(line, place, blend);
+}
+
+float BlendOf(const DataArray* command) {
+    float blend = 2;
+    command->FindData("blend", blend, false);
+    return blend;
+}
+
 DataNode OnSkin(DataArray* command) {
     RndMesh* const mesh = CommandTarget<RndMesh>(command);
     if (!mesh) return 0;
-    float blend = 2;
-    command->FindData("blend", blend, false);
     std::vector<Vector3> line;
     for (int i = 1; i < command->Size(); ++i) {
         if (command->Type(i) != kDataSymbol) continue;
@@ -199,9 +219,7 @@ DataNode OnSkin(DataArray* command) {
     }
     if (line.empty()) return Fault(command, "a mesh hangs on one bone at least");
     for (RndMesh::Vert& vertex : mesh->Verts()) {
-        Vector3 place;
-        Multiply(vertex.pos, mesh->WorldXfm(), place);
-        const std::array<float, 4> shares = ShareOut(line, place, blend);
+        const std::array<float, 4> shares = ShareOut(line, *mesh, vertex, BlendOf(command));
         vertex.color = Yrn::Color(shares[0], shares[1], shares[2], shares[3]);
     }
     mesh->Sync(RndMesh::kSyncVerts);
@@ -215,6 +233,47 @@ DataNode OnHang(DataArray* command) {
     if (!bone) return Fault(command, MakeString("there is no bone %s", command->Str(1)));
     thing->SetTransParent(bone, true);
     return 0;
+}
+
+const char* Fit(RndMeshDeform& deform, const std::string& meshName, const std::vector<std::string>& names,
+                float blend) {
+    RndMesh* const mesh = deform.Dir()->Find<RndMesh>(meshName.c_str(), false);
+    if (!mesh) return MakeString("there is no mesh %s", meshName.c_str());
+    std::vector<RndTransformable*> bones;
+    std::vector<Vector3> line;
+    for (const std::string& name : names) {
+        bones.push_back(FindBone(deform.Dir(), name.c_str()));
+        if (!bones.back()) return MakeString("there is no bone %s", name.c_str());
+        line.push_back(bones.back()->WorldXfm().v);
+    }
+    std::vector<float> weights;
+    for (const RndMesh::Vert& vertex : mesh->Verts()) {
+        const std::array<float, 4> shares = ShareOut(line, *mesh, vertex, blend);
+        weights.insert(weights.end(), shares.begin(), shares.begin() + std::ssize(names));
+    }
+    deform.Fit(mesh, bones, std::move(weights));
+    return nullptr;
+}
+
+DataNode OnFit(DataArray* command) {
+    auto* deform = CommandTarget<RndMeshDeform>(command);
+    if (!deform) return 0;
+    std::string mesh = command->Str(1);
+    std::vector<std::string> bones;
+    for (int i = 2; i < command->Size(); ++i)
+        if (command->Type(i) == kDataSymbol) bones.emplace_back(command->Str(i));
+    if (bones.empty() || bones.size() > 4) return Fault(command, "a mesh is fitted to up to four bones");
+    const char* fault = Fit(*deform, mesh, bones, BlendOf(command));
+    if (!fault && command->FindArray("both", false)) {
+        const std::string name = OtherSide(deform->Name());
+        if (name == deform->Name()) return Fault(command, "for both sides, names begin with R-");
+        ObjectDir* const figure = deform->Dir();
+        deform = dynamic_cast<RndMeshDeform*>(Yrn::Object::NewObject("MeshDeform"));
+        deform->SetName(name.c_str(), figure);
+        for (std::string& bone : bones) bone = OtherSide(bone);
+        fault = Fit(*deform, OtherSide(mesh), bones, BlendOf(command));
+    }
+    return fault ? Fault(command, fault) : DataNode(1);
 }
 
 // ---- The left side
@@ -261,7 +320,10 @@ DataNode OnOtherSide(DataArray* command) {
 
 } // namespace
 
-const char* BoneName(const char* name) { return MakeString("bone_%s.mesh", name); }
+const char* BoneName(const char* name) {
+    const bool exo = std::string_view(name).starts_with(kExo);
+    return MakeString("%s%s.mesh", exo ? "" : "bone_", name);
+}
 
 RndTransformable* FindBone(ObjectDir* figure, const char* name) {
     return figure->Find<RndTransformable>(BoneName(name), false);
@@ -272,6 +334,7 @@ void AddSkeletons() {
         {"bone", OnBone},
         {"strand", OnStrand},
         {"skin", OnSkin},
+        {"fit", OnFit},
         {"hang", OnHang},
         {"other_side", OnOtherSide},
     });
