@@ -110,15 +110,16 @@ CharEyes::HeadView CharEyes::ViewFromHead() const {
 
 void CharEyes::Enter() {
     mLookIsNew = false;
-    mLastTargetCos = 1;
+    mPrevTargetCos = 1;
     mLookTimer = mTargetCosRate = mLastHeadLookAtWeight = 0;
-    mLastBlinkWeight = mBlinkStart = mDartTimer = mBlinkWindow = mLastBlinkTime = -1;
-    mBlinkArmed = mTargetClamped = mDarting = mBlinking = mFilterChanged = mFocusChanged = false;
+    mPrevBlinkWeight = mProceduralBlinkStart = mDartTimer = mBlinkWindowTimer = mLastBlinkTime = -1;
+    mBlinkArmed = mTargetClamped = mDartSequenceActive = mProceduralBlinkActive = mFilterChanged =
+        mFocusChanged = false;
     mDartsLeft = -1;
     mBlinkCount = 0;
     if (mFaceServo) mFaceServo->SetProceduralBlinkWeight(0);
     ClearInterestFilterFlags();
-    mLastForward = GetHead() ? ViewFromHead().forward : Vector3();
+    mPrevHeadForward = GetHead() ? ViewFromHead().forward : Vector3();
     for (EyeDesc& eye : mEyes)
         if (eye.eye) eye.eye->Enter();
     for (CharInterestState& state : mInterests) state.lastLookTime = -1;
@@ -159,19 +160,19 @@ void CharEyes::Poll() {
     const float targetCos = Clamp(-1, 1, Dot(head.forward, DirectionTo(head.place.v, mGazeTarget)));
     bool chose = false;
     if (!mLookIsNew) {
-        mTargetCosRate += 0.1f * (targetCos - mLastTargetCos - mTargetCosRate);
+        mTargetCosRate += 0.1f * (targetCos - mPrevTargetCos - mTargetCosRate);
         chose = cameraWeight == 0 && WantsNewLook(head, targetCos, blinked);
     }
     mLookIsNew = false;
     if (chose) NextLook();
-    mLastTargetCos = targetCos;
-    mLastForward = head.forward;
+    mPrevTargetCos = targetCos;
+    mPrevHeadForward = head.forward;
     mLastHeadLookAtWeight = mHeadLookAt ? mHeadLookAt->Weight() : 0;
 
     DartUpdate();
     if (mCurrentInterest) {
-        if (!mBlinking) mGazeTarget = mCurrentInterest->WorldXfm().v;
-        mGazeTarget = KeepDistance(head.place.v, mGazeTarget);
+        if (!mProceduralBlinkActive) mGazeTarget = mCurrentInterest->WorldXfm().v;
+        mGazeTarget = EnforceMinimumTargetDistance(head.place.v, mGazeTarget);
     }
     AimEyes(head, cameraWeight);
     ProceduralBlinkUpdate();
@@ -223,7 +224,7 @@ void CharEyes::NextLook() {
     }
     mLookTimer = mTargetCosRate = 0;
     mLookIsNew = true;
-    mFilterChanged = mFocusChanged = mDarting = false;
+    mFilterChanged = mFocusChanged = mDartSequenceActive = false;
     mDartTimer = 0.2f;
     mDartsLeft = -1;
     BlinkOnJump(head.place.v, oldTarget);
@@ -240,7 +241,7 @@ void CharEyes::TakeInterest(CharInterest* interest) {
 // Somewhere on the way that the head is turning, and not below the floor.
 void CharEyes::LookAhead(const HeadView& head) {
     Vector3 lead, gaze;
-    Subtract(head.forward, mLastForward, lead);
+    Subtract(head.forward, mPrevHeadForward, lead);
     Scale(lead, 45, lead);
     const float furthest = std::tan(mMaxExtrapolation * kRadians);
     if (Length(lead) > furthest) NormalizeScale(lead, furthest, lead);
@@ -282,7 +283,7 @@ void CharEyes::ChooseInterest(const HeadView& head) {
 // ---- Aiming
 
 // Eyes that look at something very close would cross.
-Vector3 CharEyes::KeepDistance(const Vector3& from, const Vector3& target) {
+Vector3 CharEyes::EnforceMinimumTargetDistance(const Vector3& from, const Vector3& target) {
     const float least = mCurrentInterest ? mCurrentInterest->MinTargetDist(mMinTargetDist) : mMinTargetDist;
     Vector3 way;
     Subtract(target, from, way);
@@ -318,9 +319,9 @@ void CharEyes::AimEyes(const HeadView& head, float cameraWeight) {
         place = camera->WorldXfm().v;
         weight = cameraWeight;
     } else {
-        if (mDarting) {
+        if (mDartSequenceActive) {
             place += mDartOffset;
-            place = KeepDistance(head.place.v, place);
+            place = EnforceMinimumTargetDistance(head.place.v, place);
         }
         place += AdjustForInterest(head);
     }
@@ -334,14 +335,14 @@ void CharEyes::DartUpdate() {
     const auto& rules = mDartRules;
     mDartTimer -= TheTaskMgr.DeltaSeconds();
     if (mDartTimer >= 0) return;
-    if (mDarting && --mDartsLeft < 0) {
-        mDarting = false;
+    if (mDartSequenceActive && --mDartsLeft < 0) {
+        mDartSequenceActive = false;
         mDartTimer = RandomFloat(rules.minSequencePause, rules.maxSequencePause);
         return;
     }
-    if (!mDarting) {
-        if (mBlinking || !EyesOnTarget(rules.onTargetAngle)) return;
-        mDarting = true;
+    if (!mDartSequenceActive) {
+        if (mProceduralBlinkActive || !EyesOnTarget(rules.onTargetAngle)) return;
+        mDartSequenceActive = true;
         mDartsLeft = RandomInt(rules.minDarts, rules.maxDarts);
     }
     mDartTimer = RandomFloat(rules.minDartPause, rules.maxDartPause);
@@ -372,44 +373,45 @@ Vector3 CharEyes::GenerateDartOffset() const {
 // A blink of the face's clips counts when it has passed its peak.
 bool CharEyes::NoticeBlink() {
     const float weight = mFaceServo ? mFaceServo->BlinkWeightLeft() : 0;
-    const bool passed = weight >= 0.3f && mBlinkArmed && mLastBlinkWeight > 0.8f && weight < mLastBlinkWeight;
+    const bool passed = weight >= 0.3f && mBlinkArmed && mPrevBlinkWeight > 0.8f && weight < mPrevBlinkWeight;
     if (weight < 0.3f) mBlinkArmed = true;
     if (passed) {
         mBlinkArmed = false;
         ++mBlinkCount;
         mLastBlinkTime = Now();
     }
-    mLastBlinkWeight = weight;
+    mPrevBlinkWeight = weight;
     return passed;
 }
 
 void CharEyes::BlinkOnJump(const Vector3& head, const Vector3& oldTarget) {
     constexpr float kFarJump = 0.984808f; // the cosine of 10 degrees
-    if (mBlinking || !mFaceServo || mBlinkCount >= kMaxBlinks || Now() - mLastBlinkTime <= 0.6f) return;
-    if (mLastBlinkWeight >= 0.5f ||
+    if (mProceduralBlinkActive || !mFaceServo || mBlinkCount >= kMaxBlinks || Now() - mLastBlinkTime <= 0.6f)
+        return;
+    if (mPrevBlinkWeight >= 0.5f ||
         Dot(DirectionTo(head, oldTarget), DirectionTo(head, mGazeTarget)) >= kFarJump)
         return;
-    mBlinking = true;
-    mBlinkStart = Now();
+    mProceduralBlinkActive = true;
+    mProceduralBlinkStart = Now();
     ++mBlinkCount;
     mPendingTarget = mGazeTarget;
     mGazeTarget = oldTarget;
 }
 
 void CharEyes::ProceduralBlinkUpdate() {
-    mBlinkWindow -= TheTaskMgr.DeltaSeconds();
-    if (mBlinkWindow < 0) {
+    mBlinkWindowTimer -= TheTaskMgr.DeltaSeconds();
+    if (mBlinkWindowTimer < 0) {
         mBlinkCount = 0;
-        mBlinkWindow = kBlinkWindow;
+        mBlinkWindowTimer = kBlinkWindow;
     }
-    if (!mFaceServo || !mBlinking) return;
-    const float time = Now() - mBlinkStart;
+    if (!mFaceServo || !mProceduralBlinkActive) return;
+    const float time = Now() - mProceduralBlinkStart;
     if (time < kBlinkClosed)
         return mFaceServo->SetProceduralBlinkWeight(std::pow(Clamp(0, 1, time / kBlinkClosed), 3.76f));
     mGazeTarget = mPendingTarget;
-    mBlinking = time < kBlinkOver;
+    mProceduralBlinkActive = time < kBlinkOver;
     const float opened = Clamp(0, 1, (time - kBlinkClosed) / (kBlinkOver - kBlinkClosed));
-    mFaceServo->SetProceduralBlinkWeight(mBlinking ? CosineSigmoid(1 - opened) : 0);
+    mFaceServo->SetProceduralBlinkWeight(mProceduralBlinkActive ? CosineSigmoid(1 - opened) : 0);
 }
 
 // They follow the eyes up and down, less so while they are shut.
@@ -417,7 +419,7 @@ void CharEyes::MoveLids() {
     for (const EyeDesc& eye : mEyes) {
         RndTransformable* const source = eye.eye ? eye.eye->GetSource() : nullptr;
         if (!source) continue;
-        const float pitch = (1 - mLastBlinkWeight) * source->LocalXfm().m.y.x;
+        const float pitch = (1 - mPrevBlinkWeight) * source->LocalXfm().m.y.x;
         const bool up = pitch >= 0;
         if (eye.upperLid) {
             Yrn::Matrix3& axes = eye.upperLid->DirtyLocalXfm().m;
@@ -447,8 +449,8 @@ void CharEyes::UpdateOverlay() {
     }
     const Vector3 target = GetTarget() ? GetTarget()->WorldXfm().v : mGazeTarget;
     *overlay << "t(" << mLookTimer << ") Dist(" << Distance(head.place.v, target) << ") ";
-    if (mBlinking) *overlay << "P Blink! ";
-    if (mDarting) *overlay << "Dart! ";
+    if (mProceduralBlinkActive) *overlay << "P Blink! ";
+    if (mDartSequenceActive) *overlay << "Dart! ";
     if (mTargetClamped) *overlay << "Close! ";
     *overlay << "\n";
 }
@@ -485,7 +487,7 @@ void CharEyes::SyncFields(Record& record, int revision) {
     if (revision > 11) record(mHeadLookAt);
     if (revision > 12) record(mMaxExtrapolation);
     if (revision > 13) record(mMinTargetDist);
-    if (record.Copying()) record(mLastForward, mLookTimer);
+    if (record.Copying()) record(mPrevHeadForward, mLookTimer);
     EyeTuning& t = mTuning;
     if (revision > 14)
         record(t.upperLidGainPos, t.upperLidGainNeg, t.lowerLidGainPosX, t.lowerLidGainPosY,

@@ -91,7 +91,7 @@ private:
     bool IsHeadIKWeightIncreasing() const;
     void AimEyes(const HeadView& head, float cameraWeight);
     Vector3 AdjustForInterest(const HeadView& head) const;
-    Vector3 KeepDistance(const Vector3& from, const Vector3& target);
+    Vector3 EnforceMinimumTargetDistance(const Vector3& from, const Vector3& target);
 
     // Darts
     void DartUpdate();
@@ -128,26 +128,26 @@ private:
     bool mFocusChanged = false;
     int mInterestFilter = 0;
     bool mFilterChanged = false;
-    Vector3 mLastForward;     // the head's, in the last frame
+    Vector3 mPrevHeadForward; // the head's, in the last frame
     bool mLookIsNew = false;  // there is no last cosine to compare with yet
-    float mLastTargetCos = 1; // between the head's forward axis and the way to the target
+    float mPrevTargetCos = 1; // between the head's forward axis and the way to the target
     float mTargetCosRate = 0; // how that changes from frame to frame, smoothed
     float mLastHeadLookAtWeight = 0;
     bool mTargetClamped = false; // it was too close
 
     // Darts
     CharEyeDartRuleset::EyeDartRulesetData mDartRules;
-    bool mDarting = false;
+    bool mDartSequenceActive = false;
     float mDartTimer = -1;
     int mDartsLeft = -1;
     Vector3 mDartOffset;
 
     // Blinks. They are counted, so that there are not too many.
-    float mLastBlinkWeight = -1; // the face's
-    bool mBlinkArmed = false;    // the eyes were open since the last one
-    bool mBlinking = false;      // by themselves
-    float mBlinkStart = -1, mLastBlinkTime = -1;
+    float mPrevBlinkWeight = -1;         // the face's
+    bool mBlinkArmed = false;            // the eyes were open since the last one
+    bool mProceduralBlinkActive = false; // by themselves
+    float mProceduralBlinkStart = -1, mLastBlinkTime = -1;
     int mBlinkCount = 0;
-    float mBlinkWindow = -1;
+    float mBlinkWindowTimer = -1;
     Vector3 mPendingTarget; // the eyes jump there when they are shut
 };

@@ -25,7 +25,7 @@ void CharFaceServo::SetClips(CharClipSet* clips) {
             if (*blink) *blink = clips->Find<CharClip>((*blink)->Name(), false);
         StuffClipsBones(clips);
     }
-    mProceduralBlink = 0;
+    mProceduralBlinkWeight = 0;
     Reset();
 }
 
@@ -41,22 +41,24 @@ void CharFaceServo::ScaleAdd(CharClip* clip, float weight, float beat, float del
     weight = std::max(weight, 0.0f);
     StartBlinkSums();
     if (clip == mBlinkClipLeft || clip == mBlinkClipLeft2)
-        mBlinkLeft = Clamp(0, 1, mBlinkLeft + weight);
+        mBlinkWeightLeft = Clamp(0, 1, mBlinkWeightLeft + weight);
     else if (clip == mBlinkClipRight || clip == mBlinkClipRight2)
-        mBlinkRight = Clamp(0, 1, mBlinkRight + weight);
+        mBlinkWeightRight = Clamp(0, 1, mBlinkWeightRight + weight);
     clip->ScaleAdd(*this, weight, beat, deltaBeat);
 }
 
 void CharFaceServo::StartBlinkSums() {
-    if (mSumsAreOld) mBlinkLeft = mBlinkRight = 0;
-    mSumsAreOld = false;
+    if (mClearBlinkSums) mBlinkWeightLeft = mBlinkWeightRight = 0;
+    mClearBlinkSums = false;
 }
 
 void CharFaceServo::ApplyProceduralWeights() {
     StartBlinkSums();
-    if (!mBlinkEnabled || mProceduralBlink <= 0) return;
-    if (mBlinkClipLeft) mBlinkClipLeft->ScaleAdd(*this, mProceduralBlink * (1 - mBlinkLeft), 0, 0);
-    if (mBlinkClipRight) mBlinkClipRight->ScaleAdd(*this, mProceduralBlink * (1 - mBlinkRight), 0, 0);
+    if (!mProceduralBlinkEnabled || mProceduralBlinkWeight <= 0) return;
+    if (mBlinkClipLeft)
+        mBlinkClipLeft->ScaleAdd(*this, mProceduralBlinkWeight * (1 - mBlinkWeightLeft), 0, 0);
+    if (mBlinkClipRight)
+        mBlinkClipRight->ScaleAdd(*this, mProceduralBlinkWeight * (1 - mBlinkWeightRight), 0, 0);
 }
 
 void CharFaceServo::Poll() {
@@ -70,14 +72,14 @@ void CharFaceServo::Poll() {
 }
 
 void CharFaceServo::Reset() {
-    mSumsAreOld = true;
+    mClearBlinkSums = true;
     if (mBaseClip) mBaseClip->ScaleDown(*this, 0);
 }
 
 void CharFaceServo::Enter() {
     RndPollable::Enter();
     Reset();
-    mProceduralBlink = 0;
+    mProceduralBlinkWeight = 0;
 }
 
 void CharFaceServo::PollDeps(std::list<Yrn::Object*>& /*changedBy*/, std::list<Yrn::Object*>& change) {

@@ -21,12 +21,12 @@ public:
     void ScaleAdd(CharClip* clip, float weight, float beat, float deltaBeat) override;
 
     // How far clips shut the left eye since the last frame's end, 0 to 1.
-    float BlinkWeightLeft() const { return mBlinkLeft; }
+    float BlinkWeightLeft() const { return mBlinkWeightLeft; }
     // The eyes' own blink, 0 to 1. Whoever plays the clips adds it when all of them are there.
-    void SetProceduralBlinkWeight(float weight) { mProceduralBlink = weight; }
-    float ProceduralBlinkWeight() const { return mProceduralBlink; }
-    bool ProceduralBlinkEnabled() const { return mBlinkEnabled; }
-    void SetProceduralBlinkEnabled(bool enabled) { mBlinkEnabled = enabled; }
+    void SetProceduralBlinkWeight(float weight) { mProceduralBlinkWeight = weight; }
+    float ProceduralBlinkWeight() const { return mProceduralBlinkWeight; }
+    bool ProceduralBlinkEnabled() const { return mProceduralBlinkEnabled; }
+    void SetProceduralBlinkEnabled(bool enabled) { mProceduralBlinkEnabled = enabled; }
     void ApplyProceduralWeights();
 
     void Poll() override;
@@ -47,8 +47,8 @@ private:
     // A second clip of a side is counted, and never used for blinks.
     ClipPtr mBlinkClipLeft{this}, mBlinkClipLeft2{this};
     ClipPtr mBlinkClipRight{this}, mBlinkClipRight2{this};
-    float mBlinkLeft = 0, mBlinkRight = 0;
-    bool mSumsAreOld = false; // they tell of the frame that was posed
-    float mProceduralBlink = 0;
-    bool mBlinkEnabled = true;
+    float mBlinkWeightLeft = 0, mBlinkWeightRight = 0;
+    bool mClearBlinkSums = false; // they tell of the frame that was posed
+    float mProceduralBlinkWeight = 0;
+    bool mProceduralBlinkEnabled = true;
 };

@@ -7,8 +7,8 @@
 const Messages<CharIKHead> CharIKHead::kMessages = {};
 
 const Properties<CharIKHead> CharIKHead::kProperties = {
-    {"head", &CharIKHead::mHead, &CharIKHead::MakePoints},
-    {"spine", &CharIKHead::mSpine, &CharIKHead::MakePoints},
+    {"head", &CharIKHead::mHead, &CharIKHead::UpdatePoints},
+    {"spine", &CharIKHead::mSpine, &CharIKHead::UpdatePoints},
     {"mouth", &CharIKHead::mMouth},
     {"target", &CharIKHead::mTarget},
     {"target_radius", &CharIKHead::mTargetRadius},
@@ -23,7 +23,7 @@ void CharIKHead::SetName(const char* name, ObjectDir* dir) {
 }
 
 // The chain from the head down to the spine; none when the spine isn't below the head.
-void CharIKHead::MakePoints() {
+void CharIKHead::UpdatePoints() {
     mPointsDirty = false;
     mPoints.clear();
     const int steps = mHead && mSpine ? GenerationCount(mSpine, mHead) : 0;
@@ -52,7 +52,7 @@ bool CharIKHead::Ready() const {
 }
 
 void CharIKHead::Poll() {
-    if (mPointsDirty) MakePoints();
+    if (mPointsDirty) UpdatePoints();
     if (!Ready()) return;
     FollowHead();
     const float weight = Weight();

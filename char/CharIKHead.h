@@ -31,7 +31,7 @@ private:
         float fraction = 0; // its share of the head's way
     };
 
-    void MakePoints();
+    void UpdatePoints();
     bool Ready() const;
     void FollowHead();
     Vector3 FindWay(float weight) const;

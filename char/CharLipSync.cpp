@@ -80,21 +80,21 @@ bool CharLipSync::Unpack(const std::vector<uint8_t>& data, int frames) {
 // ---- Playing
 
 void CharLipSync::PlayBack::Set(CharLipSync* track, ObjectDir* clips) {
-    mTrack = track;
+    mLipSync = track;
     mWeights.resize(track ? track->Visemes().size() : 0);
     for (std::size_t i = 0; i < mWeights.size(); ++i)
         mWeights[i].clip = clips ? clips->Find<CharClip>(track->Visemes()[i].c_str(), false) : nullptr;
 }
 
 void CharLipSync::PlayBack::Reset() {
-    mFrame = -1;
-    for (Weight& weight : mWeights) weight.before = weight.at = weight.now = 0;
+    mCurrentFrame = -1;
+    for (Weight& entry : mWeights) entry.lastWeight = entry.nextWeight = entry.weight = 0;
 }
 
 // The time lies between a frame and the one before it. Every key on the way there is blended as far as the
 // last.
 void CharLipSync::PlayBack::Poll(float seconds) {
-    const int frames = mTrack ? mTrack->NumFrames() : 0;
+    const int frames = mLipSync ? mLipSync->NumFrames() : 0;
     if (frames < 2) return;
     constexpr float kNearlyOne = 0.99999988f;
     const float place = Clamp(-1, float(frames) + 1, seconds * kFramesPerSecond);
@@ -108,24 +108,24 @@ void CharLipSync::PlayBack::Poll(float seconds) {
         fraction = kNearlyOne;
     }
 
-    if (frame < mFrame) Reset();
-    if (frame == mFrame) {
-        for (const Key& key : mTrack->Frame(frame)) {
+    if (frame < mCurrentFrame) Reset();
+    if (frame == mCurrentFrame) {
+        for (const Key& key : mLipSync->Frame(frame)) {
             if (key.viseme >= mWeights.size()) continue;
-            Weight& weight = mWeights[key.viseme];
-            weight.now = Interp(weight.before, weight.at, fraction);
+            Weight& entry = mWeights[key.viseme];
+            entry.weight = Interp(entry.lastWeight, entry.nextWeight, fraction);
         }
     }
-    while (mFrame < frame)
-        for (const Key& key : mTrack->Frame(++mFrame)) MoveOn(key, fraction);
+    while (mCurrentFrame < frame)
+        for (const Key& key : mLipSync->Frame(++mCurrentFrame)) MoveOn(key, fraction);
 }
 
 void CharLipSync::PlayBack::MoveOn(const Key& key, float fraction) {
     if (key.viseme >= mWeights.size()) return; // the track was copied over since
-    Weight& weight = mWeights[key.viseme];
-    weight.before = weight.at;
-    weight.at = key.Weight();
-    weight.now = Interp(weight.before, weight.at, fraction);
+    Weight& entry = mWeights[key.viseme];
+    entry.lastWeight = entry.nextWeight;
+    entry.nextWeight = key.Weight();
+    entry.weight = Interp(entry.lastWeight, entry.nextWeight, fraction);
 }
 
 int CharLipSync::PlayBack::FindClipIndex(const CharClip* clip) const {

@@ -53,26 +53,26 @@ private:
 class CharLipSync::PlayBack {
 public:
     struct Weight {
-        ObjPtr<CharClip> clip;    // null where the face has none of that name
-        float before = 0, at = 0; // the weights between which the viseme is on its way
-        float now = 0;
+        ObjPtr<CharClip> clip;                // null where the face has none of that name
+        float lastWeight = 0, nextWeight = 0; // between which the viseme is on its way
+        float weight = 0;                     // now
 
         explicit Weight(Yrn::Object* owner) : clip(owner) {}
     };
 
-    explicit PlayBack(Yrn::Object* owner) : mTrack(owner), mWeights(owner) {}
+    explicit PlayBack(Yrn::Object* owner) : mLipSync(owner), mWeights(owner) {}
     void Set(CharLipSync* track, ObjectDir* clips); // Reset follows
     void Reset();
     void Poll(float seconds);
 
-    CharLipSync* Track() const { return mTrack; }
+    CharLipSync* Track() const { return mLipSync; }
     const ObjVector<Weight>& Weights() const { return mWeights; } // one for each viseme
     int FindClipIndex(const CharClip* clip) const;                // -1 when no viseme is that clip
 
 private:
     void MoveOn(const Key& key, float fraction);
 
-    ObjPtr<CharLipSync> mTrack;
+    ObjPtr<CharLipSync> mLipSync;
     ObjVector<Weight> mWeights;
-    int mFrame = -1; // the one read last
+    int mCurrentFrame = -1; // the one read last
 };

@@ -167,8 +167,12 @@ bool CharLipSyncDriver::ProceduralBlinkEnabled() const {
     return !servo || servo->ProceduralBlinkEnabled();
 }
 
-void CharLipSyncDriver::SetBrowDeWeightVisemes(const DataArray& names) { mBrowVisemes = NamesOf(names); }
-void CharLipSyncDriver::SetLidDeWeightVisemes(const DataArray& names) { mLidVisemes = NamesOf(names); }
+void CharLipSyncDriver::SetBrowDeWeightVisemes(const DataArray& names) {
+    mBrowDeWeightVisemes = NamesOf(names);
+}
+void CharLipSyncDriver::SetLidDeWeightVisemes(const DataArray& names) {
+    mLidDeWeightVisemes = NamesOf(names);
+}
 
 // ---- Each frame
 
@@ -197,9 +201,9 @@ float CharLipSyncDriver::TrackTime(const CharLipSyncDriver& owner) const {
 
 float CharLipSyncDriver::Damped(Symbol viseme, float weight) const {
     float damped = weight;
-    if (mBrowVisemes.contains(viseme))
+    if (mBrowDeWeightVisemes.contains(viseme))
         damped *= 1 - mOverrideSlots[kOverrideBrow].weight;
-    else if (mLidVisemes.contains(viseme))
+    else if (mLidDeWeightVisemes.contains(viseme))
         damped *= 1 - mOverrideSlots[kOverrideLid].weight;
     else
         return weight;
@@ -210,9 +214,9 @@ float CharLipSyncDriver::Damped(Symbol viseme, float weight) const {
 void CharLipSyncDriver::PlayVisemes(float lipWeight) {
     mPlayBack.Poll(TrackTime(*this));
     for (const CharLipSync::PlayBack::Weight& viseme : mPlayBack.Weights()) {
-        if (!viseme.clip || viseme.now == 0) continue;
+        if (!viseme.clip || viseme.weight == 0) continue;
         const float share = viseme.clip == mBlinkClip ? 1 : mSongOwner ? 0 : lipWeight;
-        Apply(viseme.clip, Damped(viseme.clip->Name(), viseme.now * share));
+        Apply(viseme.clip, Damped(viseme.clip->Name(), viseme.weight * share));
     }
 }
 
@@ -229,7 +233,7 @@ void CharLipSyncDriver::FollowOwner(float lipWeight) {
     track.Poll(TrackTime(*mSongOwner));
     for (const CharLipSync::PlayBack::Weight& viseme : track.Weights()) {
         if (!viseme.clip || viseme.clip == mSongOwner->mBlinkClip) continue;
-        Apply(mClips->Find<CharClip>(viseme.clip->Name(), false), lipWeight * viseme.now);
+        Apply(mClips->Find<CharClip>(viseme.clip->Name(), false), lipWeight * viseme.weight);
     }
 }
 
@@ -297,7 +301,7 @@ void CharLipSyncDriver::Copy(const Yrn::Object* from, CopyType type) {
     mTestWeight = other->mTestWeight;
     for (int slot = 0; slot < kNumOverrideSlots; ++slot) mOverrideSlots[slot] = other->mOverrideSlots[slot];
     mOverrideOptions = other->mOverrideOptions;
-    mBrowVisemes = other->mBrowVisemes;
-    mLidVisemes = other->mLidVisemes;
+    mBrowDeWeightVisemes = other->mBrowDeWeightVisemes;
+    mLidDeWeightVisemes = other->mLidDeWeightVisemes;
     Sync();
 }

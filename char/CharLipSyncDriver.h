@@ -114,5 +114,5 @@ private:
     OverrideSlot mOverrideSlots[kNumOverrideSlots]{OverrideSlot(this), OverrideSlot(this), OverrideSlot(this),
                                                    OverrideSlot(this)};
     ObjPtr<CharClipSet> mOverrideOptions{this};
-    std::set<Symbol> mBrowVisemes, mLidVisemes;
+    std::set<Symbol> mBrowDeWeightVisemes, mLidDeWeightVisemes;
 };
