@@ -195,6 +195,10 @@ std::vector<MouthMoment> MoveMouth(const Clock& clock, const Voice& voice, const
     return moments;
 }
 
+int CountLipFrames(const Arrangement& song) {
+    return int(std::ceil((song.clock.Seconds(song.end) + 0.5) * kLipFramesASecond)) + 1;
+}
+
 std::vector<Mouth> SampleMouth(const std::vector<MouthMoment>& moments, int frames) {
     constexpr double kFrame = 1.0 / kLipFramesASecond, kGlide = 0.045;
     std::vector<Mouth> mouths;
@@ -213,7 +217,7 @@ std::vector<Mouth> SampleMouth(const std::vector<MouthMoment>& moments, int fram
 }
 
 std::string WriteLips(const Arrangement& song, const Pronunciations& words) {
-    const int frames = int(std::ceil(song.clock.Seconds(song.end) * kLipFramesASecond)) + 1;
+    const int frames = CountLipFrames(song);
     std::ostringstream text;
     text << "; The singers' mouths, 30 frames a second. Each shape has its keys: frame and weight.\n";
     text << std::fixed;

@@ -23,6 +23,9 @@ std::vector<MouthMoment> MoveMouth(const Clock& clock, const Voice& voice, const
 
 constexpr int kLipFramesASecond = 30;
 
+// Of a song, and a moment more for the last word to die away.
+int CountLipFrames(const Arrangement& song);
+
 // One mouth for each frame, a frame ahead of the sound, as eyes expect it.
 std::vector<Mouth> SampleMouth(const std::vector<MouthMoment>& moments, int frames);
 

@@ -27,8 +27,7 @@ TEST(Lips, AreShutOnClosuresAndOpenOnLongVowels) {
         const Arrangement song = Arrange(ReadSong(name));
         for (const auto& [part, voice] : song.voices) {
             const std::vector<MouthMoment> moments = MoveMouth(song.clock, voice, words);
-            const std::vector<Mouth> mouths =
-                SampleMouth(moments, int(song.clock.Seconds(song.end) * kLipFramesASecond) + 1);
+            const std::vector<Mouth> mouths = SampleMouth(moments, CountLipFrames(song));
             for (size_t i = 1; i + 1 < moments.size(); ++i) {
                 const double start = moments[i].seconds, end = moments[i + 1].seconds;
                 ASSERT_LE(start, end + 1e-9) << name << " " << part;
