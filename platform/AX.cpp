@@ -13,7 +13,8 @@
 namespace {
 
 constexpr double kMaxRatio = 16;
-constexpr int kTaps = 4; // samples the interpolation looks at: one before the position, two after it
+constexpr float kKnee = 0.9f; // louder than this the sum is bent instead of cut off
+constexpr int kTaps = 4;      // samples the interpolation looks at: one before the position, two after it
 constexpr int64_t kOne = int64_t(1) << 32;       // positions and ratios are counted in 2^-32 samples
 constexpr int kTailSamples = 10 * kAXSampleRate; // an effect without input is left alone after this long
 
@@ -45,7 +46,8 @@ struct AXBus {
 struct AXVoice {
     bool mInUse = false;
     bool mPlaying = false;
-    bool mFresh = true; // nothing played yet, so gains need not glide
+    bool mFresh = true;   // nothing played yet, so gains need not glide
+    bool mFading = false; // paused since the last block, and still to die away
     int mPriority = 0;
     unsigned mAge = 0; // voices acquired before this one
     AXDropCallback mDropped = nullptr;
@@ -275,16 +277,40 @@ void MixVoice(AXVoice& voice, int count) {
     if (ended || (waits && voice.mStage == Stage::Release)) voice.mPlaying = false;
 }
 
+// A paused voice dies away in one block, as a sudden end would click. It will go on from where it was paused,
+// and swell as fast.
+void FadeOut(AXVoice& voice, int count) {
+    const int64_t position = voice.mPosition;
+    const std::array<Send, kAXSends> sends = voice.mSends;
+    for (Send& send : voice.mSends) send.mToLeft = send.mToRight = 0;
+    MixVoice(voice, count);
+    for (int i = 0; i < kAXSends; i++) {
+        const Send& before = sends[size_t(i)];
+        voice.mSends[size_t(i)] = {before.mBus, 0, 0, before.mToLeft, before.mToRight};
+    }
+    voice.mPosition = position;
+    voice.mFading = false;
+}
+
+float Bend(float sample) {
+    const float over = std::abs(sample) - kKnee;
+    return over <= 0 ? sample : std::copysign(kKnee + (1 - kKnee) * std::tanh(over / (1 - kKnee)), sample);
+}
+
 void MixBlock(float* stereo, int count) {
     Mixer& mixer = TheMixer();
-    for (AXVoice& voice : mixer.mVoices)
-        if (voice.mPlaying) MixVoice(voice, count);
+    for (AXVoice& voice : mixer.mVoices) {
+        if (voice.mPlaying)
+            MixVoice(voice, count);
+        else if (voice.mFading)
+            FadeOut(voice, count);
+    }
     for (const auto& bus : mixer.mBuses) FlowOut(*bus, count);
     const float own = mixer.mVolume * (mixer.mMono ? 0.5f : 1.0f), other = mixer.mMono ? own : 0.0f;
     const Block& sum = mixer.mMain.mSum;
     for (int i = 0; i < count; i++) {
-        stereo[2 * i] = std::clamp(own * sum.mLeft[i] + other * sum.mRight[i], -1.0f, 1.0f);
-        stereo[2 * i + 1] = std::clamp(own * sum.mRight[i] + other * sum.mLeft[i], -1.0f, 1.0f);
+        stereo[2 * i] = Bend(own * sum.mLeft[i] + other * sum.mRight[i]);
+        stereo[2 * i + 1] = Bend(own * sum.mRight[i] + other * sum.mLeft[i]);
     }
     mixer.mMain.mSum = {};
 }
@@ -356,6 +382,7 @@ void AXFreeVoice(AXVoice* voice) {
 void AXSetVoiceSamples(AXVoice* voice, const AXSamples& samples) {
     if (!voice) return;
     OSInterruptLock lock;
+    voice->mFading = false;
     voice->mSamples = samples;
     voice->mPosition = voice->mHeard = 0;
 }
@@ -369,12 +396,14 @@ void AXSetVoiceLimit(AXVoice* voice, int64_t samples) {
 void AXSetVoicePosition(AXVoice* voice, int64_t sample) {
     if (!voice) return;
     OSInterruptLock lock;
+    voice->mFading = false;
     voice->mPosition = voice->mHeard = sample << 32;
 }
 
 void AXAlignVoice(AXVoice* voice, const AXVoice* other, int64_t offset) {
     if (!voice || !other) return;
     OSInterruptLock lock;
+    voice->mFading = false;
     voice->mPosition = other->mPosition + (offset << 32);
     voice->mHeard = other->mHeard + (offset << 32);
 }
@@ -424,11 +453,13 @@ void AXStartVoice(AXVoice* voice) {
     if (!voice) return;
     OSInterruptLock lock;
     voice->mPlaying = true;
+    voice->mFading = false;
 }
 
 void AXPauseVoice(AXVoice* voice) {
     if (!voice) return;
     OSInterruptLock lock;
+    voice->mFading = voice->mPlaying && !voice->mFresh;
     voice->mPlaying = false;
     voice->mHeard = voice->mPosition;
 }

@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <cmath>
 #include <cstdlib>
 #include <string>
 #include <utility>
@@ -30,6 +31,7 @@ struct Socket {
     int64_t mWritten = 0;
     int64_t mRead = 0;
     int mDropped = 0;
+    float mOffset = 0; // around which the signal swings
 
     // Or a wave file, heard from a certain frame on.
     SoundFile mScript;
@@ -151,6 +153,17 @@ int SDLCALL NoticeDevices(void*, SDL_Event* event) {
 
 } // namespace
 
+// Cheap microphones swing around a level of their own, which pitch detection takes for loudness.
+static void RemoveOffset(Socket& socket, std::span<int16_t> samples) {
+    constexpr float kSettleSeconds = 0.25f;
+    const int rate = socket.IsScripted() ? socket.mScript.mSampleRate : kMicSampleRate;
+    const float share = 1 / (kSettleSeconds * float(rate));
+    for (int16_t& sample : samples) {
+        socket.mOffset += (float(sample) - socket.mOffset) * share;
+        sample = int16_t(std::clamp(std::lround(float(sample) - socket.mOffset), -32768L, 32767L));
+    }
+}
+
 void MicInit() {
     if (const char* scripts = SettingText(Setting::Microphone); *scripts) {
         TheMics().mScripted = true;
@@ -186,6 +199,7 @@ bool MicStart(int index) {
     if (!MicConnected(index)) return false;
     Socket& socket = TheMics().mSockets[index];
     if (socket.mRunning) return true;
+    socket.mOffset = 0;
     if (socket.IsScripted()) {
         socket.mRead = ScriptPosition(socket);
     } else {
@@ -218,7 +232,9 @@ int MicRead(int index, std::span<int16_t> samples) {
     if (!MicConnected(index)) return 0;
     Socket& socket = TheMics().mSockets[index];
     if (!socket.mRunning) return 0;
-    return socket.IsScripted() ? ReadScript(socket, samples) : ReadDevice(socket, samples);
+    const int count = socket.IsScripted() ? ReadScript(socket, samples) : ReadDevice(socket, samples);
+    RemoveOffset(socket, samples.first(size_t(count)));
+    return count;
 }
 
 int MicTakeDropped(int socket) {

@@ -117,14 +117,43 @@ TEST(AX, WaitsAtItsLimitAndGoesOnWhereItStood) {
 }
 
 TEST(AX, GainChangesGlide) {
-    const std::vector<float> one(48000, 1.0f);
-    Voice voice(Once(one), 0, 0);
+    const std::vector<float> half(48000, 0.5f);
+    Voice voice(Once(half), 0, 0);
     Mix(kAXBlock);
     AXSetVoiceSend(voice.ax, 0, AXMainBus(), 1, 1);
     const Stereo out = Mix(2 * kAXBlock);
     for (size_t i = 1; i < out.left.size(); i++)
         ASSERT_LT(std::abs(out.left[i] - out.left[i - 1]), 0.005f) << i;
-    EXPECT_FLOAT_EQ(out.left.back(), 1);
+    EXPECT_FLOAT_EQ(out.left.back(), 0.5f);
+}
+
+TEST(AX, PausesAndGoesOnWithoutAClick) {
+    const std::vector<float> half(48000, 0.5f);
+    Voice voice(Once(half));
+    Stereo out = Mix(kAXBlock);
+    const auto add = [&](const Stereo& more) {
+        out.left.insert(out.left.end(), more.left.begin(), more.left.end());
+    };
+    AXPauseVoice(voice.ax);
+    add(Mix(2 * kAXBlock));
+    EXPECT_EQ(out.left.back(), 0);
+    EXPECT_EQ(AXGetVoiceConsumed(voice.ax), kAXBlock);
+    AXStartVoice(voice.ax);
+    add(Mix(2 * kAXBlock));
+    EXPECT_FLOAT_EQ(out.left.back(), 0.5f);
+    for (size_t i = 1; i < out.left.size(); i++)
+        ASSERT_LT(std::abs(out.left[i] - out.left[i - 1]), 0.005f) << i;
+}
+
+TEST(AX, BendsWhatIsTooLoud) {
+    const std::vector<float> loud = {0.5f, 0.9f, 1.2f, -2.0f};
+    Voice voice(Once(loud));
+    const std::vector<float> out = Mix(4).left;
+    EXPECT_EQ(out[0], 0.5f);
+    EXPECT_EQ(out[1], 0.9f);
+    EXPECT_GT(out[2], 0.95f);
+    EXPECT_LT(out[2], 1);
+    EXPECT_GE(out[3], -1);
 }
 
 TEST(AX, EnvelopeShapesAndEndsTheNote) {
@@ -133,7 +162,7 @@ TEST(AX, EnvelopeShapesAndEndsTheNote) {
     AXSetVoiceEnvelope(voice.ax, {10, 20, 0.5f, 100});
     const Stereo rise = Mix(48 * 50);
     EXPECT_NEAR(rise.left[48 * 5], 0.5, 0.01);
-    EXPECT_NEAR(rise.left[48 * 10], 1, 0.01);
+    EXPECT_NEAR(rise.left[48 * 10], 1, 0.03); // bent a little
     EXPECT_NEAR(rise.left[48 * 20], 0.5, 0.01);
     EXPECT_NEAR(rise.left[48 * 45], 0.5, 0.001);
     AXReleaseVoice(voice.ax);

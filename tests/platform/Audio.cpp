@@ -55,8 +55,8 @@ TEST(Mic, ScriptedMicrophoneSingsItsFileFromItsFrame) {
     const TemporaryFile file("falwen_mic");
     {
         SoundFileWriter writer(file.path, 1, 24000);
-        std::vector<float> ramp(1000);
-        for (size_t i = 0; i < ramp.size(); i++) ramp[i] = float(i + 1) / 32767;
+        std::vector<float> ramp(1000); // to both sides, as a microphone swings around its offset
+        for (size_t i = 0; i < ramp.size(); i++) ramp[i] = float(i % 2 ? int(i) + 1 : -int(i) - 1) / 32767;
         writer.Write(ramp);
     }
     const std::string setting = std::to_string(ClockFrame() + 2) + ":" + file.path;
@@ -79,8 +79,26 @@ TEST(Mic, ScriptedMicrophoneSingsItsFileFromItsFrame) {
     unsetenv("FALWEN_MIC");
 
     std::vector<int16_t> expected(2400);
-    std::iota(expected.begin() + 800, expected.begin() + 1800, int16_t(1));
+    for (int i = 0; i < 1000; i++) expected[800 + i] = int16_t(i % 2 ? i + 1 : -i - 1);
     EXPECT_EQ(heard, expected);
+}
+
+TEST(Mic, AnOffsetIsRemoved) {
+    ClockSetStepped(true);
+    const TemporaryFile file("falwen_offset");
+    SoundFileWriter(file.path, 1, 16000).Write(std::vector<float>(32000, 0.03f));
+    setenv("FALWEN_MIC", (std::to_string(ClockFrame()) + ":" + file.path).c_str(), 1);
+    MicInit();
+    ASSERT_TRUE(MicStart(0));
+    std::vector<int16_t> samples(8192);
+    int last = 0;
+    for (int frame = 0; frame < 110; frame++) {
+        ClockNextFrame();
+        if (const int count = MicRead(0, samples)) last = samples[size_t(count) - 1];
+    }
+    MicTerminate();
+    unsetenv("FALWEN_MIC");
+    EXPECT_NEAR(last, 0, 5); // of 983
 }
 
 // The head that other programs write for many channels.

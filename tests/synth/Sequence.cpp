@@ -37,6 +37,7 @@ TEST_F(SequenceTest, StopEndsWhatMayBeStopped) {
     beep->Stop(false);
     EXPECT_GT(Level(Play(2).left), 0.1);
     beep->Pause(true);
+    Play(1); // it dies away
     EXPECT_EQ(Level(Play(3).left), 0);
     EXPECT_TRUE(beep->IsPlaying());
     beep->Pause(false);

@@ -57,12 +57,13 @@ TEST_F(StandardStreamTest, PlaysEveryChannelAndTellsThePositionToTheSample) {
     EXPECT_NEAR(song.stream.GetTime(), 1000, 0.001);
 
     song.stream.Stop();
+    song.Play(1); // it dies away
     EXPECT_EQ(Level(song.Play(10).left), 0);
     EXPECT_TRUE(song.stream.IsPaused());
     EXPECT_NEAR(song.stream.GetTime(), 1000, 0.001);
 
     song.stream.Play();
-    EXPECT_GT(Fidelity(song.sound[0], kRate, song.Play(30).left), 25) << "goes on with the next sample";
+    EXPECT_GT(Fidelity(song.sound[0], kRate, song.Play(30).left), 20) << "swells from the next sample on";
     song.Play(100);
     EXPECT_TRUE(song.stream.IsFinished());
     EXPECT_FALSE(song.stream.IsPlaying());

@@ -49,6 +49,7 @@ TEST_F(StreamClipTest, PlaysFromDiscAndFromMemory) {
         EXPECT_EQ(Level(heard.left), 0);
 
         clip->Pause(true);
+        Play(1); // it dies away
         EXPECT_EQ(Level(Play(20).right), 0);
         clip->Pause(false);
         Play(1);
