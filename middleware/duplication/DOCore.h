@@ -18,13 +18,13 @@ namespace Nimbrel {
 
 class BundlingPolicy;
 class DOSelections;
-class DOSubset;
 class ObjDupProtocol;
 class PRUDPStream;
 class SafetyExecutive;
 class SessionDiscoveryTable;
 class StationConnectionManager;
 class StationManager;
+class UserDOSubset;
 
 class DOCore : public RootObject, public PseudoSingleton<DOCore> {
 public:
@@ -52,18 +52,21 @@ public:
     SafetyExecutive& GetSafetyExecutive() { return *mSafetyExecutive; }
     BundlingPolicy& GetBundlingPolicy() { return *mBundlingPolicy; }
     StationManager& GetStationManager() { return *mStationManager; }
-    DOSelections& GetDOSelections() { return *mDOSelections; }
+    DOSelections* GetDOSelections() { return mDOSelections.get(); } // null while the core goes
     PRUDPStream& GetStream() { return *mStream; }
     ObjDupProtocol& GetProtocol() { return *mProtocol; }
     StationConnectionManager& GetConnectionManager() { return *mConnectionManager; }
     SessionDiscoveryTable& GetSessionDiscoveryTable() { return *mSessionDiscoveryTable; }
     OperationManager& GetOperationManager() { return mOperationManager; }
-    DOSubset& GetUserDOs() { return *mUserDOs; }
+    UserDOSubset& GetUserDOs() { return *mUserDOs; }
     StationIdentification& GetLocalIdentification() { return mLocalIdentification; }
 
     // These only have a state. Joins are processed while the first is in use, faults while the second is.
     SystemComponent& GetJoinState() { return *mJoinState; }
     SystemComponent& GetFaultState() { return *mFaultState; }
+
+    // What has to be ready before this station takes part in a session.
+    SystemComponentGroup& GetSessionComponents() { return *mSessionComponents; }
 
 private:
     Network::Reference mNetwork;
@@ -72,15 +75,16 @@ private:
     Ref<SystemComponent> mState = MakeRef<SystemComponent>("DOCore state");
     Ref<SystemComponent> mJoinState = MakeRef<SystemComponent>("Join processing");
     Ref<SystemComponent> mFaultState = MakeRef<SystemComponent>("Fault processing");
+    Ref<SystemComponentGroup> mSessionComponents = MakeRef<SystemComponentGroup>("Session");
     std::unique_ptr<SafetyExecutive> mSafetyExecutive;
     std::unique_ptr<BundlingPolicy> mBundlingPolicy;
     std::unique_ptr<PRUDPStream> mStream;
     Ref<StationManager> mStationManager;
+    Ref<UserDOSubset> mUserDOs;
     std::unique_ptr<DOSelections> mDOSelections;
     std::unique_ptr<ObjDupProtocol> mProtocol;
     std::unique_ptr<StationConnectionManager> mConnectionManager;
     std::unique_ptr<SessionDiscoveryTable> mSessionDiscoveryTable;
-    std::unique_ptr<DOSubset> mUserDOs;
 };
 
 } // namespace Nimbrel

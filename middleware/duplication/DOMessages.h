@@ -107,7 +107,7 @@ struct CreateDuplicaMsg {
     DOHandle mObject;
     StationHandle mMaster;
     uint8_t mClock = 0;
-    Buffer mDataSets;
+    Buffer mDataSets{0};
 };
 
 struct CreateAndPromoteDuplicaMsg {
@@ -117,7 +117,7 @@ struct CreateAndPromoteDuplicaMsg {
     DOHandle mObject;
     StationHandle mMaster;
     uint8_t mClock = 0;
-    Buffer mDataSets;
+    Buffer mDataSets{0};
     qVector<StationHandle> mDuplicationSet;
 };
 

@@ -98,6 +98,22 @@ template <> struct Wire<String> {
     static void Get(Message& message, String& text);
 };
 
+// A text that has to fit N characters with its terminating zero, and is cut if it does not.
+template <std::size_t N> struct Text {
+    Text& operator=(std::string_view text) {
+        mText = text.substr(0, N - 1);
+        return *this;
+    }
+    String mText;
+};
+template <std::size_t N> struct Wire<Text<N>> {
+    static void Put(Message& message, const Text<N>& text) { Wire<String>::Put(message, text.mText); }
+    static void Get(Message& message, Text<N>& text) {
+        Wire<String>::Get(message, text.mText);
+        text = String(text.mText);
+    }
+};
+
 template <> struct Wire<StationURL> {
     static void Put(Message& message, const StationURL& url) { Wire<String>::Put(message, url.GetURL()); }
     static void Get(Message& message, StationURL& url);

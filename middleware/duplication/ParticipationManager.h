@@ -12,11 +12,11 @@ class EndPoint;
 class ParticipationManager {
 public:
     void AddPretendant(EndPoint& endPoint, qVector<StationURL> urls); // one an end point
-    void RemovePretendant(EndPoint& endPoint);
+    void RemovePretendant(const EndPoint& endPoint);
     qVector<qVector<StationURL>> GetPretendants() const;
 
 private:
-    qVector<std::pair<EndPoint*, qVector<StationURL>>> mPretendants;
+    qVector<std::pair<const EndPoint*, qVector<StationURL>>> mPretendants;
 };
 
 } // namespace Nimbrel

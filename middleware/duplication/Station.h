@@ -6,6 +6,7 @@
 //     Station* me = Station::GetLocalInstance();
 //     station->Send(message, EndPoint::kReliable);
 
+#include "middleware/duplication/MessageBundle.h"
 #include "middleware/duplication/RootDO.h"
 #include "middleware/duplication/StationDataSets.h"
 
@@ -51,7 +52,8 @@ public:
     void InitIdentification(const StationIdentification& identification) { mIdentification = identification; }
     void InitLocalStationInfo(); // how to reach it, and its machine
     ConnectionInfo& GetConnectionInfo() { return mConnectionInfo; }
-    void UpdateConnectionInfo(); // tells the others
+    bool URLsAreInitialized() const { return mConnectionInfo.mURLInitialized; }
+    void SetURLsInitialized(); // and tells the others
     qVector<StationURL> GetStationURLs() const;
     uint32_t GetMachineUniqueID() const { return mInfo.mMachineUID; }
     uint32_t GetProcessType() const { return mIdentification.mProcessType; }
@@ -83,15 +85,16 @@ public:
 
     // ---- Called by its operations
 
-    bool HasGlobalDOProperty() const override { return false; } // it is introduced to others by hand
-    bool ApproveFaultRecovery() override { return true; }
-    bool IsABootstrapDO() const override { return true; }
     bool ValidOperation(const DOOperation& operation) override;
     void OperationBegin(DOOperation& operation) override;
     void OperationEnd(DOOperation& operation) override;
 
 private:
     static bool ValidateTransition(_State from, _State to);
+    qResult SendRemoteMessage(Message& message, uint32_t flags);
+    void TellAllThatItIsFaulty(uint32_t reason);
+    void StateIsUpdated();
+    void Leave();
 
     ConnectionInfo mConnectionInfo;
     StationIdentification mIdentification;
@@ -99,9 +102,11 @@ private:
     StationState mState;
 
     Ref<EndPoint> mEndPoint;
+    MessageBundle mReliableBundle, mOtherBundle;
     bool mAtEOS = false;
     std::atomic<bool> mFaultFlag = false;
-    bool mWasOrphan = false; // when its removal began
+    _State mPreviousState = kNone; // before the current operation
+    bool mWasOrphan = false;       // likewise
 };
 
 } // namespace Nimbrel
