@@ -9,6 +9,8 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
+
 using namespace Nimbrel;
 
 namespace {
@@ -92,4 +94,65 @@ TEST(Sessions, LetOthersIn) {
     EXPECT_EQ(alice.Others(), "1 2");
     EXPECT_EQ(bob.Others(), "1 2");
     EXPECT_NEAR(double(alice.Clock()), double(bob.Clock()), 2);
+}
+
+// Whoever is there sees the same stations and one master for every object.
+static void ExpectAgreement(std::initializer_list<const Member*> members, const std::string& stations) {
+    std::map<uint32_t, uint32_t> masters;
+    for (const Member* member : members) {
+        EXPECT_EQ(member->Others(), stations);
+        EXPECT_NEAR(double(member->Clock()), double((*members.begin())->Clock()), 20);
+        member->At([&] {
+            DOSelections::ForEach<DuplicatedObject>([&](DuplicatedObject& object) {
+                const uint32_t master =
+                    masters.emplace(object.GetHandle().mValue, object.GetMasterID()).first->second;
+                EXPECT_EQ(object.GetMasterID(), master) << object.GetFace().mName;
+                EXPECT_FALSE(object.IsOrphan()) << object.GetFace().mName;
+            });
+        });
+    }
+}
+
+class Trio : public testing::Test {
+protected:
+    Trio() {
+        EXPECT_TRUE(mAlice->Create());
+        EXPECT_TRUE(mBob->Join(*mAlice));
+        EXPECT_TRUE(mCarol->Join(*mAlice));
+        mStations.Run(1000);
+        ExpectAgreement({&*mAlice, &*mBob, &*mCarol}, "1 2 3");
+    }
+
+    Stations mStations;
+    std::optional<Member> mAlice{std::in_place, mStations}, mBob{std::in_place, mStations},
+        mCarol{std::in_place, mStations};
+};
+
+TEST_F(Trio, GoesOnWhenOneLeaves) {
+    EXPECT_TRUE(mBob->At([&] { return mBob->mFacade->Terminate(); }));
+    mStations.Run(2000);
+    ExpectAgreement({&*mAlice, &*mCarol}, "1 3");
+}
+
+TEST_F(Trio, GoesOnWhenItsMasterLeaves) {
+    EXPECT_TRUE(mAlice->At([&] { return mAlice->mFacade->Terminate(); }));
+    mStations.Run(2000);
+    ExpectAgreement({&*mBob, &*mCarol}, "2 3");
+    Member dave(mStations);
+    EXPECT_TRUE(dave.Join(*mBob));
+    mStations.Run(1000);
+    ExpectAgreement({&*mBob, &*mCarol, &dave},
+                    "2 3 " + std::to_string(dave.At([] { return Station::GetLocalStation().GetDOID(); })));
+}
+
+TEST_F(Trio, GoesOnWhenOneIsCutOff) {
+    for (const auto& other : {&mAlice, &mCarol}) mStations.mNetwork.Cut(mBob->mStation, (*other)->mStation);
+    mStations.Run(30000);
+    ExpectAgreement({&*mAlice, &*mCarol}, "1 3");
+}
+
+TEST_F(Trio, GoesOnWhenItsMasterIsCutOff) {
+    for (const auto& other : {&mBob, &mCarol}) mStations.mNetwork.Cut(mAlice->mStation, (*other)->mStation);
+    mStations.Run(40000);
+    ExpectAgreement({&*mBob, &*mCarol}, "2 3");
 }
