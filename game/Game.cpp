@@ -129,6 +129,7 @@ void Game::PostLoad() {
     if (!TheGameMode->Has("is_rovu_arrangement") && !mPlayers.empty())
         mMaster->SetWatchedTrack(mPlayers[0]->GetTrackNum());
     GetAudio()->SetStereo(true);
+    TheProfiles->OnGameLoaded();
 }
 
 // The instruments know how long the free part of the coda is, and tell the singers.
@@ -203,11 +204,13 @@ void Game::PollClock(float elapsedMs) {
     }
 }
 
+// Players answer to what they see, whose clock calibration has moved against the sound's.
 void Game::PollAt(float ms) {
     mSongMs = ms;
-    mMaster->Poll(ms);
+    const float shownMs = ms + GetSongToTaskMgrMs();
+    mMaster->Poll(shownMs);
     CheckCoda();
-    for (const auto& band : mBands) band->Poll(ms, mMaster->GetSongPos());
+    for (const auto& band : mBands) band->Poll(shownMs, mMaster->GetSongPos());
 }
 
 void Game::UpdateSongPos(const SongPos& position) { TheTaskMgr.SetSongPos(position); }

@@ -57,14 +57,12 @@ void GameConfig::Reset() {
 
 void GameConfig::ConfigureTracks(Symbol song) {
     mTrackConfig.Reset();
-    bool harmony = false;
     for (RovuUser* user : Participants()) {
         if (!TheSongMgr->PartPlaysInSong(song, user->GetTrackSym())) continue;
         mTrackConfig.AddConfig(user->GetUserGuid(), -1, user->GetTrackSym(), user->GetDifficulty(),
                                user->GetSlot(), !user->IsLocal());
-        harmony |= user->GetTrackType() == kTrackVocals && user->GetPreferredScoreType() == kScoreHarmony;
     }
-    mTrackConfig.SetUseVocalHarmony(harmony && TheSongMgr->HasVocalHarmony(song));
+    mTrackConfig.SetUseVocalHarmony(TheSetlist->IsNowUsingVocalHarmony());
 }
 
 int GameConfig::GetTrackNum(const UserGuid& user) const {

@@ -1,5 +1,9 @@
 #include "core/Debug.h"
+#include "game/RovuUserMgr.h"
+#include "game/SongMgr.h"
 #include "game/TrackDisplay.h"
+
+#include <algorithm>
 
 Provided<SetlistHost> TheSetlist;
 Provided<ProfileHost> TheProfiles;
@@ -9,3 +13,12 @@ Provided<VenueHost> TheVenue;
 Provided<BandDisplay> TheTrackPanel;
 
 void FailSecondProvider() { TheDebug.Fail("Two answer what play asks of the same host"); }
+
+bool SetlistHost::IsNowUsingVocalHarmony() const {
+    std::vector<RovuUser*> users;
+    TheRovuUserMgr->GetParticipatingRovuUsers(users);
+    const bool wanted = std::any_of(users.begin(), users.end(), [](const RovuUser* user) {
+        return user->GetTrackType() == kTrackVocals && user->GetPreferredScoreType() == kScoreHarmony;
+    });
+    return wanted && TheSongMgr->HasVocalHarmony(Song());
+}

@@ -7,6 +7,7 @@
 
 #include <vector>
 
+class GameplayOptions;
 class MsgSource;
 struct PersistentGameData;
 class RovuUser;
@@ -32,6 +33,7 @@ public:
     virtual PersistentGameData* GetPersistentGameData() { return nullptr; } // null for a single song
     virtual void SetPlayerFailed() {}     // remembered for the whole setlist
     virtual void SetAttemptedChapter() {} // the story's chapter was tried and lost
+    virtual bool IsNowUsingVocalHarmony() const; // otherwise who sings does so in one voice
 };
 
 // What the users have set. A user who is not local has pad -1.
@@ -44,6 +46,9 @@ public:
     virtual int GetCareerScore(const RovuUser&) const { return 0; } // on the user's instrument
     virtual bool AreAllSongsUnlocked() const { return true; } // while there is nothing to unlock them by
     virtual bool IsSongUnlocked(Symbol) const { return true; }
+    virtual GameplayOptions* GetGameplayOptions(const RovuUser&) { return nullptr; } // null: the user's own
+    virtual int GetSliderStepCount() const { return 12; }                            // of a volume slider
+    virtual void OnGameLoaded() {} // a game stands, and takes the volumes and sync offsets
 };
 
 class SessionHost {
@@ -86,7 +91,8 @@ class VenueHost {
 public:
     virtual ~VenueHost() = default;
     virtual Yrn::Object* GetWorld() const { return nullptr; }
-    virtual void OnDeploy(bool /*deploying*/) {} // the crowd's sound
+    virtual void OnDeploy(bool /*deploying*/) {}     // the crowd's sound
+    virtual void SetRealisticMode(bool /*on*/) {} // which is as from the stage
 };
 
 void FailSecondProvider();

@@ -70,6 +70,11 @@ bool GameMode::InMode(Symbol mode) const {
     return false;
 }
 
+Symbol GameMode::GetSymbol(Symbol property) {
+    const DataNode* value = Property(property, false);
+    return value ? value->Sym() : Symbol();
+}
+
 int GameMode::Value(Symbol property) {
     const DataNode* value = Property(property, false);
     return value ? value->Int() : 0;

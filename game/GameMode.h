@@ -19,6 +19,7 @@ public:
     // Whether the switch is on. One that no mode has is off.
     bool Has(Symbol property) { return Value(property) != 0; }
     int Value(Symbol property);
+    Symbol GetSymbol(Symbol property); // the same for switches that name something
 
 private:
     Symbol mMode;

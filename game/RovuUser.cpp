@@ -70,6 +70,11 @@ void RovuUser::SetPreferredScoreType(ScoreType type) {
     Changed(kSyncPart);
 }
 
+GameplayOptions* RovuUser::GetGameplayOptions() {
+    GameplayOptions* const saved = TheProfiles->GetGameplayOptions(*this);
+    return saved ? saved : &mGameplayOptions;
+}
+
 // ---- The place in the band
 
 void RovuUser::SetSlot(int slot) {
@@ -172,7 +177,7 @@ bool LocalRovuUser::TakeUpInstrument() {
 }
 
 bool LocalRovuUser::CanSaveData(bool asGuestToo) const {
-    return ThePlatformMgr.IsUserSignedIn(this) && (asGuestToo || !ThePlatformMgr.IsUserAGuest(this));
+    return asGuestToo || !ThePlatformMgr.IsUserAGuest(this);
 }
 
 int LocalRovuUser::GetCurrentHardcoreIconLevel() const { return TheProfiles->GetHardcoreIconLevel(*this); }

@@ -30,9 +30,11 @@ public:
     ScoreType GetPreferredScoreType() const { return mPreferredScoreType; } // tells solo singing from harmony
     void SetPreferredScoreType(ScoreType type);
 
-    // How the user likes to play
-    GameplayOptions* GetGameplayOptions() { return &mGameplayOptions; }
-    const GameplayOptions* GetGameplayOptions() const { return &mGameplayOptions; }
+    // How the user likes to play: the set that is saved for the user's place and instrument, else an own one
+    GameplayOptions* GetGameplayOptions();
+    const GameplayOptions* GetGameplayOptions() const {
+        return const_cast<RovuUser*>(this)->GetGameplayOptions();
+    }
 
     // The place in the band
     int GetSlot() const { return mSlot; } // 0 to 3, or -1

@@ -24,6 +24,7 @@ const Messages<SongMgr> SongMgr::kMessages = {
     {"song_name", &SongMgr::SongName},
     {"song_artist", &SongMgr::SongArtist},
     {"venue", &SongMgr::Venue},
+    {"album_art_path", &SongMgr::GetAlbumArtPath},
     {"num_songs", [](SongMgr& songs) { return static_cast<int>(songs.mOrder.size()); }},
     {"song",
      [](SongMgr& songs, Args args) {
@@ -275,9 +276,15 @@ bool SongMgr::IsSongUnplayable(Symbol song, MissingPartType rule, const RovuUser
                                const DataArray* entry) const {
     std::vector<RovuUser*> players;
     users.GetParticipatingRovuUsers(players);
-    std::erase_if(players, [](const RovuUser* user) { return user->GetTrackType() == kTrackNone; });
+    std::erase_if(players, [](const RovuUser* user) {
+        return user->GetTrackType() == kTrackNone && user->GetControllerType() == kControllerNone;
+    });
+    const auto plays = [&](TrackType track) { return PartPlaysInSong(song, TrackTypeToSym(track), entry); };
+    // Who has not chosen a part yet can have any that the controller is for.
     const auto hasPart = [&](const RovuUser* user) {
-        return PartPlaysInSong(song, user->GetTrackSym(), entry);
+        if (user->GetTrackType() != kTrackNone) return plays(user->GetTrackType());
+        const TrackType track = ControllerTypeToTrackType(user->GetControllerType());
+        return plays(track) || (track == kTrackGuitar && plays(kTrackBass));
     };
     if (players.empty() || rule == kNoPartNeeded) return false;
     return rule == kSomePartNeeded ? std::none_of(players.begin(), players.end(), hasPart)
@@ -410,11 +417,10 @@ void SongMgr::SaveCachedSongInfo(BinStream& stream) {
 }
 
 void SongMgr::LoadCachedSongInfo(BinStream& stream) {
-    for (int count = stream.ReadCount(2 * sizeof(int)); count > 0 && !stream.Fail(); --count) {
-        int id;
-        Symbol name;
-        stream >> id >> name;
-        if (!stream.Fail() && id > 0) mNames.emplace(id, name);
-    }
+    std::vector<std::pair<int, Symbol>> downloads;
+    stream >> downloads;
+    if (stream.Fail()) return;
+    for (const auto& [id, name] : downloads)
+        if (id > 0) mNames.emplace(id, name);
     mCacheDirty = false;
 }

@@ -117,6 +117,7 @@ public:
     void SaveCachedSongInfo(BinStream& stream);
     void LoadCachedSongInfo(BinStream& stream);
     bool SongCacheNeedsWrite() const { return mCacheDirty; }
+    void MakeSongCacheDirty() { mCacheDirty = true; } // after a save that failed
 
 private:
     struct Song {

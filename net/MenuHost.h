@@ -14,6 +14,7 @@ enum DisbandError : int {
     kDisbandLeaderLeft = 2,
     kDisbandKicked = 3,
     kDisbandStoryHostLeft = 4,
+    kDisbandUnplayableSet = 5, // by the parts that the band has
 };
 
 class MenuHost {

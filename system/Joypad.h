@@ -33,7 +33,7 @@ enum JoypadAction {
 
 // The hardware behind a pad. Saved settings keep a delay for each of the 29 types; these are the ones that
 // this platform reports.
-enum JoypadType {
+enum JoypadType : int {
     kJoypadNone = 0,
     kJoypadController = 1,
     kJoypadGuitar = 3,

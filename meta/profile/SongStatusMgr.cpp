@@ -1,0 +1,191 @@
+#include "meta/profile/SongStatusMgr.h"
+
+#include "game/RovuUser.h"
+#include "game/SongMgr.h"
+#include "meta/story/Story.h"
+#include "online/Poltiva.h"
+#include "online/Vessary.h"
+
+#include <algorithm>
+
+const Messages<SongStatusMgr> SongStatusMgr::kMessages = {
+    {"vessary_op_complete_msg", [](SongStatusMgr& self, Args args) { self.OnUploaded(args.Int(0) != 0); }},
+};
+const Properties<SongStatusMgr> SongStatusMgr::kProperties;
+
+// ---- One song's record
+
+void SongStatus::Save(BinStream& stream) const {
+    stream << mSongID;
+    for (const Result& result : mResults)
+        stream << result.mScore << static_cast<unsigned char>(result.mDifficulty) << result.mNumPlayers
+               << result.mNeedsUpload << result.mStars << result.mBestStars << result.mStoryScore;
+    stream << mFlags;
+}
+
+void SongStatus::Load(BinStream& stream, int version) {
+    *this = SongStatus();
+    stream >> mSongID;
+    for (Result& result : mResults) {
+        unsigned char difficulty;
+        stream >> result.mScore >> difficulty >> result.mNumPlayers >> result.mNeedsUpload >> result.mStars;
+        result.mDifficulty = static_cast<Difficulty>(std::min<int>(difficulty, kDifficultyExpert));
+        result.mStars = std::max(result.mStars, 0);
+        if (version >= 42) stream >> result.mBestStars;
+        result.mBestStars = std::max(result.mBestStars, result.mStars);
+        if (version >= 57) stream >> result.mStoryScore;
+    }
+    stream >> mFlags;
+}
+
+// ---- Results
+
+SongStatusMgr::SongStatusMgr(LocalRovuUser* user, const SongMgr& catalogue)
+    : mUser(user), mCatalogue(catalogue) {
+    if (TheContentMgr) TheContentMgr->RegisterCallback(this);
+}
+
+SongStatusMgr::~SongStatusMgr() {
+    CancelUpload();
+    if (TheContentMgr) TheContentMgr->UnregisterCallback(this);
+}
+
+const SongStatus* SongStatusMgr::GetSongStatus(int song) const {
+    const auto found = mSongs.find(song);
+    return found == mSongs.end() ? nullptr : &found->second;
+}
+
+const SongStatus::Result& SongStatusMgr::Get(int song, ScoreType type) const {
+    static const SongStatus::Result kNone;
+    const SongStatus* status = GetSongStatus(song);
+    return status ? status->mResults[type] : kNone;
+}
+
+bool SongStatusMgr::UpdateSong(int song, ScoreType type, int score, Difficulty difficulty, int numPlayers,
+                               int stars, bool alreadyUploaded) {
+    if (song == 0) return false; // an unknown one
+    const auto [entry, isNew] = mSongs.try_emplace(song);
+    entry->second.mSongID = song;
+    SongStatus::Result& result = entry->second.mResults[type];
+    const bool moreStars = stars > result.mBestStars;
+    const bool higherScore = isNew || score > result.mScore;
+    if (moreStars) result.mBestStars = stars;
+    if (higherScore) {
+        if (mUploadedSong == song && mUploadedType == type) CancelUpload();
+        result.mScore = score;
+        result.mDifficulty = difficulty;
+        result.mNumPlayers = numPlayers;
+        result.mStars = stars;
+        result.mNeedsUpload = !alreadyUploaded;
+    }
+    const bool inStory = TheStory && TheStory->GetProgress();
+    if (inStory) result.mStoryScore = std::max(result.mStoryScore, score);
+    return moreStars || higherScore;
+}
+
+void SongStatusMgr::Clear() {
+    CancelUpload();
+    mSongs.clear();
+}
+
+void SongStatusMgr::Assign(Songs songs) {
+    CancelUpload();
+    mSongs = std::move(songs);
+}
+
+int SongStatusMgr::GetTotalScore(ScoreType type, bool includeDownloads) const {
+    constexpr long long kMost = 2'000'000'000;
+    long long total = 0;
+    for (const auto& [id, status] : mSongs) {
+        const Symbol song = mCatalogue.GetShortNameFromSongID(id, false);
+        if (mCatalogue.HasSong(song) && (includeDownloads || !mCatalogue.IsDownload(song)))
+            total += status.mResults[type].mScore;
+    }
+    return static_cast<int>(std::min(total, kMost));
+}
+
+bool SongStatusMgr::SetSongStatusFlag(Symbol song, SongStatusFlagType flag) {
+    const int id = mCatalogue.GetSongIDFromShortName(song, false);
+    if (id == 0) return false;
+    SongStatus& status = mSongs[id];
+    status.mSongID = id;
+    const unsigned before = status.mFlags;
+    status.mFlags |= flag;
+    return status.mFlags != before;
+}
+
+bool SongStatusMgr::GetSongStatusFlag(Symbol song, SongStatusFlagType flags) const {
+    const SongStatus* status = GetSongStatus(mCatalogue.GetSongIDFromShortName(song, false));
+    return status && (status->mFlags & flags);
+}
+
+// ---- The leaderboards
+
+void SongStatusMgr::MarkForUpload(int song, ScoreType type) {
+    const auto found = mSongs.find(song);
+    if (found != mSongs.end()) found->second.mResults[type].mNeedsUpload = true;
+}
+
+bool SongStatusMgr::FindNextUpload() {
+    for (auto& [id, status] : mSongs) {
+        for (int type = 0; type < kNumScoreTypes; ++type) {
+            SongStatus::Result& result = status.mResults[type];
+            if (!result.mNeedsUpload) continue;
+            if (mCatalogue.GetShortNameFromSongID(id, false).Null()) {
+                result.mNeedsUpload = false; // no leaderboard knows the song
+                continue;
+            }
+            mUploadedSong = id;
+            mUploadedType = static_cast<ScoreType>(type);
+            return true;
+        }
+    }
+    return false;
+}
+
+// An answer may come while the call is made, so the next upload starts here and not where one ends.
+void SongStatusMgr::UpdateLeaderboards() {
+    if (mUploading || mUploadedSong != 0 || (TheContentMgr && !TheContentMgr->RefreshDone())) return;
+    mUploading = true;
+    bool failed = false;
+    while (!failed && mUploadedSong == 0 && FindNextUpload()) {
+        const SongStatus::Result result = Get(mUploadedSong, mUploadedType);
+        const int song = mUploadedSong;
+        const ScoreType type = mUploadedType;
+        static PoltivaResult sRank; // nobody shows it
+        Vessary.SubmitPlayerScore(mCatalogue.GetShortNameFromSongID(song, false), type, result.mDifficulty,
+                                  result.mScore, GetTotalScore(type, false), {mUser ? mUser->GetPad() : 0},
+                                  result.mNumPlayers, this, true, sRank, false);
+        failed = mUploadedSong == 0 && Get(song, type).mNeedsUpload;
+    }
+    mUploading = false;
+}
+
+void SongStatusMgr::OnUploaded(bool success) {
+    const auto found = mSongs.find(mUploadedSong);
+    if (found != mSongs.end()) found->second.mResults[mUploadedType].mNeedsUpload = !success;
+    mUploadedSong = 0;
+    if (success) UpdateLeaderboards();
+}
+
+void SongStatusMgr::CancelUpload() {
+    if (mUploadedSong != 0) Vessary.CancelOutstandingCalls(this);
+    mUploadedSong = 0;
+}
+
+// ---- The record
+
+void SongStatusMgr::Save(BinStream& stream) const {
+    SaveEntries(stream, mSongs, kMaxSongs, EntrySize(kVersion),
+                [&](const auto& song) { stream << song.first << song.second; });
+}
+
+void SongStatusMgr::LoadSongs(BinStream& stream, int version, Songs& songs) {
+    LoadEntries(stream, kMaxSongs, EntrySize(version), [&] {
+        int id;
+        SongStatus status;
+        stream >> id;
+        status.Load(stream, version);
+        if (!stream.Fail()) songs[id] = status;
+    });
+}

@@ -1,0 +1,41 @@
+#pragma once
+// Knows every accomplishment, awards them to users and turns the number that a profile has earned into its
+// hardcore status. It is the object "acc_mgr".
+
+#include "core/Object.h"
+
+#include <array>
+
+class LocalRovuUser;
+class Profile;
+
+class AccomplishmentManager : public Yrn::Object {
+    OBJECT_MIXIN(AccomplishmentManager, "AccomplishmentManager");
+
+public:
+    static constexpr int kNumHardCoreStatus = 4;
+
+    void Init(); // reads the configuration
+
+    void EarnAccomplishment(LocalRovuUser* user, Symbol name);
+    void EarnAccomplishmentForAllParticipants(Symbol name);
+    void CheckForFinishedAccomplishmentsForUser(LocalRovuUser* user);
+    void CheckForFinishedAccomplishments();
+
+    // 0 to 3, for a number of earned accomplishments
+    int GetLeaderboardHardCoreStatus(int numEarned) const {
+        return StatusOf(mLeaderboardThresholds, numEarned);
+    }
+    int GetIconHardCoreStatus(int numEarned) const { return StatusOf(mIconThresholds, numEarned); }
+    const char* GetIconNameForHardCoreStatus(int status) const; // for people to read
+    void AnnounceIcon(const Profile& profile, int status);
+
+private:
+    using Thresholds = std::array<int, kNumHardCoreStatus>;
+    static int StatusOf(const Thresholds& thresholds, int numEarned);
+
+    Thresholds mLeaderboardThresholds{};
+    Thresholds mIconThresholds{};
+};
+
+extern AccomplishmentManager& TheAccomplishmentMgr;
