@@ -9,6 +9,7 @@
 #include "meta/shell/RovuInit.h"
 #include "meta/shell/RovuUI.h"
 #include "meta/shell/WayIn.h"
+#include "meta/songselect/SongSelectInit.h"
 #include "net/Net.h"
 #include "online/Online.h"
 #include "render/Splash.h"
@@ -64,6 +65,10 @@ static constexpr AppPart kParts[] = {
      .mPoll = [] { TheNet.Poll(); },
      .mTerminate = [] { TheNet.Terminate(); }},
     {.mName = "online service", .mInit = OnlineInit},
+    {.mName = "profile and songs",
+     .mInit = SongSelectInit,
+     .mPoll = SongSelectPoll,
+     .mTerminate = SongSelectTerminate},
     {.mName = "interface", .mInit = StartInterface, .mPoll = [] { sUI->Poll(); }, .mTerminate = EndInterface},
     {.mName = "tasks", .mPoll = [] { TheTaskMgr.Poll(); }},
 };

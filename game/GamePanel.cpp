@@ -9,8 +9,6 @@
 GamePanel* TheGamePanel = nullptr;
 
 const Messages<GamePanel> GamePanel::kMessages = {
-    {"set_song", &GamePanel::SetSong},
-    {"song", [](GamePanel& panel) { return panel.mPlay.mSong; }},
     {"song_failed", [](GamePanel& panel) { return panel.mPlay.HasSongFailed(); }},
     {"restart", [](GamePanel& panel) { panel.mPlay.Restart(); }},
     {"game_state", [](GamePanel& panel) { return panel.mPlay.GetState(); }},
@@ -25,13 +23,11 @@ const Properties<GamePanel> GamePanel::kProperties = {};
 
 GamePanel::GamePanel() {
     TheGamePanel = this;
-    TheSetlist.Provide(&mPlay);
     if (MsgSource* session = TheSession->GetSource()) session->AddSink(this, "game_ended");
 }
 
 GamePanel::~GamePanel() {
     GamePanel::Unload();
-    TheSetlist.Provide(nullptr);
     TheGamePanel = nullptr;
 }
 
@@ -51,8 +47,9 @@ void GamePanel::Load() {
 
 // Mounting a download takes a frame. One that is gone or damaged never comes, and its song fails to load.
 void GamePanel::LoadSongOnceMounted() {
-    const char* const pack = TheSongMgr->ContentName(mPlay.mSong);
-    const bool onDisc = !pack && TheSongMgr->HasSong(mPlay.mSong);
+    const Symbol song = TheSetlist->Song();
+    const char* const pack = TheSongMgr->ContentName(song);
+    const bool onDisc = !pack && TheSongMgr->HasSong(song);
     if (!onDisc && TheContentMgr->RefreshInProgress()) return;
     if (pack && !TheContentMgr->MountContent(pack) && --mMountTriesLeft > 0) return;
     mMountTriesLeft = 0;

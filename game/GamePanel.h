@@ -1,5 +1,5 @@
 #pragma once
-// The panel of the screen that a song is played on. It loads the song that was chosen, starts it when the
+// The panel of the screen that a song is played on. It loads the setlist's present song, starts it when the
 // screen enters, lets it run, and says how it ended: see game/PlayScreen.h. The tracks are a panel of their
 // own on the same screen.
 
@@ -16,7 +16,6 @@ public:
     GamePanel();
     ~GamePanel() override;
 
-    void SetSong(Symbol song) { mPlay.mSong = song; }
     PlayScreen& GetPlay() { return mPlay; }
 
     void Load() override;
@@ -27,13 +26,11 @@ public:
     void SetPaused(bool paused) override;
 
 private:
-    struct Play : PlayScreen, SetlistHost {
+    struct Play : PlayScreen {
         explicit Play(GamePanel& panel) : mPanel(panel) {}
         Yrn::Object* GetPanel() const override { return &mPanel; }
-        Symbol Song() const override { return mSong; }
 
         GamePanel& mPanel;
-        Symbol mSong;
     };
 
     Yrn::Object* UserFromSlot(int slot) const;

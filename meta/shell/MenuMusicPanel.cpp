@@ -1,5 +1,7 @@
 #include "meta/shell/MenuMusicPanel.h"
 
+#include "synth/Synth.h"
+
 const Messages<MenuMusicPanel> MenuMusicPanel::kMessages = {
     {"play", &MenuMusicPanel::Play},
     {"playing",
@@ -16,6 +18,7 @@ void MenuMusicPanel::Play(const char* stream) {
     if (mFading) mFading->Stop();
     if (mStream.empty()) return;
     mPlaying = std::make_unique<MetaMusic>();
+    if (Fader* volume = TheSynth->Find<Fader>("background_music_level.fade")) mPlaying->AddFader(volume);
     mPlaying->Load(stream, true);
 }
 

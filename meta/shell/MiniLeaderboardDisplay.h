@@ -2,6 +2,7 @@
 // The place of a small leaderboard beside the song list. The online service's display derives from it and
 // fills its look with rows; without that the look stays as it is.
 
+#include "game/TrackType.h"
 #include "ui/UIComponent.h"
 
 class MiniLeaderboardDisplay : public UIComponent {
@@ -9,6 +10,9 @@ class MiniLeaderboardDisplay : public UIComponent {
 
 public:
     static void Init();
+
+    virtual void UpdateLeaderboard(Symbol /*song*/, ScoreType /*type*/) {}
+    virtual void HideLeaderboard() { SetShowing(false); }
 
     void Update() override {}
     void DrawShowing() override;

@@ -11,7 +11,6 @@
 #include "meta/shell/PassiveMessagesPanel.h"
 #include "meta/shell/QuickPlayPanel.h"
 #include "meta/shell/RovuScreen.h"
-#include "meta/shell/SongProvider.h"
 #include "net/SyncGameStartPanel.h"
 
 template <class... Classes> static void RegisterAll() { (Yrn::Object::Register<Classes>(), ...); }
@@ -19,5 +18,5 @@ template <class... Classes> static void RegisterAll() { (Yrn::Object::Register<C
 void RegisterWayIn() {
     RegisterAll<BandPanel, ContentLoadingPanel, EventDialogPanel, GamePanel, HelpBarPanel, KeyNames,
                 MenuMusicPanel, NetworkBusyPanel, PassiveMessagesPanel, QuickPlayPanel, RovuScreen,
-                SongProvider, SyncGameStartPanel>();
+                SyncGameStartPanel>();
 }

@@ -6,10 +6,10 @@
 #include "game/Game.h"
 #include "game/GameMode.h"
 #include "game/RovuUserMgr.h"
+#include "meta/songselect/MetaPerformer.h"
 #include "net/SessionMgr.h"
 #include "platform/PadSources.h"
 #include "tests/TempFolder.h"
-#include "game/GamePanel.h"
 #include "ui/UI.h"
 #include "ui/UIScreen.h"
 
@@ -30,12 +30,20 @@ Session::Session(const Machine& machine) : mStorage(TempFolder::MakeFolder()) {
     mArguments = machine.mSongOptions;
     mArguments.insert(mArguments.begin(), "falwen");
     mApp = StartFalwen(static_cast<int>(mArguments.size()), const_cast<char**>(mArguments.data()));
-    UntilScreen(machine.mSongOptions.empty() ? "start_screen" : "play_screen");
+    machine.mSongOptions.empty() ? PassNotice() : UntilScreen("play_screen");
 }
 
 Session::~Session() {
     TheDebug.Exit(EXIT_SUCCESS, false);
     std::filesystem::remove_all(mStorage);
+}
+
+// The game says first that it saves by itself.
+void Session::PassNotice() {
+    UntilScreen("save_screen");
+    Frames(30);
+    Tap(0, kPadSouth);
+    UntilScreen("start_screen");
 }
 
 // ---- Time
@@ -123,6 +131,6 @@ void Session::StartLoading(const char* song, const std::vector<Member>& band, co
     TheSessionMgr->StartBand(players);
     Until("the session", [] { return !TheSessionMgr->IsAddingUser(); });
     if (mode) TheGameMode->SetMode(mode);
-    ObjectDir::sMainDir->Find<GamePanel>("game_panel")->SetSong(song);
+    static_cast<QuickplayPerformer*>(MetaPerformer::Current())->SetSongs({song});
     TheUI->GotoScreen(ObjectDir::sMainDir->Find<UIScreen>("play_screen"), false, false);
 }

@@ -57,6 +57,8 @@ public:
     void StartLoading(const char* song, const std::vector<Member>& band, const char* mode = nullptr);
 
 private:
+    void PassNotice();
+
     std::filesystem::path mStorage;
     std::vector<const char*> mArguments;
     std::optional<App> mApp;

@@ -15,6 +15,7 @@
 #include "game/Player.h"
 #include "game/RovuUserMgr.h"
 #include "game/SongMgr.h"
+#include "meta/songselect/SongPreview.h"
 #include "platform/Mic.h"
 #include "platform/PadSources.h"
 #include "platform/SoundFile.h"
@@ -104,12 +105,16 @@ public:
             }
     }
 
-    // The first pad chooses the first song, and so has the first seat.
-    void GoToTheBand() {
-        for (const char* screen : {"song_screen", "band_screen"}) {
-            Tap(0, kConfirm);
-            UntilScreen(screen);
-        }
+    // The first pad chooses the song, and so has the first seat.
+    void GoToTheBand(const char* song = "gaslight") {
+        Tap(0, kConfirm);
+        UntilScreen("song_select_screen");
+        Highlight(song);
+        Tap(0, kConfirm);
+        UntilScreen("band_screen");
+    }
+    static void Highlight(const std::string& song) {
+        Script("{with song_select_panel {song.lst set_selected_simulate_scroll " + song + "}}");
     }
 
     void Look(const std::string& name) {
@@ -145,7 +150,8 @@ TEST(WayIn, KeysAloneLeadThroughASongAndBackAndKeepNoMemory) {
     ObjectDir::sMainDir->Find<Yrn::Object>("band_panel")->Property("allowed_transition_actions", false);
     int used[3];
     for (int round = 0; round < 3; ++round) {
-        press({kEnter}, "song_screen");
+        press({kEnter}, "song_select_screen");
+        Visit::Highlight("gaslight");
         press({kEnter}, "band_screen");
         visit.Keys({kEnter});
         while (Script("{band_panel choice 0}").Sym() != "expert") visit.Keys({kUp});
@@ -156,12 +162,12 @@ TEST(WayIn, KeysAloneLeadThroughASongAndBackAndKeepNoMemory) {
         press({}, "results_screen"); // nobody plays, and on expert the crowd won't have that for long
         EXPECT_EQ(Shown("results_panel", {"result.lbl"}), "They threw you out");
         visit.Frames(100);
-        press({kUp, kEnter}, "song_screen");
+        press({kUp, kEnter}, "song_select_screen");
         press({kEscape}, "start_screen");
         visit.Frames(180); // for sounds to die away
         used[round] = gMemTracker->RequestedBytes();
     }
-    EXPECT_NEAR(used[0], used[1], 16); // a list that grows at its first use
+    EXPECT_NEAR(used[0], used[1], 128); // lists that grow at their first use
     EXPECT_EQ(used[1], used[2]);
 }
 
@@ -177,7 +183,7 @@ TEST(WayIn, RoundsThatAreWonKeepNoMemoryEither) {
         visit.Frames(100);
         visit.DrawnFrames(2); // one for each frame buffer, which is noted when it is first used
         visit.Tap(0, kConfirm);
-        visit.UntilScreen("song_screen");
+        visit.UntilScreen("song_select_screen");
         visit.Tap(0, kCancel);
         visit.Frames(180);
         bytes = gMemTracker->RequestedBytes();
@@ -200,12 +206,16 @@ TEST(WayIn, EveryKeyIsAnsweredWithinThreeFramesAndItsScreenComesWithinHalfASecon
     const struct {
         SDL_Scancode mKey;
         const char* mScreen;
-    } kWay[] = {{kDown, "start_screen"}, {kUp, "start_screen"},     {kEnter, "song_screen"},
-                {kDown, "song_screen"},  {kEnter, "band_screen"},   {kEscape, "song_screen"},
-                {kEnter, "band_screen"}, {kDown, "band_screen"},    {kEnter, "band_screen"},
-                {kEnter, "band_screen"}, {kEnter, "band_screen"},   {kEnter, "loading_screen"},
-                {kEnter, "play_screen"}, {kEscape, "pause_screen"}, {kUp, nullptr},
-                {kDown, "pause_screen"}, {kDown, "pause_screen"},   {kEnter, "song_screen"}};
+    } kWay[] = {{kDown, "start_screen"},         {kUp, "start_screen"},
+                {kEnter, "song_select_screen"},  {kDown, "song_select_screen"},
+                {kUp, "song_select_screen"},     {kEnter, "band_screen"},
+                {kEscape, "song_select_screen"}, {kEnter, "band_screen"},
+                {kDown, "band_screen"},          {kEnter, "band_screen"},
+                {kEnter, "band_screen"},         {kEnter, "band_screen"},
+                {kEnter, "loading_screen"},      {kEnter, "play_screen"},
+                {kEscape, "pause_screen"},       {kUp, nullptr},
+                {kDown, "pause_screen"},         {kDown, "pause_screen"},
+                {kEnter, "song_select_screen"}};
     constexpr int kAnswer = 500; // dots
     Visit visit;
     visit.UseKeyboard();
@@ -231,15 +241,17 @@ TEST(WayIn, MusicFollowsTheScreensAndIsSilentInASong) {
     Visit visit;
     visit.Plug(PadKind::Guitar, PadSource::Instrument);
     const auto heard = [&] {
-        visit.Frames(30);
-        return std::string(Script("{music_panel playing}").Str());
+        visit.Frames(180); // for a song to be heard, the highlight has to rest on it
+        return std::string(Script("{music_panel playing}").Str()) + TheSongPreview.GetPlaying().Str();
     };
     EXPECT_EQ(heard(), "sfx/streams/road");
     visit.Look("start");
     visit.Tap(0, kConfirm);
-    EXPECT_EQ(heard(), "songs/gaslight/gaslight_prev");
-    visit.Tap(0, kPadDown);
-    EXPECT_EQ(heard(), "songs/lanterns/lanterns_prev");
+    EXPECT_EQ(heard(), "sfx/streams/road");
+    for (const char* song : {"gaslight", "lanterns"}) {
+        Visit::Highlight(song);
+        EXPECT_EQ(heard(), song);
+    }
     visit.Look("songs");
     visit.Play("lanterns", {{"guitar"}});
     EXPECT_EQ(heard(), "");
@@ -255,13 +267,14 @@ TEST(WayIn, ASongThatCannotBeLoadedSaysSo) {
     TheSongMgr->AddSongs(catalogue, Symbol());
     visit.mExpectsNotices = true;
     visit.Plug(PadKind::Guitar, PadSource::Instrument);
-    visit.GoToTheBand();
+    visit.GoToTheBand("absent");
     visit.Taps(0, {kConfirm, kConfirm, kConfirm, kConfirm});
-    visit.UntilScreen("song_screen");
-    EXPECT_EQ(Shown("song_panel", {"notice.lbl"}), "Sorry, that song could not be loaded");
+    visit.UntilScreen("song_select_screen");
+    EXPECT_EQ(Shown("song_select_panel", {"notice.lbl"}), "Sorry, that song could not be loaded");
     visit.Look("song_unplayable");
 
-    visit.Taps(0, {kPadDown, kConfirm});
+    Visit::Highlight("gaslight");
+    visit.Tap(0, kConfirm);
     visit.UntilScreen("band_screen");
     visit.Taps(0, {kConfirm, kConfirm, kConfirm, kConfirm});
     visit.UntilScreen("play_screen");
@@ -281,16 +294,17 @@ TEST(WayIn, ADownloadPlaysForAsLongAsItIsThere) {
     visit.Tap(0, kPadStart);
     visit.UntilScreen("pause_screen");
     visit.Taps(0, {kPadDown, kPadDown, kConfirm});
-    visit.UntilScreen("song_screen");
+    visit.UntilScreen("song_select_screen");
 
     refresh();
     std::filesystem::remove_all(pack);
     visit.mExpectsNotices = true;
+    Visit::Highlight("moonlight");
     visit.Tap(0, kConfirm);
     visit.UntilScreen("band_screen");
     visit.Taps(0, {kConfirm, kConfirm, kConfirm, kConfirm});
-    visit.UntilScreen("song_screen");
-    EXPECT_EQ(Shown("song_panel", {"notice.lbl"}), "Sorry, that song could not be loaded");
+    visit.UntilScreen("song_select_screen");
+    EXPECT_EQ(Shown("song_select_panel", {"notice.lbl"}), "Sorry, that song could not be loaded");
 }
 
 TEST(WayIn, ADownloadShowsItsCoverAndIsHeardOnceItIsSelected) {
@@ -301,15 +315,14 @@ TEST(WayIn, ADownloadShowsItsCoverAndIsHeardOnceItIsSelected) {
     TheContentMgr->StartRefresh();
     visit.Plug(PadKind::Guitar, PadSource::Instrument);
     visit.Tap(0, kConfirm);
-    visit.UntilScreen("song_screen");
+    visit.UntilScreen("song_select_screen");
     visit.Look("songs_with_download");
-    while (Script("{with song_panel {songs.lst selected_sym}}").Sym() != "moonlight") {
-        visit.Tap(0, kPadDown);
-        visit.Frames(30);
-    }
+    Visit::Highlight("moonlight");
+    visit.Frames(240);
     visit.Look("songs_on_download");
-    EXPECT_STREQ(Script("{music_panel playing}").Str(), "dlc/content/songs/lanterns/lanterns_prev");
-    EXPECT_STREQ(Script("{with song_panel {cover.mesh get mat}}").GetObj()->Name(), "moonlight_cover.mat");
+    EXPECT_EQ(TheSongPreview.GetPlaying(), "moonlight");
+    EXPECT_STREQ(Script("{with song_select_panel {cover.pic get tex_file}}").Str(),
+                 "dlc/content/songs/lanterns/lanterns_keep.png");
 }
 
 // ---- The band
@@ -376,7 +389,7 @@ TEST(WayIn, SeatsRefuseWhatCannotBePlayedAndAreLeftAgain) {
     visit.Tap(0, kCancel);
     EXPECT_EQ(visit.Screen(), "band_screen");
     visit.Tap(moreDrums, kCancel);
-    visit.UntilScreen("song_screen");
+    visit.UntilScreen("song_select_screen");
 }
 
 TEST(WayIn, AReadySingerWhoseMicrophoneGoesDoesNotBeginWithoutIt) {
@@ -677,10 +690,10 @@ void GoBackToTheStart(Visit& visit) {
         const std::string screen = visit.Screen();
         ASSERT_LT(step, 20) << "stuck on " << screen;
         const std::string row = "{{{{ui focus_panel} loaded_dir} find next.lst} selected_sym}";
+        // Who holds a guitar the other way round strums so, too.
+        const JoypadButton onwards = step / 2 % 2 == (screen == "pause_screen") ? kPadUp : kPadDown;
         if (screen == "pause_screen" || screen == "results_screen")
-            visit.Tap(0, Script(row).Sym() == "leave_song" ? kConfirm
-                         : screen == "pause_screen"        ? kPadDown
-                                                           : kPadUp);
+            visit.Tap(0, Script(row).Sym() == "leave_song" ? kConfirm : onwards);
         else
             visit.Tap(0, screen == "play_screen" ? kPadStart : kCancel);
     }

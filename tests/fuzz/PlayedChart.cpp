@@ -122,8 +122,8 @@ void FuzzRead(const std::string& input) {
         sSession->Frames(150);
         sSession->DrawnFrames();
     }
-    UIScreen* const menu = ObjectDir::sMainDir->Find<UIScreen>("song_screen");
+    UIScreen* const menu = ObjectDir::sMainDir->Find<UIScreen>("song_select_screen");
     sSession->Until("a screen", [] { return !sSession->Screen().empty(); });
     sSession->Screen() == "results_screen" ? TheUI->PopScreen(menu) : TheUI->GotoScreen(menu, false, false);
-    sSession->UntilScreen("song_screen");
+    sSession->UntilScreen("song_select_screen");
 }

@@ -84,6 +84,10 @@ std::string CatalogueEntry(const Score& score, const Arrangement& song,
           << "   (genre " << score.Header("genre", "rock") << ")\n"
           << "   (tempo " << int(std::lround(score.Number("tempo", 120))) << ")\n"
           << "   (song_length " << int(std::lround(1000 * song.clock.Seconds(song.end))) << ")\n";
+    if (score.header.count("venue")) entry << "   (venue " << score.Header("venue") << ")\n";
+    for (const char* flag : {"unlockable", "private"}) // has to be earned; is in no list
+        if (score.header.count(flag)) entry << "   (" << flag << " 1)\n";
+    if (score.header.count("medley")) entry << "   (medley " << score.Header("medley") << ")\n";
     if (score.header.count("keynote"))
         entry << "   (vocal_tonic_note " << score.Number("keynote", 0) << ")\n";
     if (score.header.count("scroll")) entry << "   (song_scroll_speed " << score.Number("scroll", 0) << ")\n";

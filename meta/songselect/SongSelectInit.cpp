@@ -1,0 +1,42 @@
+#include "meta/songselect/SongSelectInit.h"
+
+#include "meta/profile/AutoloadScreen.h"
+#include "meta/profile/MemcardMgr.h"
+#include "meta/profile/ProfileMgr.h"
+#include "meta/profile/SaveScreen.h"
+#include "meta/profile/UploadErrorMgr.h"
+#include "meta/songselect/MetaPerformer.h"
+#include "meta/songselect/SongPreview.h"
+#include "meta/songselect/SongSelectPanel.h"
+#include "meta/songselect/SongSortMgr.h"
+#include "meta/story/AccomplishmentManager.h"
+#include "meta/story/Story.h"
+#include "meta/story/TitleManager.h"
+
+static std::unique_ptr<Story> sStory;
+
+void SongSelectInit() {
+    Yrn::Object::Register<AutoloadScreen>();
+    Yrn::Object::Register<SaveScreen>();
+    Yrn::Object::Register<SongSelectPanel>();
+    sStory = TheTitleManager.CreateStory();
+    TheAccomplishmentMgr.Init();
+    MetaPerformer::Init();
+    TheProfileMgr.Init();
+    TheMemcardMgr.Init();
+    TheUploadErrorMgr.Init();
+    SongSortMgr::Init();
+    TheSongPreview.Init();
+}
+
+void SongSelectPoll() { TheSongPreview.Poll(); }
+
+// The profile's stories go before the story, which knows whose turn it is.
+void SongSelectTerminate() {
+    TheSongPreview.Terminate();
+    SongSortMgr::Terminate();
+    TheMemcardMgr.Terminate();
+    TheProfileMgr.Terminate();
+    MetaPerformer::Terminate();
+    sStory.reset();
+}

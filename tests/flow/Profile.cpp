@@ -1,0 +1,51 @@
+// What players find again when they come back another day.
+#include "tests/flow/Session.h"
+
+#include "core/DataFile.h"
+#include "core/DataUtl.h"
+#include "game/RovuUserMgr.h"
+#include "game/SongMgr.h"
+#include "meta/profile/ProfileMgr.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+DataNode Script(const char* text) {
+    const DataArrayPtr script(DataReadString(text, ScriptTrust::kDisc));
+    return DataNode(*script->Node(0).Evaluate());
+}
+
+TEST(SavedGame, KeepsTheScoreOfASongAndTheOptions) {
+    Session session;
+    EXPECT_EQ(TheProfileMgr.GetProfile()->GetSaveState(), kSaveStateAutosave);
+    session.Play("gaslight", {{"guitar"}});
+    session.UntilSongMs(100);
+    TheRovuUserMgr->GetUserFromSlot(0)->SetAutoplay(false); // as far as the profile knows
+    session.UntilScreen("results_screen");
+    session.Frames(120);
+    session.Tap(0, kPadSouth);
+    session.UntilScreen("song_select_screen");
+    const int song = TheSongMgr->GetSongIDFromShortName("gaslight", true);
+    const int score = TheProfileMgr.GetProfile()->GetSongHighScore(song, kScoreGuitar);
+    EXPECT_GT(score, 0);
+    EXPECT_FALSE(TheProfileMgr.GetProfile()->IsUnsaved()) << "it was saved on the way back";
+
+    Script("{profile_mgr set_music_volume 3}");
+    Script("{ui goto_screen options_screen}");
+    session.Frames(300);
+    session.UntilScreen("options_screen");
+    EXPECT_FALSE(TheProfileMgr.AreGlobalOptionsDirty());
+
+    // As the next start finds it
+    TheProfileMgr.Terminate();
+    TheProfileMgr.Init();
+    EXPECT_EQ(TheProfileMgr.GetProfile()->GetSongHighScore(song, kScoreGuitar), 0);
+    Script("{use_save_screen 3}");
+    session.Frames(60);
+    session.UntilScreen("options_screen");
+    EXPECT_EQ(TheProfileMgr.GetProfile()->GetSongHighScore(song, kScoreGuitar), score);
+    EXPECT_EQ(TheProfileMgr.GetOptions().mMusicVolume, 3);
+}
+
+} // namespace
