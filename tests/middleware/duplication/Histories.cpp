@@ -1,0 +1,121 @@
+// Random histories of a session: stations join, leave and are cut off at any moment, on a bad network. Once
+// that has settled, those that are left must agree on who is there and who masters what.
+//
+//     FALWEN_HISTORIES=1000 build/test_middleware_duplication --gtest_filter='Histories*'
+
+#include "tests/middleware/Member.h"
+
+#include <cstdlib>
+
+using namespace Nimbrel;
+
+namespace {
+
+class History {
+public:
+    explicit History(uint32_t seed) : mRandom(seed), mStations(seed) {
+        mStations.mNetwork.mLoss = mRandom.GetRealRandomNumber(0.2f);
+        mStations.mNetwork.mDelay = mRandom.GetRandomNumber(100);
+        mStations.mNetwork.mJitter = mRandom.GetRandomNumber(50);
+        AddMember();
+        EXPECT_TRUE(mMembers.front()->Create());
+    }
+
+    void Happen() {
+        for (uint32_t events = 3 + mRandom.GetRandomNumber(8); events > 0; events--) {
+            mStations.Run(mRandom.GetRandomNumber(mRandom.GetRandomNumber(2) ? 300 : 8000) + 1);
+            switch (mRandom.GetRandomNumber(5)) {
+            case 0:
+                Leave();
+                break;
+            case 1:
+                CutOff();
+                break;
+            default:
+                Join();
+            }
+        }
+        mStations.mNetwork.mLoss = 0;
+        constexpr uint32_t kToSettle = 150'000;
+        mStations.Run(kToSettle);
+    }
+
+    void ExpectAgreement() {
+        std::vector<const Member*> together;
+        std::set<uint32_t> ids;
+        for (const auto& member : mMembers) {
+            if (IsCutOff(*member) || IsGone(*member) || !IsInSession(*member)) continue;
+            together.push_back(&*member);
+            ids.insert(member->At([] { return Station::GetLocalStation().GetDOID(); }));
+        }
+        std::string stations;
+        for (const uint32_t id : ids) stations += (stations.empty() ? "" : " ") + std::to_string(id);
+        if (!together.empty()) Nimbrel::ExpectAgreement(together, stations);
+    }
+
+private:
+    void AddMember() { mMembers.push_back(std::make_unique<Member>(mStations)); }
+
+    bool IsCutOff(const Member& member) const { return mCutOff.contains(member.mStation); }
+    bool IsGone(const Member& member) const { return mLeaving.contains(member.mStation); }
+    static bool IsInSession(const Member& member) {
+        return member.At([] {
+            const Station* local = Station::GetLocalInstance();
+            return local && local->GetState() == Station::kParticipating;
+        });
+    }
+    Member* Choose() {
+        std::vector<Member*> present;
+        for (const auto& member : mMembers) {
+            if (!IsCutOff(*member) && !IsGone(*member) && IsInSession(*member)) present.push_back(&*member);
+        }
+        if (present.empty()) return nullptr;
+        return present[mRandom.GetRandomNumber(uint32_t(present.size()))];
+    }
+
+    void Join() {
+        const Member* host = Choose();
+        if (!host || mMembers.size() == 6) return;
+        AddMember();
+        mMembers.back()->BeginToJoin(*host);
+    }
+    void Leave() {
+        Member* member = Choose();
+        if (!member || mLeaving.size() + mCutOff.size() + 1 >= mMembers.size()) return;
+        mLeaving.insert(member->mStation);
+        auto& call = mCalls.emplace_back();
+        member->At([&] { member->mFacade->Terminate(call); });
+    }
+    void CutOff() {
+        const Member* member = Choose();
+        if (!member || mLeaving.size() + mCutOff.size() + 1 >= mMembers.size()) return;
+        mCutOff.insert(member->mStation);
+        constexpr uint32_t kMostStations = 10;
+        for (uint32_t other = 1; other < kMostStations; other++)
+            mStations.mNetwork.Cut(member->mStation, other);
+    }
+
+    RandomNumberGenerator mRandom;
+    Stations mStations;
+    std::vector<std::unique_ptr<Member>> mMembers;
+    std::list<CallContext> mCalls;
+    std::set<uint32_t> mLeaving, mCutOff;
+};
+
+} // namespace
+
+TEST(Histories, EndInAgreement) {
+    const char* count = getenv("FALWEN_HISTORIES");
+    const uint32_t last = count ? uint32_t(atoi(count)) : 10;
+    const char* first = getenv("FALWEN_HISTORY");
+    for (uint32_t seed = first ? uint32_t(atoi(first)) : 1; seed <= last; seed++) {
+        SCOPED_TRACE("seed " + std::to_string(seed));
+        History history(seed);
+        history.Happen();
+        history.ExpectAgreement();
+        if (HasFailure()) {
+            printf("seed %u fails\n", seed);
+            return;
+        }
+    }
+}
