@@ -271,7 +271,7 @@ DataNode Fill(DataArray* command) {
     for (int i = 2; i < command->Size(); ++i) {
         const int at = object->PropertySize(list);
         const DataNode value = command->Value(i);
-        const bool color = value.Type() == kDataString;
+        const bool color = value.Type() == kDataString && IsColor(value.Str());
         const DataArrayPtr element(list->Clone(true, false));
         element->Append(at);
         object->InsertProperty(element, color ? DataNode(0) : value);

@@ -13,11 +13,6 @@ namespace {
 
 bool IsNumber(const DataNode& node) { return node.Type() == kDataInt || node.Type() == kDataFloat; }
 
-bool IsColor(const char* text) {
-    const size_t digits = std::strspn(text, "0123456789ABCDEFabcdef");
-    return !text[digits] && (digits == 6 || digits == 8);
-}
-
 // What the object's class answers; nothing for a property of its type, and for a whole that has parts.
 DataNode ClassValue(Yrn::Object& object, DataArray* path, bool& known) {
     DataNode value = DataNode::Unhandled();
@@ -93,6 +88,11 @@ void SetParts(Yrn::Object& object, DataArray* path, const DataArray& setting) {
 
 Vector3 ReadPoint(const DataArray& array, int first) {
     return {array.Float(first), array.Float(first + 1), array.Float(first + 2)};
+}
+
+bool IsColor(const char* text) {
+    const size_t digits = std::strspn(text, "0123456789ABCDEFabcdef");
+    return !text[digits] && (digits == 6 || digits == 8);
 }
 
 Yrn::Color ReadColor(const char* digits) {

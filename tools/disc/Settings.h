@@ -15,4 +15,5 @@ void ApplySetting(Yrn::Object& object, const DataArray& setting);
 Vector3 ReadPoint(const DataArray& array, int first = 0);
 
 // "RRGGBB" or "RRGGBBAA"
+bool IsColor(const char* text);
 Yrn::Color ReadColor(const char* digits);
