@@ -3,6 +3,7 @@
 #include "core/DataFile.h"
 #include "core/DataUtl.h"
 #include "core/FileUtil.h"
+#include "core/Slip.h"
 
 #include <algorithm>
 
@@ -55,5 +56,7 @@ void DataDirectives::CarryOut(DataArray* array, const DataNode& directive, DataA
 }
 
 DataArray* DataDirectives::ReadEmbeddedFile(const char* name, bool fail) const {
-    return DataReadFile(FileMakePath(FileGetPath(mFile.Str()), name), fail);
+    DataArray* const array = DataReadFile(FileMakePath(FileGetPath(mFile.Str()), name), fail);
+    if (!array && fail) ReportSlip("there is no file %s to include", name);
+    return array;
 }

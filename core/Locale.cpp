@@ -5,6 +5,7 @@
 #include "core/DataFunc.h"
 #include "core/FileUtil.h"
 #include "core/MakeString.h"
+#include "core/Slip.h"
 
 #include <algorithm>
 #include <cstring>
@@ -60,7 +61,10 @@ const char* Locale::Localize(Symbol token, bool fail) const {
 
 const char* Localize(Symbol token, bool* found) {
     const char* const text = TheLocale.Localize(token);
-    if (found) *found = text != nullptr;
+    if (found)
+        *found = text != nullptr;
+    else if (!text)
+        ReportSlip("there is no text %s", token.Str());
     return text ? text : token.Str();
 }
 

@@ -99,6 +99,7 @@ void StartObjects() {
             SetSystemConfig(config);
         config->Release();
     }
+    TheLocale.Init(); // a text that nobody wrote is a slip
     TrigTableInit();
     ObjectDir::Init();
     static Rnd renderer; // draws nothing

@@ -1,6 +1,7 @@
 // What is built again and when, with sources that are words: "<b" stands for the product of b.
 #include "tools/disc/Workshop.h"
 #include "tests/TempFolder.h"
+#include "tools/disc/Disc.h"
 #include "tools/disc/Faults.h"
 
 #include <gtest/gtest.h>
@@ -90,6 +91,17 @@ TEST_F(WorkshopTest, FailsUntilItIsMended) {
     EXPECT_EQ(Build(), "failed") << "they need one another";
     Write("sources/d.in", "d");
     EXPECT_EQ(Build(), "acd");
+}
+
+TEST_F(WorkshopTest, RefusesAScriptThatIncludesWhatIsNotThere) {
+    Write("scripts/a.dta", "(menus #include more/b.dta)");
+    const auto build = [&] {
+        return Workshop(folder.Path() / "shop", {folder.Path() / "scripts"}, folder.Path() / "tool")
+            .Build(kScriptBuilder);
+    };
+    EXPECT_FALSE(build());
+    Write("scripts/more/b.dta", "(options)");
+    EXPECT_TRUE(build());
 }
 
 } // namespace
