@@ -40,34 +40,52 @@ public:
         mStations.Run(kToSettle);
     }
 
+    // A station that was let in when its host failed, before the others knew of it, may be left alone.
     void ExpectAgreement() {
-        std::vector<const Member*> together;
-        std::set<uint32_t> ids;
+        SCOPED_TRACE(mLog);
+        std::map<std::string, std::vector<const Member*>> groups; // by whom they see
         for (const auto& member : mMembers) {
-            if (IsCutOff(*member) || IsGone(*member) || !IsInSession(*member)) continue;
-            together.push_back(&*member);
-            ids.insert(member->At([] { return Station::GetLocalStation().GetDOID(); }));
+            if (IsPresent(*member)) groups[member->Others()].push_back(&*member);
         }
-        std::string stations;
-        for (const uint32_t id : ids) stations += (stations.empty() ? "" : " ") + std::to_string(id);
-        if (!together.empty()) Nimbrel::ExpectAgreement(together, stations);
+        int established = 0;
+        for (const auto& [stations, members] : groups) {
+            std::set<uint32_t> ids;
+            bool isEstablished = false;
+            for (const Member* member : members) {
+                ids.insert(member->At([] { return Station::GetLocalStation().GetDOID(); }));
+                isEstablished |= !mNewcomers.contains(member->mStation);
+            }
+            established += isEstablished;
+            std::string expected;
+            for (const uint32_t id : ids) expected += (expected.empty() ? "" : " ") + std::to_string(id);
+            Nimbrel::ExpectAgreement(members, expected);
+        }
+        EXPECT_LE(established, 1);
     }
 
 private:
+    // What has happened so far, for whoever looks into a failure.
+    void Note(const char* what, const Member& member) {
+        mLog += std::to_string(Time::GetTime() - mBegin) + " ms: station " + std::to_string(member.mStation) +
+                " " + what + "\n";
+    }
+
     void AddMember() { mMembers.push_back(std::make_unique<Member>(mStations)); }
 
-    bool IsCutOff(const Member& member) const { return mCutOff.contains(member.mStation); }
-    bool IsGone(const Member& member) const { return mLeaving.contains(member.mStation); }
     static bool IsInSession(const Member& member) {
         return member.At([] {
             const Station* local = Station::GetLocalInstance();
             return local && local->GetState() == Station::kParticipating;
         });
     }
+    bool IsPresent(const Member& member) const {
+        return !mCutOff.contains(member.mStation) && !mLeaving.contains(member.mStation) &&
+               IsInSession(member);
+    }
     Member* Choose() {
         std::vector<Member*> present;
         for (const auto& member : mMembers) {
-            if (!IsCutOff(*member) && !IsGone(*member) && IsInSession(*member)) present.push_back(&*member);
+            if (IsPresent(*member)) present.push_back(&*member);
         }
         if (present.empty()) return nullptr;
         return present[mRandom.GetRandomNumber(uint32_t(present.size()))];
@@ -77,12 +95,15 @@ private:
         const Member* host = Choose();
         if (!host || mMembers.size() == 6) return;
         AddMember();
+        mArrivals[mMembers.back()->mStation] = Time::GetTime();
         mMembers.back()->BeginToJoin(*host);
+        Note("joins", *mMembers.back());
     }
     void Leave() {
         Member* member = Choose();
         if (!member || mLeaving.size() + mCutOff.size() + 1 >= mMembers.size()) return;
         mLeaving.insert(member->mStation);
+        Note("leaves", *member);
         auto& call = mCalls.emplace_back();
         member->At([&] { member->mFacade->Terminate(call); });
     }
@@ -90,16 +111,29 @@ private:
         const Member* member = Choose();
         if (!member || mLeaving.size() + mCutOff.size() + 1 >= mMembers.size()) return;
         mCutOff.insert(member->mStation);
+        Note("is cut off", *member);
+        RememberNewcomers();
         constexpr uint32_t kMostStations = 10;
         for (uint32_t other = 1; other < kMostStations; other++)
             mStations.mNetwork.Cut(member->mStation, other);
+    }
+
+    void RememberNewcomers() {
+        constexpr int64_t kIntroduction = 15'000;
+        for (const auto& member : mMembers) {
+            if (Time::GetTime() - mArrivals[member->mStation] < kIntroduction)
+                mNewcomers.insert(member->mStation);
+        }
     }
 
     RandomNumberGenerator mRandom;
     Stations mStations;
     std::vector<std::unique_ptr<Member>> mMembers;
     std::list<CallContext> mCalls;
-    std::set<uint32_t> mLeaving, mCutOff;
+    std::set<uint32_t> mLeaving, mCutOff, mNewcomers;
+    std::map<uint32_t, Time> mArrivals;
+    const Time mBegin = Time::GetTime();
+    std::string mLog;
 };
 
 } // namespace
