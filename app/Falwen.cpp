@@ -13,12 +13,16 @@
 #include "net/Net.h"
 #include "online/Online.h"
 #include "render/Splash.h"
+#include "render/console/PostProc.h"
 #include "render/console/Rnd.h"
+#include "stage/Stage.h"
 #include "synth/Synth.h"
 #include "system/PlatformMgr.h"
 #include "system/System.h"
 #include "track/Track.h"
 #include "ui/UIPanel.h"
+#include "world/Crowd.h"
+#include "world/Dir.h"
 #include "world/World.h"
 
 #include <memory>
@@ -58,7 +62,15 @@ static constexpr AppPart kParts[] = {
     {.mName = "charts", .mInit = BeatMatchInit},
     {.mName = "tracks", .mInit = TrackInit},
     {.mName = "display", .mInit = RegisterHudClasses},
-    {.mName = "world", .mInit = WorldInit},
+    {.mName = "world",
+     .mInit =
+         [] {
+             WorldInit();
+             TheWiiRnd->SetWorldPreparation(&WorldCrowd::GenerateImposters);
+             WiiPostProc::SetWorldSource([]() -> ObjectDir* { return TheWorld; });
+         },
+     .mTerminate = WorldTerminate},
+    {.mName = "stage", .mInit = StageInit, .mTerminate = StageTerminate},
     {.mName = "game", .mInit = GameInit, .mTerminate = GameTerminate},
     {.mName = "network",
      .mInit = [] { TheNet.Init(); },

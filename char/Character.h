@@ -51,6 +51,7 @@ public:
     PollState GetPollState() const { return mPollState; }
     // Whether it jumped since the last poll.
     bool Teleported() const { return mTeleported; }
+    void SetTeleported() { mTeleported = true; }
     bool Frozen() const { return mFrozen; }
     void SetFrozen(bool frozen) { mFrozen = frozen; }
 

@@ -50,6 +50,9 @@ public:
             (void)(*mStream >> ... >> fields);
     }
 
+    // While copying, a list whose elements describe themselves one by one to a stream.
+    template <class T> void CopyWhole(T& items) { Pass(items); }
+
     // A field that older revisions held and nobody needs any more.
     template <class T> void Skip() {
         T gone{};

@@ -96,7 +96,7 @@ void RndCam::UpdateLocal() {
 }
 
 void RndCam::UpdatedWorldXfm() {
-    FastInvert(mWorldXfm, mViewXfm);
+    Invert(mWorldXfm, mViewXfm); // the general way: a stretched mirror's camera is not square
     Plane Frustum::*const kPlanes[] = {&Frustum::near,  &Frustum::far, &Frustum::left,
                                        &Frustum::right, &Frustum::top, &Frustum::bottom};
     for (Plane Frustum::*plane : kPlanes) Multiply(mLocalFrustum.*plane, mWorldXfm, mWorldFrustum.*plane);

@@ -32,6 +32,7 @@ public:
     bool ModulateColor() const { return mModulateColor; } // the instances' colours tint the mesh
     void SetModulateColor(bool modulate) { mModulateColor = modulate; }
     void InvalidateProxies(); // its proxies forget it
+    std::vector<RndMultiMeshProxy*> Proxies();
 
     void DrawShowing() override;
     void ListDrawChildren(std::list<RndDrawable*>& children) override;
@@ -51,7 +52,6 @@ private:
     void AddXfm(Args args);
     void AddXfms(int count);
     void RemoveXfm(int i);
-    std::vector<RndMultiMeshProxy*> Proxies();
 
     ObjPtr<RndMesh> mMesh{this};
     InstanceList mInstances;

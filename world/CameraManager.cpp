@@ -1,5 +1,6 @@
 #include "world/CameraManager.h"
 
+#include "char/CharDriver.h"
 #include "core/Task.h"
 #include "render/PostProc.h"
 #include "world/Dir.h"
@@ -71,8 +72,18 @@ void CameraManager::StartShot(CamShot* shot) {
     if (mCurrent) mStartTime = StartTime(*mCurrent.Ptr());
 }
 
+// How long the figure has been playing its clip; one that fades in does not count yet.
+static float ClipSeconds(const Character* figure) {
+    const CharDriver* const driver = figure ? figure->Driver() : nullptr;
+    if (!driver || driver->Stack().empty()) return 0;
+    const auto first = driver->Stack().begin();
+    const CharClipDriver& playing = driver->Stack().size() > 1 ? *std::next(first) : *first;
+    const float rate = playing.mClip ? playing.mClip->BeatsPerSec() : 0;
+    return rate > 0 ? playing.mBeat / rate : 0;
+}
+
 float CameraManager::StartTime(const CamShot& shot) const {
-    return shot.mPersistent ? 0 : TheTaskMgr.Time(shot.Units());
+    return shot.mPersistent ? 0 : TheTaskMgr.Time(shot.Units()) - ClipSeconds(shot.mSyncCharacter);
 }
 
 float CameraManager::CalcFrame() const {

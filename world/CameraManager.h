@@ -32,6 +32,7 @@ public:
 
     // Takes over after the shot, for a developer with a pad. Made when there is none yet.
     FreeCamera* GetFreeCam(int pad);
+    bool HasFreeCam() const { return mFreeCamera != nullptr; }
     void DeleteFreeCam();
 
     virtual DataNode Handle(DataArray* message, bool warn);

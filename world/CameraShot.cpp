@@ -27,7 +27,23 @@ const Messages<CamShot> CamShot::kMessages = {
     {"duration_seconds", &CamShot::GetDurationSeconds},
     {"platform_ok", &CamShot::PlatformOk},
     {"split_keyframe", &CamShot::SplitKeyframe},
-    // For editors, which keep lists of what a shot never sees.
+    {"set_3d_crowd",
+     [](CamShot& shot, Args args) {
+         if (CamShotCrowd* const crowd = shot.Crowd(args.Int(0))) crowd->AddSelected(true);
+     }},
+    {"add_3d_crowd",
+     [](CamShot& shot, Args args) {
+         if (CamShotCrowd* const crowd = shot.Crowd(args.Int(0))) crowd->AddSelected(false);
+     }},
+    {"clear_3d_crowd",
+     [](CamShot& shot, Args args) {
+         CamShotCrowd* const crowd = shot.Crowd(args.Int(0));
+         if (!crowd) return;
+         crowd->mPlaces.clear();
+         if (crowd->mCrowd) crowd->mCrowd->Set3DCharList({});
+     }},
+    // An editor's, which has keyframes in stock and keeps lists of what a shot never sees.
+    {"copy_keyframe_from_preset", [](CamShot&) {}},
     {"gen_hide_list", [](CamShot&) {}},
     {"clear_hide_list", [](CamShot&) {}},
     {"get_occluded", [](CamShot&) {}},
@@ -66,6 +82,9 @@ const Properties<CamShot> CamShot::kProperties = {
     {"ps3_per_pixel", &CamShot::mPS3PerPixel},
     {"flags", SyncFlags},
     {"sync_anim", &CamShot::mSyncAnim},
+    {"sync_character", &CamShot::mSyncCharacter},
+    {"glow_spot", &CamShot::mGlowSpot},
+    {"crowds", &CamShot::mCrowds},
     {"enabled", &CamShot::mEnabled},
     {"draw_with_full_depth_pass", [](CamShot&) { return 0; }, [](CamShot&, const DataNode&) {}},
 };
@@ -90,6 +109,19 @@ bool CamShot::SyncFlags(CamShot& shot, DataNode& value, DataArray* path, int ind
     if (op == kPropGet) value = (shot.mFlags & mask) > 0;
     if (op == kPropSet) shot.mFlags = value.Int() ? shot.mFlags | mask : shot.mFlags & ~mask;
     return true;
+}
+
+static const Properties<CamShotCrowd> kCrowdProperties = {
+    {"crowd", &CamShotCrowd::mCrowd},
+    {"crowd_rotate", &CamShotCrowd::mRotate},
+};
+
+bool PropSync(CamShotCrowd& crowd, DataNode& value, DataArray* path, int index, PropOp op) {
+    return kCrowdProperties.Sync(crowd, value, path, index, op);
+}
+
+CamShotCrowd* CamShot::Crowd(int index) {
+    return index >= 0 && index < std::ssize(mCrowds) ? &mCrowds[index] : nullptr;
 }
 
 CamShotFrame* CamShot::Keyframe(int index) {
@@ -121,11 +153,13 @@ void CamShot::StartAnim() {
     if (!TellType("start_shot")) return;
     if (auto* const world = dynamic_cast<WorldDir*>(Dir())) {
         if (mFadeTime > 0) world->StartBlur(mFadeTime, mFadeTime, Units());
+        world->SetCrowds(mCrowds);
     }
     mStarted = false;
     mShotOver = false;
     mLastNext = mLastPrevious = nullptr;
     mShake = CameraShake();
+    for (const CamShotCrowd& crowd : mCrowds) crowd.Apply();
     DoHide();
 }
 
@@ -230,6 +264,25 @@ void CamShot::UnHide() {
     mShowed.clear();
     mHid.clear();
     mHidden = false;
+}
+
+// ---- Crowds
+
+void CamShotCrowd::Apply() const {
+    if (mCrowd) mCrowd->Set3DCharList(mPlaces);
+}
+
+void CamShotCrowd::AddSelected(bool instead) {
+    if (!mCrowd) return;
+    const float fullness = mCrowd->Fullness();
+    mCrowd->Set3DCharList({}); // places have their numbers while everybody is there
+    mCrowd->SetFullness(1, mCrowd->Fullness3D());
+    const std::vector<WorldCrowd::Place> selected = mCrowd->SelectedPlaces();
+    if (instead && !selected.empty()) mPlaces.clear();
+    for (const WorldCrowd::Place& place : selected)
+        if (std::find(mPlaces.begin(), mPlaces.end(), place) == mPlaces.end()) mPlaces.push_back(place);
+    Apply();
+    mCrowd->SetFullness(fullness, mCrowd->Fullness3D());
 }
 
 // ---- The camera
@@ -352,37 +405,4 @@ void CamShot::SetPropAnim(RndPropAnim* anim) {
         }
     }
     mPropAnim = anim;
-}
-
-void CamShot::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    RndAnimatable::Copy(from, type);
-    const auto* other = dynamic_cast<const CamShot*>(from);
-    if (!other || other == this) return;
-    UnHide();
-    mKeyframes = other->mKeyframes;
-    for (CamShotFrame& frame : mKeyframes) frame.BeginAnew();
-    mLooping = other->mLooping;
-    mLoopKeyframe = other->mLoopKeyframe;
-    mNearPlane = other->mNearPlane;
-    mFarPlane = other->mFarPlane;
-    mUseDepthOfField = other->mUseDepthOfField;
-    mFilter = other->mFilter;
-    mClampHeight = other->mClampHeight;
-    mPath = other->mPath;
-    mCamAnim = other->mCamAnim;
-    mPropAnim = other->mPropAnim;
-    mRelativeTo = other->mRelativeTo;
-    mSyncAnim = other->mSyncAnim;
-    mFadeTime = other->mFadeTime;
-    mCategory = other->mCategory;
-    mPlatformOnly = other->mPlatformOnly;
-    mPersistent = other->mPersistent;
-    mFlags = other->mFlags;
-    mHideList = other->mHideList;
-    mShowList = other->mShowList;
-    mDrawOverrides = other->mDrawOverrides;
-    mPostProcOverrides = other->mPostProcOverrides;
-    mPS3PerPixel = other->mPS3PerPixel;
-    CacheFrames();
 }

@@ -14,6 +14,20 @@
 #include "render/TransAnim.h"
 #include "world/CameraShake.h"
 #include "world/CameraShotFrame.h"
+#include "world/Crowd.h"
+#include "world/Spotlight.h"
+
+// What a shot wants of a crowd: how its spectators are turned, and which of them are drawn as figures.
+struct CamShotCrowd {
+    explicit CamShotCrowd(Yrn::Object* shot) : mCrowd(shot) {}
+    void Apply() const;
+    void AddSelected(bool instead); // for an editor
+    void SyncRecord(Record& record);
+
+    ObjPtr<WorldCrowd> mCrowd;
+    WorldCrowd::Rotation mRotate = WorldCrowd::kAsPlaced;
+    std::vector<WorldCrowd::Place> mPlaces;
+};
 
 class CamShot : public RndAnimatable, public RndCamShot {
     OBJECT_CLASS(CamShot, "CamShot", RndAnimatable);
@@ -66,30 +80,38 @@ public:
     };
     Moment GetKey(float frame);
     ObjVector<CamShotFrame>& Keyframes() { return mKeyframes; }
+    ObjVector<CamShotCrowd>& Crowds() { return mCrowds; }
     void CacheFrames(); // after any change of their durations or number
     // Takes the place and the lens that the camera has now; false without a camera.
     bool SetPos(CamShotFrame& frame);
     // Divides the keyframe at that time, for shots that keep their own time.
     void SplitKeyframe(float time, float blendBefore, float blendAfter);
 
+    // What it plays, for whoever moves it elsewhere; some may be null.
+    std::array<Yrn::Object*, 3> Animations() const { return {mPath.Ptr(), mCamAnim.Ptr(), mPropAnim.Ptr()}; }
     // The path must be there first, and the camera's animation as long as it.
     void SetCamAnim(RndCamAnim* anim);
     void SetPropAnim(RndPropAnim* anim);
 
     void SyncRecord(Record& record) override;
+    void SyncFields(Record& record, int revision); // files and copies
+    OBJECT_COPIES_FIELDS(CamShot, kRevision, Yrn::Object, RndAnimatable);
+
+public:
     static void SyncTargets(Record& record, ObjVector<ShotTarget>& targets);
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
     // What the world draws while the shot runs: these instead of its contents, and these after everything.
     const ObjPtrList<RndDrawable>& DrawOverrides() const { return mDrawOverrides; }
     const ObjPtrList<RndDrawable>& PostProcOverrides() const { return mPostProcOverrides; }
+    Spotlight* GlowSpot() const { return mGlowSpot; } // tints the screen with its colour
 
 protected:
     void SetShotOver();
     bool TellType(Symbol message); // false when the script has deleted the shot
 
     bool mLooping = false;
-    bool mPersistent = false; // its clock begins at 0 and not when it starts
+    bool mPersistent = false;               // its clock begins at 0 and not when it starts
+    ObjPtr<Character> mSyncCharacter{this}; // with this figure's clip
 
 private:
     friend class CameraManager;
@@ -112,6 +134,9 @@ private:
     void LoadOldMoves(Record& record, int revision);
     void SyncPlatform(Record& record, int revision);
     void LoadOldShake(Record& record, int revision);
+    struct OldCrowd;
+    void TakeOldCrowd(const OldCrowd& old, int revision);
+    CamShotCrowd* Crowd(int index);
 
     ObjVector<CamShotFrame> mKeyframes{this};
     int mLoopKeyframe = 0;
@@ -133,7 +158,9 @@ private:
     bool mEnabled = true;
     ObjPtrList<RndDrawable> mHideList{this}, mShowList{this};
     ObjPtrList<RndDrawable> mDrawOverrides{this}, mPostProcOverrides{this};
-    bool mPS3PerPixel = true; // kept for another machine
+    ObjPtr<Spotlight> mGlowSpot{this};
+    ObjVector<CamShotCrowd> mCrowds{this}; // any other crowd is hidden while it runs
+    bool mPS3PerPixel = true;              // kept for another machine
 
     // What follows from the settings, and from its run
     float mTotalDuration = 0;
@@ -145,3 +172,5 @@ private:
     bool mHidden = false;
     ObjPtrList<RndDrawable> mHid{this}, mShowed{this};
 };
+
+bool PropSync(CamShotCrowd& crowd, DataNode& value, DataArray* path, int index, PropOp op);

@@ -92,6 +92,11 @@ void ShotTarget::SetEntity(RndTransformable* entity) {
     mEntity = entity;
 }
 
+void ShotTarget::Set(RndTransformable* entity, Symbol subpart) {
+    mEntity = entity;
+    mSubpart = subpart;
+}
+
 void ShotTarget::SetSubpartName(Symbol name) {
     if (name.Null() || FindPart(name)) mSubpart = name;
 }

@@ -22,7 +22,8 @@ public:
     RndTransformable* Entity() const { return mEntity; }
     void SetEntity(RndTransformable* entity);
     Symbol SubpartName() const { return mSubpart; }
-    void SetSubpartName(Symbol name); // of a part that there is, or empty
+    void SetSubpartName(Symbol name);                   // of a part that there is, or empty
+    void Set(RndTransformable* entity, Symbol subpart); // which may come to be there later
 
     void SyncRecord(Record& record);
 

@@ -1,36 +1,54 @@
 // The records of camera shots, from the first, which moved from one place to another.
-#include "core/Record.h"
 #include "world/CameraShot.h"
-
-namespace {
-
-// Each element writes and reads itself.
-template <class T, class... Args>
-void SyncElements(Record& record, ObjVector<T>& items, const Args&... args) {
-    if (record.Saving()) {
-        record.Stream() << static_cast<int>(items.size());
-        for (T& item : items) item.SyncRecord(record, args...);
-        return;
-    }
-    items.clear();
-    for (int count = record.Stream().ReadCount(); count > 0 && !record.Stream().Fail(); --count) {
-        items.push_back();
-        items.back().SyncRecord(record, args...);
-    }
-}
-
-} // namespace
+#include "world/RecordLists.h"
 
 void CamShot::SyncTargets(Record& record, ObjVector<ShotTarget>& targets) { SyncElements(record, targets); }
 
+// A shot knew one crowd, and at first not by name.
+struct CamShot::OldCrowd {
+    std::vector<WorldCrowd::Place> mPlaces;
+    int mStamp = -1;
+    Symbol mCrowd;
+    WorldCrowd::Rotation mRotate = WorldCrowd::kAsPlaced;
+};
+
+void CamShot::TakeOldCrowd(const OldCrowd& old, int revision) {
+    mCrowds.clear();
+    if (revision < 5 || !Dir()) return;
+    const DataNode* const hide = Property("hide_crowd", false);
+    WorldCrowd* crowd = nullptr;
+    if (revision > 11)
+        crowd = Dir()->Find<WorldCrowd>(old.mCrowd.Str(), false);
+    else if (!hide || !hide->Int())
+        crowd = ObjDirItr<WorldCrowd>(Dir(), true);
+    if (!crowd) return;
+    mCrowds.push_back();
+    mCrowds[0].mCrowd = crowd;
+    mCrowds[0].mRotate = old.mRotate;
+    if (crowd->Stamp() == old.mStamp) mCrowds[0].mPlaces = old.mPlaces;
+}
+
+// Places are numbers among others: they mean nothing in a crowd that was made anew.
+void CamShotCrowd::SyncRecord(Record& record) {
+    record(mCrowd, mRotate, mPlaces);
+    const int current = mCrowd ? mCrowd->Stamp() : -1;
+    int stamp = current;
+    record(stamp);
+    if (stamp != current) mPlaces.clear();
+}
+
 void CamShot::SyncRecord(Record& record) {
-    const bool hidden = mHidden;
-    if (record.Loading()) UnHide();
     const int revision = record.Revision(kRevision);
     if (revision > 0) {
         Yrn::Object::SyncRecord(record);
         RndAnimatable::SyncRecord(record);
     }
+    SyncFields(record, revision);
+}
+
+void CamShot::SyncFields(Record& record, int revision) {
+    const bool hidden = mHidden;
+    if (record.Loading()) UnHide();
     if (revision > 12)
         SyncMoves(record, revision);
     else
@@ -48,21 +66,30 @@ void CamShot::SyncRecord(Record& record) {
     if (revision > 43) record(mPersistent);
     if (revision == 0) RndAnimatable::SyncRecord(record);
 
-    if (revision > 4 && revision < 42) record.Skip<std::vector<std::pair<int, int>>>();
-    if (revision > 7 && revision < 42) record.Skip<int>();
+    if (revision > 47) record(mSyncCharacter);
+    OldCrowd old;
+    if (revision > 4 && revision < 42) record(old.mPlaces);
+    if (revision > 7 && revision < 42) record(old.mStamp);
     if (revision > 5) record(mHideList);
     if (revision > 27) record(mShowList);
-    if (revision > 11 && revision < 42) record.Skip<Symbol>();
-    if (revision > 32 && revision < 42) record.Skip<int>();
+    if (revision > 11 && revision < 42) record(old.mCrowd);
+    if (revision > 32 && revision < 42) record(old.mRotate);
     LoadOldShake(record, revision);
+    if (revision > 19) record(mGlowSpot);
     if (revision > 29) record(mDrawOverrides);
     if (revision > 31) record(mPostProcOverrides);
     if (revision > 35) record(mPS3PerPixel);
     if (revision > 36) record(mFlags);
     if (revision > 39) record(mSyncAnim);
+    if (revision > 41)
+        SyncElements(record, mCrowds);
+    else
+        TakeOldCrowd(old, revision);
     if (revision > 48) record.Skip<bool>();
 
     if (record.Saving()) return;
+    if (record.Copying())
+        for (CamShotFrame& frame : mKeyframes) frame.BeginAnew();
     CacheFrames();
     if (hidden) DoHide();
 }
@@ -78,7 +105,7 @@ void CamShot::SyncMoves(Record& record, int revision) {
 // From one view to the other, and there it stays.
 void CamShot::LoadOldMoves(Record& record, int revision) {
     CamShotFrame from(this), to(this);
-    float duration;
+    float duration = 0;
     record(from.mFieldOfView, to.mFieldOfView, from.mWorldOffset, to.mWorldOffset, from.mScreenOffset,
            to.mScreenOffset);
     record.Skip<float>();
@@ -91,7 +118,7 @@ void CamShot::LoadOldMoves(Record& record, int revision) {
         record.Skip<float>();
     }
     if (revision < 4) {
-        bool seconds;
+        bool seconds = false;
         record(seconds);
         SetRate(seconds ? kRateSong : kRateBeatFine);
     }

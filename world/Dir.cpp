@@ -4,6 +4,9 @@
 #include "render/Rnd.h"
 #include "render/Visit.h"
 #include "ui/UI.h"
+#include "world/SpotlightDrawer.h"
+
+#include <algorithm>
 
 WorldDir* TheWorld = nullptr;
 
@@ -42,16 +45,25 @@ void WorldDir::Init() {
     SetTheWorld(nullptr);
 }
 
-WorldDir::WorldDir() = default;
+// The glow is light by itself, over everything.
+WorldDir::WorldDir() : mGlowMat(Yrn::Object::New<RndMat>()) {
+    if (!mGlowMat) return;
+    mGlowMat->SetBlend(RndMat::kBlendSrcAlpha);
+    mGlowMat->SetZMode(RndMat::kZModeDisable);
+    mGlowMat->mPrelit = true;
+    mGlowMat->mUseEnviron = false;
+}
 
 WorldDir::~WorldDir() {
+    SpotlightDrawer::ClearLights();
     if (TheWorld == this) SetTheWorld(nullptr);
 }
 
 // ---- Messages: its managers answer too
 
 DataNode WorldDir::Handle(DataArray* message, bool warn) {
-    const DataNode answer = mCameraManager.Handle(message, false);
+    DataNode answer = mCameraManager.Handle(message, false);
+    if (answer.Type() == kDataUnhandled) answer = mLightPresetManager.Handle(message, false);
     return answer.Type() != kDataUnhandled ? answer : PanelDir::Handle(message, warn);
 }
 
@@ -65,9 +77,25 @@ void WorldDir::SyncObjects() {
         ApplyOverrides(true);
     }
     mCameraManager.SyncObjects();
+    mLightPresetManager.SyncObjects();
+    mCrowds.clear();
+    for (ObjDirItr<WorldCrowd> crowd(this, true); crowd; ++crowd) mCrowds.push_back(crowd);
     const bool mayRule = IsMainType(*this) || !TheWorld || !IsMainType(*TheWorld);
     if (mayRule && TheWorld != this) SetTheWorld(this);
     mDrawCursor = 0;
+}
+
+void WorldDir::SetCrowds(const ObjVector<CamShotCrowd>& wanted) {
+    for (WorldCrowd* const crowd : mCrowds) {
+        const auto setting = std::find_if(wanted.begin(), wanted.end(),
+                                          [&](const CamShotCrowd& one) { return one.mCrowd.Ptr() == crowd; });
+        crowd->SetShowing(setting != wanted.end());
+        if (setting != wanted.end()) crowd->SetRotation(setting->mRotate);
+    }
+}
+
+void WorldDir::SetCrowdAnimOverride(Symbol anim) {
+    for (WorldCrowd* const crowd : mCrowds) crowd->SetAnimOverride(anim);
 }
 
 // ---- Polling
@@ -95,15 +123,18 @@ void WorldDir::Poll() {
 
 void WorldDir::PollWorld() {
     const ObjPtr<WorldDir> alive(nullptr, this);
-    HandleType(Message("select_camera"));
+    static const Message sMessage("select_camera");
+    Export(sMessage, true);
     if (!alive) return;
     mCameraManager.PrePoll();
+    mLightPresetManager.Poll();
     PanelDir::Poll();
     if (alive) mCameraManager.Poll();
 }
 
 void WorldDir::Enter() {
     mBlur.mEnd = BlurState().mEnd;
+    mLightPresetManager.Enter();
     mCameraManager.Enter();
     PanelDir::Enter();
     std::fill(std::begin(mSkippedTime), std::end(mSkippedTime), 0.0f);
@@ -140,6 +171,7 @@ void WorldDir::SelectView() {
 }
 
 void WorldDir::DrawShowing() {
+    if (mSpotlightDrawer) mSpotlightDrawer->Select();
     if (this == TheWorld) return DrawWorld();
     if (Cam() && Cam() != RndCam::sCurrent) Cam()->Select();
     DrawSplitWorld();
@@ -151,6 +183,7 @@ void WorldDir::DrawWorld() {
     CamShot* const shot = CamShot::sCurrent;
     SelectView();
     DrawContents(shot);
+    if (shot && (TheRnd->ProcCmds() & kProcessWorld)) DrawGlow(*shot);
     TheRnd->EndWorld();
     if (shot && !shot->PostProcOverrides().empty()) {
         SelectView();
@@ -163,6 +196,15 @@ void WorldDir::DrawContents(CamShot* shot) {
     if (!shot || shot->DrawOverrides().empty()) return RndDir::DrawShowing();
     if (!(TheRnd->ProcCmds() & kProcessWorld)) return;
     for (RndDrawable* const draw : shot->DrawOverrides()) draw->Draw();
+}
+
+void WorldDir::DrawGlow(const CamShot& shot) {
+    const Spotlight* const spot = shot.GlowSpot();
+    if (!spot || !spot->Showing() || spot->GetIntensity() <= 0) return;
+    constexpr float kStrength = 0.25f;
+    const Yrn::Color& color = spot->GetColor();
+    TheRnd->DrawRect({0, 0, float(TheRnd->Width()), float(TheRnd->Height())},
+                     {color.r, color.g, color.b, kStrength}, mGlowMat.get(), nullptr, nullptr);
 }
 
 // A world in another one is drawn in two frames where the renderer shares out its work, each time about as

@@ -9,6 +9,7 @@
 #include "render/Mesh.h"
 #include "ui/PanelDir.h"
 #include "world/CameraManager.h"
+#include "world/LightPresetManager.h"
 
 #include <optional>
 
@@ -28,12 +29,23 @@ public:
         ObjPtr<RndMat> mMeshMat; // its own, while the other one is in force
     };
 
+    struct PresetOverride {
+        explicit PresetOverride(Yrn::Object* world) : mPreset(world), mHue(world) {}
+        ObjPtr<LightPreset> mPreset;
+        ObjPtr<LightHue> mHue;
+    };
+
     static void Init();
 
     WorldDir();
     ~WorldDir() override;
 
     CameraManager& GetCameraManager() { return mCameraManager; }
+    LightPresetManager& GetLightPresetManager() { return mLightPresetManager; }
+
+    // Shows the crowds that a shot names, and hides the others.
+    void SetCrowds(const ObjVector<CamShotCrowd>& wanted);
+    void SetCrowdAnimOverride(Symbol anim);
 
     void Poll() override;
     void Enter() override;
@@ -70,6 +82,7 @@ private:
     // Drawing
     void DrawWorld();
     void DrawContents(CamShot* shot);
+    void DrawGlow(const CamShot& shot);
     void DrawSplitWorld();
     void SelectView();
 
@@ -79,6 +92,7 @@ private:
     void Apply(ObjPtrList<CamShot>& disabled, bool on);
     void Apply(ObjList<BitmapOverride>& bitmaps, bool on);
     void Apply(ObjList<MatOverride>& mats, bool on);
+    void Apply(ObjList<PresetOverride>& presets, bool on);
     template <auto List>
     static bool SyncOverrides(WorldDir& world, DataNode& value, DataArray* path, int index, PropOp op);
     void SyncOverrideLists(Record& record, int revision);
@@ -87,6 +101,10 @@ private:
     void LoadOldFigures(Record& record);
 
     CameraManager mCameraManager{*this};
+    LightPresetManager mLightPresetManager{*this};
+    ObjPtr<SpotlightDrawer> mSpotlightDrawer{this};
+    std::unique_ptr<RndMat> mGlowMat;
+    ObjPtrList<WorldCrowd> mCrowds{this};
 
     float mBlurGrow = 0, mBlurAlpha = 1;
     BlurState mBlur;
@@ -98,6 +116,7 @@ private:
     ObjPtrList<RndDrawable> mHideOverrides{this};
     ObjList<BitmapOverride> mBitmapOverrides{this};
     ObjList<MatOverride> mMatOverrides{this};
+    ObjList<PresetOverride> mPresetOverrides{this};
     ObjPtrList<CamShot> mCamShotOverrides{this};
     ObjPtrList<RndDrawable> mPS3PerPixelHides{this}, mPS3PerPixelShows{this}; // kept for another machine
     bool mOverridden = true;                                                  // those above are in force
@@ -117,3 +136,4 @@ void SetTheWorld(WorldDir* world);
 
 bool PropSync(WorldDir::BitmapOverride& bitmap, DataNode& value, DataArray* path, int index, PropOp op);
 bool PropSync(WorldDir::MatOverride& mat, DataNode& value, DataArray* path, int index, PropOp op);
+bool PropSync(WorldDir::PresetOverride& preset, DataNode& value, DataArray* path, int index, PropOp op);

@@ -22,6 +22,8 @@ const Properties<WorldDir> WorldDir::kProperties = {
     {"hide_overrides", SyncOverrides<&WorldDir::mHideOverrides>},
     {"bitmap_overrides", SyncOverrides<&WorldDir::mBitmapOverrides>},
     {"mat_overrides", SyncOverrides<&WorldDir::mMatOverrides>},
+    {"preset_overrides", SyncOverrides<&WorldDir::mPresetOverrides>},
+    {"spotlight_drawer", &WorldDir::mSpotlightDrawer},
     {"camshot_overrides", SyncOverrides<&WorldDir::mCamShotOverrides>},
     {"ps3_per_pixel_hides", &WorldDir::mPS3PerPixelHides},
     {"ps3_per_pixel_shows", &WorldDir::mPS3PerPixelShows},
@@ -40,9 +42,16 @@ const Properties<WorldDir::MatOverride> kMatProperties = {
     {"mesh", &WorldDir::MatOverride::mMesh},
     {"mat", &WorldDir::MatOverride::mMat},
 };
+const Properties<WorldDir::PresetOverride> kPresetProperties = {
+    {"preset", &WorldDir::PresetOverride::mPreset},
+    {"hue", &WorldDir::PresetOverride::mHue},
+};
 
 } // namespace
 
+bool PropSync(WorldDir::PresetOverride& preset, DataNode& value, DataArray* path, int index, PropOp op) {
+    return kPresetProperties.Sync(preset, value, path, index, op);
+}
 bool PropSync(WorldDir::BitmapOverride& bitmap, DataNode& value, DataArray* path, int index, PropOp op) {
     return kBitmapProperties.Sync(bitmap, value, path, index, op);
 }
@@ -58,6 +67,7 @@ void WorldDir::ApplyOverrides(bool on) {
     Apply(mHideOverrides, on);
     Apply(mBitmapOverrides, on);
     Apply(mMatOverrides, on);
+    Apply(mPresetOverrides, on);
     Apply(mCamShotOverrides, on);
 }
 
@@ -89,4 +99,9 @@ void WorldDir::Apply(ObjList<MatOverride>& mats, bool on) {
         if (on) each.mMeshMat = each.mMesh->Mat();
         each.mMesh->SetMat(on ? each.mMat : each.mMeshMat);
     }
+}
+
+void WorldDir::Apply(ObjList<PresetOverride>& presets, bool on) {
+    for (PresetOverride& each : presets)
+        if (each.mPreset) each.mPreset->SetHue(on ? each.mHue.Ptr() : nullptr);
 }

@@ -2,8 +2,8 @@
 // them waits for the first SyncObjects.
 #include "core/DirLoader.h"
 #include "core/FileUtil.h"
-#include "core/Record.h"
 #include "world/Dir.h"
+#include "world/RecordLists.h"
 
 static constexpr int kRevision = 18;
 
@@ -67,8 +67,8 @@ void WorldDir::LoadOldFigures(Record& record) {
         Symbol name;
         struct Place : RndTransformable {
         } place;
-        bool showing;
-        float order;
+        bool showing = true;
+        float order = 0;
         ObjPtr<RndEnviron> environ(this);
         record(name);
         place.SyncRecord(record);
@@ -105,26 +105,10 @@ void WorldDir::SyncCamPlace(Record& record, int revision) {
 
 // ---- Overrides
 
-namespace {
-
-// The pairs of a list, each as names.
-template <class T, class Sync> void SyncPairs(Record& record, ObjList<T>& items, Sync sync) {
-    if (record.Saving()) {
-        record.Stream() << static_cast<int>(items.size());
-    } else {
-        items.clear();
-        // Each takes two names, of at least their length.
-        for (int count = record.Stream().ReadCount(8); count > 0; --count) items.push_back();
-    }
-    for (T& item : items) sync(item);
-}
-
-} // namespace
-
 void WorldDir::SyncOverrideLists(Record& record, int revision) {
     if (revision > 11) {
         record(mHideOverrides);
-        SyncPairs(record, mBitmapOverrides, [&](BitmapOverride& each) {
+        SyncEach(record, mBitmapOverrides, [&](BitmapOverride& each) {
             record(each.mOriginal);
             if (revision == 12)
                 each.mReplacement = LoadOldReplacement(record);
@@ -133,9 +117,12 @@ void WorldDir::SyncOverrideLists(Record& record, int revision) {
         });
     }
     if (revision > 13)
-        SyncPairs(record, mMatOverrides, [&](MatOverride& each) { record(each.mMesh, each.mMat); });
+        SyncEach(record, mMatOverrides, [&](MatOverride& each) { record(each.mMesh, each.mMat); });
+    if (revision > 14)
+        SyncEach(record, mPresetOverrides, [&](PresetOverride& each) { record(each.mPreset, each.mHue); });
     if (revision > 15) record(mCamShotOverrides);
     if (revision > 16) record(mPS3PerPixelHides, mPS3PerPixelShows);
+    if (revision > 17) record(mSpotlightDrawer);
 }
 
 // Once a file of its own: the texture of that name, which is made when there is none.
@@ -162,8 +149,10 @@ void WorldDir::Copy(const Yrn::Object* from, CopyType type) {
     mHideOverrides = other->mHideOverrides;
     mBitmapOverrides = other->mBitmapOverrides;
     mMatOverrides = other->mMatOverrides;
+    mPresetOverrides = other->mPresetOverrides;
     mCamShotOverrides = other->mCamShotOverrides;
     ApplyOverrides(true);
+    mSpotlightDrawer = other->mSpotlightDrawer;
     mPS3PerPixelHides = other->mPS3PerPixelHides;
     mPS3PerPixelShows = other->mPS3PerPixelShows;
     SyncHUD();

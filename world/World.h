@@ -1,4 +1,6 @@
 #pragma once
-// The world's start: registers the classes that venues are made of.
+// The world's start and end: registers the classes that venues are made of, and makes what spotlights share.
+// The renderer's classes stand before.
 
 void WorldInit();
+void WorldTerminate();

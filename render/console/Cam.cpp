@@ -15,10 +15,14 @@ uint32_t Pixels(float value) { return uint32_t(std::max(Truncate(value), 0)); }
 } // namespace
 
 Transform WiiCam::sView = sWiiXfm;
+bool WiiCam::sMirrored = false;
 
 void WiiCam::Select() {
     RndCam::Select();
     Multiply(ViewXfm(), sWiiXfm, sView);
+    Vector3 right;
+    Cross(sView.m.y, sView.m.z, right);
+    sMirrored = Dot(right, sView.m.x) < 0;
     SetProjection();
     SetViewport();
     WiiMat::Forget();

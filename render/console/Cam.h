@@ -12,6 +12,7 @@ public:
     // From the world to what the graphics processor sees of the current camera: x right, y up, looking along
     // -z.
     static const Transform& CurrentView() { return sView; }
+    static bool sMirrored; // it shows the image in a mirror, in which faces run the other way round
 
     // Textures up to this width are drawn beside the picture, where they can be made while it is.
     static constexpr int kSmallTarget = 32;

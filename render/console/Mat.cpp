@@ -54,7 +54,7 @@ RndMat* WiiMat::Select() {
     sUsesModel = false;
     WiiEnviron* const env = WiiEnviron::Current();
     const bool specular = IsSpecular();
-    GXSetCullMode(mCull ? GX_CULL_FRONT : GX_CULL_NONE);
+    GXSetCullMode(!mCull ? GX_CULL_NONE : WiiCam::sMirrored ? GX_CULL_BACK : GX_CULL_FRONT);
     SetColors(env, specular);
     const int channels = SetLightChannels(env, specular);
     GXSetNumChans(channels);

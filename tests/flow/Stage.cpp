@@ -2,6 +2,7 @@
 #include "tests/flow/Session.h"
 
 #include "core/Dir.h"
+#include "core/MakeString.h"
 #include "core/Msg.h"
 #include "core/Task.h"
 #include "game/Game.h"
@@ -9,22 +10,23 @@
 #include "render/Anim.h"
 #include "render/Cam.h"
 #include "render/Dir.h"
-#include "ui/UIPanel.h"
+#include "stage/V6Character.h"
+#include "stage/V6CrowdAudio.h"
+#include "stage/V6Director.h"
+#include "synth/StreamClip.h"
 
 #include <gtest/gtest.h>
 
 namespace {
 
-ObjectDir& Stage() { return *ObjectDir::sMainDir->Find<UIPanel>("stage_panel")->DataDir(); }
+ObjectDir& Stage() { return *TheV6Director->CurrentWorld(); }
 float FrameOf(const char* animation) { return Stage().Find<RndAnimatable>(animation)->GetFrame(); }
 
-// The mean red between the lamps and the band, left of a lone guitarist's track.
-int Warmth(const VIPicture& picture) {
-    int sum = 0, count = 0;
-    for (int y = picture.mHeight * 20 / 100; y < picture.mHeight * 30 / 100; ++y)
-        for (int x = picture.mWidth * 31 / 100; x < picture.mWidth * 39 / 100; ++x, ++count)
-            sum += picture.At(x, y)[0];
-    return sum / count;
+// All that the lamps on the truss give.
+float Lamps() {
+    float sum = 0;
+    for (int i = 0; i < 6; ++i) sum += Stage().Find<Spotlight>(MakeString("lamp%d.spot", i))->GetIntensity();
+    return sum;
 }
 
 } // namespace
@@ -33,18 +35,20 @@ TEST(Stage, MovesToTheBeatAndShinesForAHappyCrowd) {
     Session session;
     session.Play("gaslight", {{"guitar"}});
     session.UntilSongMs(10'000);
-    EXPECT_NEAR(FrameOf("beat.grp"), TheTaskMgr.Beat(), 0.05f);
+    EXPECT_NEAR(FrameOf("hop.filt"), TheTaskMgr.Beat(), 0.05f);
 
-    const auto warmthAt = [&](float rating, const char* name) {
+    const auto lampsAt = [&](float rating, const char* name) {
         for (int frame = 0; frame < 150; ++frame) {
             TheGame->GetMainPerformer()->Handle(Message("set_crowd_rating", rating), true);
             session.Frames();
         }
         EXPECT_NEAR(FrameOf("mood.anim"), rating, 0.1f);
-        return Warmth(session.TakePicture(name));
+        const float lamps = Lamps();
+        session.TakePicture(name); // in which they judge for themselves again
+        return lamps;
     };
-    const int happy = warmthAt(1, "stage_happy"), bored = warmthAt(0.1f, "stage_bored");
-    EXPECT_GT(happy, bored + 15);
+    const float happy = lampsAt(1, "stage_happy"), bored = lampsAt(0.1f, "stage_bored");
+    EXPECT_GT(happy, 2 * bored);
 }
 
 TEST(Stage, TheBandStandsAsideForALoneRoad) {
@@ -53,8 +57,8 @@ TEST(Stage, TheBandStandsAsideForALoneRoad) {
     session.UntilSongMs(1000);
     session.DrawnFrames();
     RndCam& cam = *Stage().Find<RndCam>("venue.cam");
-    for (const char* musician : {"guitarist", "singer", "drummer", "bassist"}) {
-        constexpr float kRoad = 0.13f; // of the screen, from its middle to a rail at the height of their feet
+    for (const char* musician : {"rudhallex", "kestovane", "pomberl"}) {
+        constexpr float kRoad = 0.12f; // of the screen, from its middle to a rail at the height of their feet
         Vector2 feet;
         cam.WorldToScreen(Stage().Find<RndDir>(musician)->WorldXfm().v, feet);
         EXPECT_GT(std::abs(feet.x - 0.5f), kRoad) << musician;
@@ -66,4 +70,38 @@ TEST(Stage, CheersForTheBetterOneOfADuel) {
     session.Play("gaslight", {{"guitar", kDifficultyExpert, false}, {"guitar"}}, "h2h_score_duel_local");
     session.UntilSongMs(30'000);
     EXPECT_GT(FrameOf("mood.anim"), 0.7f);
+}
+
+TEST(Stage, TheAudienceIsHeardAsItFeels) {
+    Session session;
+    session.Play("gaslight", {{"guitar"}});
+    session.DrawnFrames();
+    EXPECT_EQ(TheV6CrowdAudio->GetState(), V6CrowdAudio::kIntro);
+    const auto heard = [](const char* clip) {
+        return TheV6CrowdAudio->Bank()->Find<WavClip>(clip)->IsPlaying();
+    };
+    EXPECT_TRUE(heard("crowd_intro"));
+
+    session.UntilSongMs(6'000);
+    EXPECT_EQ(TheV6CrowdAudio->GetState(), V6CrowdAudio::kMusic);
+    EXPECT_FALSE(heard("crowd_intro"));
+    for (int frame = 0; frame < 120; ++frame) {
+        TheGame->GetMainPerformer()->Handle(Message("set_crowd_rating", 1), true);
+        session.Frames();
+    }
+    EXPECT_EQ(TheV6CrowdAudio->Excitement(), V6CrowdAudio::kPeak);
+    EXPECT_TRUE(heard("crowd_peak"));
+}
+
+TEST(Stage, MusiciansPlayWhenTheirPartsDo) {
+    Session session;
+    session.Play("gaslight", {{"guitar"}});
+    session.DrawnFrames();
+    const auto plays = [](int member) {
+        return std::string(TheV6Director->GetCharacter(member)->GroupName().c_str());
+    };
+    EXPECT_EQ(plays(0), "stand") << "nobody has begun";
+    EXPECT_EQ(plays(2), "sit");
+    session.UntilSongMs(30'000);
+    for (int member = 0; member < 3; ++member) EXPECT_TRUE(plays(member).starts_with("song_")) << member;
 }

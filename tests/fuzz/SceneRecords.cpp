@@ -1,12 +1,14 @@
 // Scenes with an object of every class there is, written back after they were read.
 #include "char/Char.h"
 #include "hud/Hud.h"
+#include "stage/Stage.h"
 #include "synth/Synth.h"
 #include "tests/render/console/Stage.h"
 #include "tests/fuzz/driver/Driver.h"
 #include "tests/fuzz/driver/Scenes.h"
 #include "track/Track.h"
 #include "ui/UI.h"
+#include "world/World.h"
 
 static void Start() {
     Stage::Start();
@@ -15,6 +17,8 @@ static void Start() {
     TrackInit();
     RegisterHudClasses();
     CharRegister();
+    WorldInit();
+    StageInit();
 }
 
 std::vector<std::string> FuzzSeeds() {

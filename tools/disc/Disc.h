@@ -36,6 +36,8 @@ void AddBends();      // {bend ...}, {bend_keys ...} and {bind ...}
 void AddSkeletons();  // {bone ...}, {strand ...}, {skin ...} and others
 void AddClips();      // {sample ...} and {visemes ...}
 void AddKeyframes();  // {keys ...}, {drive ...}, {play_style ...} and {fill ...}
+void AddMetres();     // {metres}
+void AddStaging();    // {view ...}, {show_crowd ...}, {look ...} and {seat ...}
 
 // What several of them need.
 std::string FindFont(const std::string& name); // the system's file of that name, or nothing

@@ -16,6 +16,7 @@
 #include "meta/shell/RovuInit.h"
 #include "render/Rnd.h"
 #include "system/Archive.h"
+#include "stage/Stage.h"
 #include "tools/disc/Workshop.h"
 #include "track/Track.h"
 #include "ui/UI.h"
@@ -110,6 +111,7 @@ void StartObjects() {
     CharRegister();
     RovuInit();
     WorldInit();
+    StageInit();
 }
 
 } // namespace

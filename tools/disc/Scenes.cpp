@@ -158,4 +158,6 @@ void AddSceneWords() {
     AddSkeletons();
     AddClips();
     AddKeyframes();
+    AddMetres();
+    AddStaging();
 }

@@ -1,0 +1,5 @@
+#pragma once
+// Registers the director, the crowd's sound and what songs say about their show.
+
+void StageInit();
+void StageTerminate();

@@ -1,0 +1,190 @@
+#pragma once
+// Puts the show on stage. The song's staging file holds an animation whose keys write the director's
+// properties: each write is a camera cut, a change of light, a trigger or a look. The director moves that
+// animation with the song, and turns what it writes into orders to the venue.
+//
+// It lives in the outer world, which tells it when to choose the camera, and it polls and draws the venue
+// that is current. Scripts know it as $v6director.
+
+#include "render/PostProc.h"
+#include "render/TexRenderer.h"
+#include "stage/CharacterData.h"
+#include "stage/V6DirectorMembers.h"
+#include "stage/V6SongPref.h"
+#include "world/Dir.h"
+
+#include <array>
+
+class CharInterest;
+class V6Character;
+
+class V6Director : public RndPollable, public RndDrawable {
+    OBJECT_CLASS(V6Director, "V6Director", V6DirectorMembers, RndPollable, RndDrawable);
+
+public:
+    V6Director();
+    ~V6Director() override;
+
+    // ---- Each frame, and around a song
+
+    void Poll() override;
+    void Enter() override;
+    void Exit() override;
+    void DrawShowing() override;
+    void ListPollChildren(std::list<RndPollable*>& children) const override;
+    void ListDrawChildren(std::list<RndDrawable*>& children) override;
+    void SetupPropAnim(); // the song's keys, from the beginning
+
+    // ---- What it shows
+
+    WorldDir* CurrentWorld() const { return mCurWorld; }
+    void SetNewWorld(WorldDir* world);
+    bool IsHistorical() const; // in one of the venues, and not in a dream
+    V6SongPref* SongPref() const { return mSongPref; }
+
+    // ---- The band, by their numbers in stage/CharacterData.h
+
+    V6Character* GetCharacter(int member) const; // or null
+    Symbol BodyState(int member) const { return mBodyStates[member]; }
+    void SetBodyState(int member, Symbol state);
+    Symbol Attention(int member) const { return mAttention[member]; }
+    void SetForceAttention(int member, Symbol value);
+    std::vector<CharInterest*> Interests() const; // of the venue and the band
+    static std::vector<std::pair<Symbol, int>> InterestCategories();
+
+    // ---- Shots
+
+    WorldDir* CameraSource() const; // where shots and groups of triggers are looked up; null for nowhere
+    bool ShotsAndTriggersDisabled() const;
+    void SetNewShot(CamShot* shot);
+    void SetShotCategory(Symbol category);
+    CamShot* GetCamShotByCategoryFromCameraSource(Symbol category);
+    void SetConfiguration(int configuration);
+
+    // ---- Loading
+
+    // The song's staging file, and the venue that it asks for.
+    void LoadSong(const FilePath& staging, bool async);
+    bool IsLoaded(); // and takes what has arrived
+
+    void SyncRecord(Record& record) override;
+    void Copy(const Yrn::Object* from, CopyType type) override;
+
+private:
+    // ---- Shots
+    void OnSelectCamera();
+    void SyncSceneTrigger();
+    void StartRequestedShot();
+    CamShot* SpecialShot(Symbol category);
+    CamShot* ShotAfter(CamShot* shot, WorldDir& dir) const;
+    int EffectiveConfiguration() const {
+        return mForceConfiguration >= 0 ? mForceConfiguration : mConfiguration;
+    }
+    void SetForceConfiguration(int configuration);
+    void ForceShot(CamShot* shot); // null gives the song's keys their shots back
+    void OnCycleShot();
+    void PlayIntroSongShot();
+    void SetShot(Symbol name);
+    void SetJumbotronShot(Symbol name);
+    Symbol GetJumbotronShot() const;
+    void TakeJumbotron();
+    CamShot* PickIntroShot(const char* message, Yrn::Object* argument);
+    void EnterIntro();
+
+    // ---- The song's own shots
+    void MoveSongShots();
+    void MoveIntoVenue(Yrn::Object* object, WorldDir& venue);
+    void DestroyCamsLoader();
+
+    void ViewConfiguration();
+
+    // ---- The band
+    void GiveInterests();
+    void GiveLips(); // what each sings in this song
+
+    // ---- Lights and looks
+    void SetLightingPreset(Symbol name);
+    Symbol GetLightingPreset() const;
+    void HandleLightingPresetModifierCommand(Symbol command);
+    Symbol GetLightingPresetModifier() const;
+    void ResetPostProc();
+    void PollPostProc();
+    void FindCharLights();
+    void ShowCharLights();
+    void OnCurPostProcs(Args args);
+    template <int Member>
+    static bool SyncMemberLights(V6Director& self, DataNode& value, DataArray* path, int index, PropOp op);
+
+    // ---- Triggers
+    void OnSetTriggerGroup(Symbol name);
+    Symbol OnGetTriggerGroup() const;
+    void FireNextTriggerGroup();
+    void ForceTrigger(Symbol name);
+    void FireStartTrigger(WorldDir& world);
+    void SendMessageToScript(Symbol message);
+    void SetCrowdAnimOverride(Symbol anim);
+
+    // ---- Lyrics
+    struct Lyric {
+        std::string text;
+        float time; // song seconds
+    };
+    void AddLyric(std::string text, float time);
+    bool ValidLyricPart(Symbol part) const;
+
+    // ---- Loading
+    void TakeSong();
+    void LoadVenue();
+    Symbol PickVenue();
+
+    template <class T> T* FindInWorld(Symbol name) const {
+        return mCurWorld ? mCurWorld->Find<T>(name.Str(), false) : nullptr;
+    }
+
+    ObjDirPtr<ObjectDir> mSongDir;
+    ObjDirPtr<WorldDir> mVenueDir;
+    enum { kNothingToLoad, kLoadingSong, kLoadingVenue } mLoading = kNothingToLoad;
+    ObjPtr<V6SongPref> mSongPref{this};
+    ObjPtr<RndPropAnim> mSongAnim{this};
+    ObjDirPtr<ObjectDir> mCamsDir;             // the file of the song's own shots
+    ObjPtrList<Yrn::Object> mMovedShots{this}; // those, and what they play, now in the venue
+    Symbol mVenue{"none"};
+    ObjPtr<WorldDir> mCurWorld{this};
+
+    bool mDisabled = false;         // the song's animation stands still
+    bool mPickShotDisabled = false; // for as long as the venue's welcome lasts
+    bool mDisablePicking = false;   // a shot was forced
+    bool mSceneSyncRequested = false;
+    Symbol mShot; // that the song's keys ask for
+    bool mNewShotRequested = false;
+    ObjPtr<CamShot> mPendingShot{this}, mCurShot{this};
+    int mConfiguration = 1, mForceConfiguration = -1; // how the band stands; -1 leaves it to the song
+    bool mConfigurationChanged = false;
+    ObjPtr<RndTexRenderer> mJumbotron{this};
+    Symbol mJumbotronShot; // for one that is still to come
+
+    ObjPtr<RndPostProc> mWorldPostProc{this}; // the one on show
+    ObjPtr<RndPostProc> mPostProcA{this}, mPostProcB{this};
+    float mPostProcBlend = 0; // from A to B
+    bool mPostProcBlendingEnabled = true;
+    ObjPtr<RndPostProc> mCamPostProc{this}, mForcePostProc{this};
+    float mForcePostProcBlend = 0, mForcePostProcBlendRate = 1; // a second
+    struct MemberLights {
+        ObjPtrList<RndLight> lights{nullptr};
+        bool on = false;
+    };
+    std::array<MemberLights, kNumBandMembers> mMemberLights;
+    std::array<Symbol, kNumBandMembers> mBodyStates, mAttention;
+
+    std::list<Symbol> mTriggerGroups; // to fire
+    bool mTriggerGroupsPending = false;
+    Symbol mLastTriggerGroup;
+    ObjPtr<EventTrigger> mSceneTrigger{this}, mStartTrigger{this};
+    Symbol mMicStandVisibility, mCrowdAnimOverride;
+
+    std::vector<Lyric> mLyrics;
+    Symbol mLyricTransition;
+    float mLyricLeadTime = 0.4f;
+};
+
+extern V6Director* TheV6Director; // or null

@@ -1,0 +1,140 @@
+// The director: what a song's keys make of the stage, and whom it believes.
+#include "tests/world/WorldScene.h"
+
+#include "stage/Stage.h"
+#include "stage/V6Director.h"
+#include "world/World.h"
+
+namespace {
+
+class Director : public WorldScene {
+protected:
+    void SetUp() override {
+        for (const auto& [name, factory] : {std::pair("Cam", &RndCam::NewObject),
+                                            {"Environ", &RndEnviron::NewObject},
+                                            {"Flare", &RndFlare::NewObject},
+                                            {"Mesh", &RndMesh::NewObject},
+                                            {"MultiMesh", &RndMultiMesh::NewObject},
+                                            {"PostProc", &RndPostProc::NewObject}})
+            Yrn::Object::RegisterFactory(name, factory);
+        WorldScene::SetUp(); // the venue
+        WorldInit();
+        StageInit();
+        outer = std::make_unique<WorldDir>();
+        outer->SetName("outer", outer.get());
+        for (const char* look : {"world.pp", "film_16mm.pp"}) (new RndPostProc)->SetName(look, outer.get());
+        director = new V6Director;
+        director->SetName("v6director", outer.get());
+        SetTheWorld(outer.get());
+        for (const char* name : {"far1.shot", "far2.shot", "drums.shot"}) {
+            auto* const shot = AddTo<CamShot>(name);
+            shot->SetProperty("category", Symbol(std::string(name).starts_with("far") ? "far" : "drums"));
+            shot->SetProperty("flags", name == std::string("far2.shot") ? 2 : 1);
+        }
+        preset = AddTo<LightPreset>("flash.pst");
+        director->SetNewWorld(world.get());
+    }
+    void TearDown() override {
+        outer.reset();
+        world.reset();
+        WorldTerminate();
+        WorldScene::TearDown();
+    }
+    void SelectCamera() {
+        director->Handle(Message("select_camera"), true);
+        outer->GetCameraManager().PrePoll();
+    }
+    Symbol CurrentShot() {
+        const CamShot* const shot = outer->GetCameraManager().CurrentShot();
+        return shot ? Symbol(shot->Name()) : Symbol();
+    }
+
+    std::unique_ptr<WorldDir> outer;
+    V6Director* director = nullptr;
+    LightPreset* preset = nullptr;
+};
+
+} // namespace
+
+TEST_F(Director, CutsToTheShotThatWasNamedLast) {
+    director->SetProperty("shot", Symbol("far1.shot"));
+    director->SetProperty("shot", Symbol("drums.shot"));
+    SelectCamera();
+    EXPECT_EQ(CurrentShot(), "drums.shot");
+    Run("{$v6director force_shot far1.shot}");
+    director->SetProperty("shot", Symbol("far2.shot"));
+    SelectCamera();
+    EXPECT_EQ(CurrentShot(), "far1.shot");
+    Run("{$v6director force_shot nothing}"); // gives the song its shots back
+    director->SetProperty("shot", Symbol("far2.shot"));
+    SelectCamera();
+    EXPECT_EQ(CurrentShot(), "far2.shot");
+}
+
+TEST_F(Director, FindsShotsThatSuitHowTheBandStands) {
+    for (const auto& [configuration, shot] : {std::pair(1, "far1.shot"), {2, "far2.shot"}}) {
+        director->SetConfiguration(configuration);
+        for (int i = 0; i < 3; ++i)
+            EXPECT_STREQ(director->GetCamShotByCategoryFromCameraSource("far")->Name(), shot);
+    }
+    EXPECT_STREQ(director->GetCamShotByCategoryFromCameraSource("drums")->Name(),
+                 "drums.shot"); // there is no better
+    EXPECT_EQ(director->GetCamShotByCategoryFromCameraSource("moon"), nullptr);
+}
+
+TEST_F(Director, StartsAndStopsModifiersByTheirCommands) {
+    const LightPresetManager& manager = world->GetLightPresetManager();
+    const auto playing = [&](const char* command) {
+        director->SetProperty("lighting_preset_modifier", Symbol(command));
+        world->GetLightPresetManager().Poll();
+        return manager.CurrentModifier() == preset;
+    };
+    EXPECT_TRUE(playing("START_flash.pst"));
+    EXPECT_FALSE(playing("STOP_flash.pst"));
+    EXPECT_TRUE(playing("flash.pst_START"));
+    EXPECT_FALSE(playing("flash.pst_STOP"));
+    EXPECT_TRUE(playing("flash.pst"));
+    EXPECT_TRUE(playing("moon.pst_STOP"));
+}
+
+// A song may be a download.
+TEST_F(Director, KeysSendNoMessagesButThoseForTheStand) {
+    Type(director, "(test (mic_stand_off {set $sent stand}) (exit_game {set $sent exit}))");
+    DataVariable("sent") = 0;
+    director->SetProperty("mic_stand_visibility", Symbol("exit_game"));
+    EXPECT_EQ(DataVariable("sent").Type(), kDataInt);
+    director->SetProperty("mic_stand_visibility", Symbol("mic_stand_off"));
+    EXPECT_EQ(DataVariable("sent").ForceSym(), "stand");
+    DataVariable("sent") = 0;
+}
+
+TEST_F(Director, BlendsTheLooksOfTheSong) {
+    auto *const a = AddTo<RndPostProc>("a"), *const b = AddTo<RndPostProc>("b");
+    a->mNoiseIntensity = 1;
+    b->mNoiseIntensity = 3;
+    director->Enter();
+    const auto shown = [&] {
+        director->Poll();
+        return outer->Find<RndPostProc>("world.pp")->mNoiseIntensity;
+    };
+    director->Handle(Message("postproc_interp", DataNode(a), DataNode(b), 0.5f), true);
+    EXPECT_EQ(shown(), 2);
+    director->SetProperty("postproc_blending_enabled", 0);
+    EXPECT_EQ(shown(), 1);
+    director->Handle(
+        Message("postproc_interp", DataNode(static_cast<Yrn::Object*>(nullptr)), DataNode(b), 0.5f), true);
+    EXPECT_EQ(shown(), 3); // the one that there is
+}
+
+TEST_F(Director, SongPreferencesKeepTheirListsInOrder) {
+    auto* const pref = AddTo<V6SongPref>("V6SongPref");
+    int at = 0;
+    for (const char* name : {"f", "b", "e", "b", "a", "c"})
+        pref->InsertProperty(
+            DataArrayPtr(Symbol("minivenues"),
+                         std::min(at++, pref->PropertySize(DataArrayPtr{DataNode(Symbol("minivenues"))}))),
+            DataNode(Symbol(name)));
+    std::string ids;
+    for (const Symbol id : pref->Minivenues()) ids += id.Str();
+    EXPECT_EQ(ids, "abce");
+}

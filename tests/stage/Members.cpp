@@ -1,0 +1,220 @@
+// The band: its members, where they stand, and the shots that stage them.
+#include "tests/world/WorldScene.h"
+
+#include "char/Char.h"
+#include "char/CharClipGroup.h"
+#include "char/CharDriver.h"
+#include "char/OutfitCoordinator.h"
+#include "stage/RovuCamShot.h"
+#include "stage/V6Character.h"
+#include "stage/V6TransDraw.h"
+#include "stage/V6WaypointConfiguration.h"
+
+namespace {
+
+class Members : public WorldScene {
+protected:
+    void SetUp() override {
+        WorldScene::SetUp();
+        CharRegister();
+        member = AddTo<V6Character>("pomberl");
+    }
+    void TearDown() override {
+        world.reset();
+        CharTerminate();
+        delete std::exchange(TheOutfitCoordinator, nullptr);
+        WorldScene::TearDown();
+    }
+    void Tell(Yrn::Object* object, const char* message, const DataNode& value) {
+        object->Handle(Message(message, value), true);
+    }
+    // A record, read into another object of the same directory.
+    template <class T> T* Reread(T& written, const char* name) {
+        MemStream stream(kBigEndian);
+        written.Save(stream);
+        stream.Seek(0, BinStream::kSeekBegin);
+        T* const read = AddTo<T>(name);
+        read->Load(stream);
+        EXPECT_FALSE(stream.Fail());
+        EXPECT_TRUE(stream.Eof());
+        return read;
+    }
+    V6Character* member = nullptr;
+};
+
+TEST_F(Members, FlagsAreSpelled) {
+    EXPECT_EQ(V6Character::FlagString(0x10100), "P|S");
+    EXPECT_EQ(V6Character::FlagString(0x80000), "0x80000");
+    EXPECT_EQ(V6Character::FlagString(0), "0x0");
+}
+
+TEST_F(Members, StatesReplaceOnlyTheirOwnFlags) {
+    Tell(member, "set_play", 0x10000);
+    Tell(member, "set_leanin", 1);
+    EXPECT_EQ(member->GetPlayFlags(), 0x10100);
+    Tell(member, "set_play", 0x2000);
+    EXPECT_EQ(member->GetPlayFlags(), 0x2100);
+    Tell(member, "set_leanin", 0);
+    EXPECT_EQ(member->GetPlayFlags(), 0x2200);
+}
+
+TEST_F(Members, WithoutAGroupTheyStandOrSit) {
+    Tell(member, "override_group", "");
+    EXPECT_EQ(member->GroupName(), "stand");
+    member->SetStand(false);
+    Tell(member, "override_group", "");
+    EXPECT_EQ(member->GroupName(), "sit");
+    member->SetSongGroup("song_soft");
+    Tell(member, "override_group", "");
+    EXPECT_EQ(member->GroupName(), "song_soft");
+}
+
+TEST_F(Members, HoldTheInstrumentThatThereIs) {
+    auto* const drums = new Character;
+    drums->SetName("instrument2", member);
+    Tell(member, "loaded_instrument", static_cast<Yrn::Object*>(drums));
+    member->Handle(Message("inst3"), true);
+    EXPECT_EQ(member->Instrument(), drums) << "there are three slots";
+    member->Handle(Message("inst_mic"), true);
+    EXPECT_EQ(member->Instrument(), nullptr);
+}
+
+TEST_F(Members, StepBackFromTheirPlace) {
+    auto* const own = new Waypoint;
+    own->SetName("body.way", member);
+    member->SetProperty("waypoint", DataNode(static_cast<Yrn::Object*>(own)));
+    auto* const place = AddTo<Waypoint>("place.way");
+    place->SetLocalPos({10, 50, 0});
+    member->Teleport(place);
+    EXPECT_EQ(member->LocalXfm().v, Vector3(10, 50, 0));
+    member->Handle(Message("step_out"), true);
+    member->Poll();
+    EXPECT_EQ(own->LocalXfm().v, Vector3(10, 8, 0));
+    member->Handle(Message("step_in"), true);
+    member->Poll();
+    EXPECT_EQ(own->LocalXfm().v, Vector3(10, 50, 0));
+}
+
+TEST_F(Members, StandWhereTheConfigurationSays) {
+    auto* const places = AddTo<V6WaypointConfiguration>("V6WaypointConfiguration");
+    const auto store = [&](int mask, float x) {
+        places->SetConfiguration(mask);
+        member->SetLocalPos({x, 0, 0});
+        places->StoreConfiguration();
+    };
+    store(1, 5);
+    store(4, 70);
+    const auto view = [&](V6WaypointConfiguration& of, int mask) {
+        of.SetConfiguration(mask);
+        of.ViewConfiguration();
+        return member->LocalXfm().v.x;
+    };
+    EXPECT_EQ(view(*places, 1), 5);
+    EXPECT_EQ(view(*places, 12), 70);
+    view(*places, 1 << 20); // a key's slip
+
+    V6WaypointConfiguration& read = *Reread(*places, "read");
+    EXPECT_EQ(read.Configuration(), 1 << 11);
+    EXPECT_EQ(view(read, 4), 70);
+    EXPECT_EQ(view(read, 1), 5);
+}
+
+TEST_F(Members, ConfigurationsFireTheirTriggerOnce) {
+    auto* const places = AddTo<V6WaypointConfiguration>("V6WaypointConfiguration");
+    auto* const trigger = AddTo<EventTrigger>("lift.trig");
+    places->SetConfiguration(2);
+    places->SetProperty("trigger", DataNode(static_cast<Yrn::Object*>(trigger)));
+    places->StoreConfiguration();
+    places->ViewConfiguration();
+    EXPECT_EQ(places->Property("trigger", true)->GetObj(), trigger);
+    places->SetConfiguration(1);
+    places->ViewConfiguration();
+    EXPECT_EQ(places->Property("trigger", true)->GetObj(), nullptr);
+}
+
+// ---- What is translucent
+
+TEST_F(Members, ATransparentListTakesOverAPart) {
+    auto* const list = AddTo<V6TransDraw>("band.draw");
+    list->InsertProperty(DataArrayPtr(Symbol("chars"), 0), DataNode(static_cast<Yrn::Object*>(member)));
+    V6TransDraw* const read = Reread(*list, "read");
+    EXPECT_EQ(member->GetDrawMode(), Character::kCharDrawOpaque);
+    delete read;
+    EXPECT_EQ(member->GetDrawMode(), Character::kCharDrawAll);
+}
+
+// ---- Shots
+
+class BandShots : public Members {
+protected:
+    RovuCamShot* AddShot(const char* name, float frames) {
+        auto* const shot = AddTo<RovuCamShot>(name);
+        shot->Keyframes().push_back();
+        shot->Keyframes().back().mDuration = frames;
+        shot->CacheFrames();
+        return shot;
+    }
+    void Chain(RovuCamShot* shot, RovuCamShot* next) {
+        const int count = shot->PropertySize(DataArrayPtr{DataNode(Symbol("next_shots"))});
+        shot->InsertProperty(DataArrayPtr(Symbol("next_shots"), count),
+                             DataNode(static_cast<Yrn::Object*>(next)));
+    }
+};
+
+TEST_F(BandShots, AChainLooksLikeOneShot) {
+    RovuCamShot *const first = AddShot("first", 100), *const a = AddShot("a", 50),
+                       *const b = AddShot("b", 40);
+    Chain(first, a);
+    Chain(first, b);
+    EXPECT_EQ(first->GetTotalDuration(), 190);
+    EXPECT_EQ(first->GetNumShots(), 3);
+    EXPECT_EQ(b->InitialShot(), first);
+
+    first->StartAnim();
+    const auto at = [&](float frame) {
+        first->SetPreFrame(frame, 1);
+        first->SetFrame(frame, 1);
+        return CamShot::sCurrent;
+    };
+    EXPECT_EQ(at(99), first);
+    EXPECT_EQ(at(100), a);
+    EXPECT_EQ(a->GetFrame(), 0);
+    EXPECT_EQ(at(155), b);
+    EXPECT_EQ(b->GetFrame(), 5);
+    EXPECT_EQ(at(500), b) << "the last one goes on";
+    first->EndAnim();
+}
+
+TEST_F(BandShots, CirclesAreCut) {
+    RovuCamShot *const a = AddShot("a", 50), *const b = AddShot("b", 40);
+    Chain(a, b);
+    Chain(b, a);
+    EXPECT_EQ(b->GetTotalDuration(), 90);
+    EXPECT_EQ(a->GetTotalDuration(), 50) << "its link closed the circle when the other one's was made";
+}
+
+TEST_F(BandShots, PlaceAFigureAndBringItBack) {
+    RovuCamShot* const shot = AddShot("a", 50);
+    member->SetLocalPos({1, 2, 3});
+    Tell(shot, "add_target", static_cast<Yrn::Object*>(member));
+    member->SetLocalPos({7, 7, 7});
+    RovuCamShot* const read = Reread(*shot, "read");
+    read->StartAnim();
+    EXPECT_EQ(member->LocalXfm().v, Vector3(1, 2, 3));
+    read->EndAnim();
+    EXPECT_EQ(member->LocalXfm().v, Vector3(7, 7, 7));
+}
+
+TEST_F(BandShots, SuitAWaitingTime) {
+    RovuCamShot* const shot = AddShot("a", 50);
+    const auto suits = [&](float delta) { return shot->Handle(Message("test_delta", delta), true).Int(); };
+    EXPECT_EQ(suits(1000), 1);
+    shot->SetProperty("min_time", 4);
+    shot->SetProperty("max_time", 8);
+    EXPECT_EQ(suits(4), 1);
+    EXPECT_EQ(suits(8), 1);
+    EXPECT_EQ(suits(3.9f), 0);
+    EXPECT_EQ(suits(8.1f), 0);
+}
+
+} // namespace

@@ -1,0 +1,290 @@
+// Spotlights: how they aim and place their parts, what they are drawn with, and the presets that drive them.
+#include "tests/world/WorldScene.h"
+
+#include "core/Trig.h"
+#include "world/World.h"
+
+namespace {
+
+class Lights : public WorldScene {
+protected:
+    void SetUp() override {
+        for (const auto& [name, factory] : {std::pair("Cam", &RndCam::NewObject),
+                                            {"Environ", &RndEnviron::NewObject},
+                                            {"Flare", &RndFlare::NewObject},
+                                            {"Mesh", &RndMesh::NewObject},
+                                            {"MultiMesh", &RndMultiMesh::NewObject}})
+            Yrn::Object::RegisterFactory(name, factory);
+        WorldScene::SetUp();
+        WorldInit();
+        SetTheWorld(world.get());
+    }
+    void TearDown() override {
+        world.reset();
+        WorldTerminate();
+        WorldScene::TearDown();
+    }
+    Spotlight* AddSpot(const char* name, const Vector3& place = {}) {
+        auto* const spot = AddTo<Spotlight>(name);
+        spot->SetLocalPos(place);
+        return spot;
+    }
+    static void Set(Spotlight* spot, const Yrn::Color& color, float intensity) {
+        spot->SetColorIntensity(color, intensity);
+    }
+    // Two looks: the spotlight red, then blue, held for 10 frames each with 5 between.
+    LightPreset* AddRedAndBlue(Spotlight* spot, bool looping = false) {
+        auto* const preset = AddTo<LightPreset>("preset");
+        preset->SetSpotlight(spot, SpotlightEntry::kEverything);
+        for (const Yrn::Color& color : {Yrn::Color(1, 0, 0), Yrn::Color(0, 0, 1)}) {
+            Set(spot, color, 1);
+            LightPreset::Keyframe& look = preset->AddKeyframe();
+            look.mDuration = 10;
+            look.mFadeOut = 5;
+        }
+        preset->SetProperty("looping", looping);
+        preset->CacheFrames();
+        return preset;
+    }
+};
+
+} // namespace
+
+// ---- Aim
+
+TEST_F(Lights, AimAtWhatMoves) {
+    Spotlight* const spot = AddSpot("spot", {0, 0, 100});
+    auto* const singer = AddTo<RndTransformable>("singer");
+    spot->SetProperty("target", static_cast<Yrn::Object*>(singer));
+    singer->SetLocalPos({30, 40, 100});
+    spot->Poll();
+    ExpectNear(spot->WorldXfm().m.y, {0.6f, 0.8f, 0});
+    singer->SetLocalPos({50, 0, 100}); // straight along x
+    spot->Poll();
+    ExpectNear(spot->WorldXfm().m.y, {1, 0, 0});
+    singer->SetLocalPos({0, 0, 100}); // where the lamp is
+    spot->Poll();
+    ExpectNear(spot->WorldXfm().m.y, {1, 0, 0});
+    // Damped, it goes a part of the way each second.
+    spot->SetProperty("damping_constant", 0.5f);
+    singer->SetLocalPos({0, 50, 100});
+    TheTaskMgr.SetSecondsAndBeat(1, 2, false);
+    spot->Poll();
+    EXPECT_GT(spot->WorldXfm().m.y.x, 0.2f);
+    EXPECT_GT(spot->WorldXfm().m.y.y, 0.2f);
+}
+
+TEST_F(Lights, LeaveARoundSpotOnTheFloor) {
+    Spotlight* const spot = AddSpot("spot", {0, 0, 100});
+    auto* const floor = AddTo<RndTransformable>("floor");
+    Yrn::Matrix3 tilted;
+    MakeRotMatrixX(0.5f, tilted);
+    floor->SetLocalRot(tilted);
+    spot->SetProperty("spot_material", static_cast<Yrn::Object*>(AddTo<RndMat>("mat")));
+    spot->SetProperty("spot_target", static_cast<Yrn::Object*>(floor));
+    spot->SetProperty("spot_height", 1.0f);
+    Yrn::Matrix3 down;
+    MakeRotMatrixX(-kPi / 2, down);
+    spot->SetLocalRot(down);
+    spot->UpdateTransforms();
+    ExpectNear(spot->FloorSpot().mPlace.v, {0, 0, 1});
+    EXPECT_NEAR(Length(spot->FloorSpot().mPlace.m.y), 30, 0.01f);
+    // At 30 degrees it is twice as long.
+    MakeRotMatrixX(-kPi / 6, down);
+    spot->SetLocalRot(down);
+    spot->UpdateTransforms();
+    EXPECT_NEAR(spot->FloorSpot().mPlace.v.y, 99 * std::sqrt(3.0f), 0.1f);
+    EXPECT_NEAR(Length(spot->FloorSpot().mPlace.m.y), 60, 0.1f);
+}
+
+TEST_F(Lights, TakeTheirSlavesAlong) {
+    Spotlight* const spot = AddSpot("spot", {10, 20, 30});
+    auto *const light = AddTo<RndLight>("light"), *const parent = AddTo<RndLight>("parent");
+    parent->SetLocalPos({1, 2, 3});
+    light->SetTransParent(parent, false);
+    spot->InsertProperty(DataArrayPtr(Symbol("slaves"), 0), DataNode(static_cast<Yrn::Object*>(light)));
+    spot->Poll();
+    ExpectNear(light->WorldXfm().v, {10, 20, 30});
+    spot->SetShowing(false);
+    spot->Poll();
+    EXPECT_FALSE(light->Showing());
+}
+
+// ---- Beams
+
+TEST_F(Lights, BeamsHaveTheRowsThatTheirLengthNeeds) {
+    Spotlight* const spot = AddSpot("spot");
+    spot->SetProperty("length", 100.0f);
+    ASSERT_TRUE(spot->BeamMesh());
+    EXPECT_EQ(spot->BeamMesh()->NumVerts(), 28);
+    EXPECT_EQ(spot->BeamMesh()->NumFaces(), 42);
+    spot->SetProperty("is_cone", 1);
+    EXPECT_EQ(spot->BeamMesh()->NumVerts(), 48);
+    EXPECT_EQ(spot->BeamMesh()->NumFaces(), 60);
+    spot->SetProperty("length", 0.0f);
+    EXPECT_FALSE(spot->BeamMesh());
+
+    // Whatever a file says, the numbers of a beam are numbers, and nothing lies behind the lamp.
+    for (const char* cone : {"is_cone", "flare_enabled"}) {
+        for (const float border : {0.5f, 3.0f}) {
+            spot->SetProperty("length", 0.0f);
+            spot->SetProperty("is_cone", std::string(cone) == "is_cone");
+            spot->SetProperty("top_radius", 0.0f);
+            spot->SetProperty("bottom_border", border);
+            spot->SetProperty("length", 1e9f);
+            for (int i = 0; i < spot->BeamMesh()->NumVerts(); ++i) {
+                const RndMesh::Vert& vert = spot->BeamMesh()->Verts(i);
+                EXPECT_TRUE(std::isfinite(vert.uv.x) && std::isfinite(vert.pos.x));
+                EXPECT_GE(vert.pos.y - vert.pos.z, 0);
+            }
+        }
+    }
+}
+
+// ---- Presets
+
+TEST_F(Lights, PresetsHoldTheirLooksAndFadeBetweenThem) {
+    Spotlight* const spot = AddSpot("spot");
+    LightPreset* const preset = AddRedAndBlue(spot);
+    EXPECT_EQ(preset->EndFrame(), 30);
+    const auto redAt = [&](float frame) {
+        preset->SetFrame(frame, 1);
+        return spot->GetColor().r;
+    };
+    for (const auto& [frame, red] :
+         {std::pair(-1.0f, 1.0f), {10, 1}, {12.5f, 0.5f}, {15, 0}, {29, 0}, {99, 0}})
+        EXPECT_NEAR(redAt(frame), red, 0.01f) << frame;
+    preset->SetProperty("looping", 1);
+    for (const auto& [frame, red] : {std::pair(27.5f, 0.5f), {32, 1}, {45, 0}})
+        EXPECT_NEAR(redAt(frame), red, 0.01f);
+}
+
+TEST_F(Lights, TheFirstPresetOfAFrameDecides) {
+    Spotlight* const spot = AddSpot("spot");
+    LightPreset *const preset = AddRedAndBlue(spot), *const second = AddTo<LightPreset>("second");
+    Set(spot, {0, 1, 0}, 0.25f);
+    second->SetSpotlight(spot, SpotlightEntry::kEverything);
+    second->AddKeyframe();
+    preset->SetProperty("property_flags", LightPreset::kSpotColor);
+    LightPreset::ClearSetPropertiesThisFrame();
+    preset->SetFrameEx(0, 1, false);
+    second->SetFrameEx(0, 1, false);
+    EXPECT_EQ(spot->GetColor(), Yrn::Color(1, 0, 0));
+    EXPECT_NEAR(spot->GetIntensity(), 0.25f, 0.01f);
+}
+
+TEST_F(Lights, PresetsSurviveTheirRecordAndTheirObjects) {
+    Spotlight *const spot = Add<Spotlight>("spot"), *const other = Add<Spotlight>("other");
+    auto* const preset = Add<LightPreset>("preset");
+    preset->SyncKeyframeTargets();
+    Set(spot, {1, 0.5f, 0}, 0.75f);
+    preset->AddKeyframe().mDuration = 12;
+    LightPreset* const copy = Reloaded(preset, "copy");
+    EXPECT_EQ(copy->EndFrame(), 12);
+    delete other;
+    Set(spot, {0, 0, 0}, 0);
+    copy->SetFrame(0, 1);
+    EXPECT_NEAR(spot->GetColor().g, 0.5f, 0.01f);
+    EXPECT_NEAR(spot->GetIntensity(), 0.75f, 0.01f);
+
+    // A spotlight that the file does not know stays dark in it.
+    Spotlight* const late = Add<Spotlight>("late");
+    LightPreset* const again = Reloaded(preset, "again");
+    again->SetFrame(0, 1);
+    EXPECT_EQ(late->GetIntensity(), 0);
+}
+
+TEST_F(Lights, AKeyframeWithoutAnEntryForEachObjectIsDamaged) {
+    auto* const preset = Add<LightPreset>("preset");
+    MemStream stream(kBigEndian);
+    stream << 18;
+    WriteObjectRecord(stream);
+    WriteAnimRecord(stream);
+    stream << 1 << 0.0f << 0.0f << 0 << 0 << 0 << "" << 0;
+    for (int i = 0; i < 9; ++i) stream << 0;
+    Add<Spotlight>("spot");
+    stream << 1 << "spot" << 0 << 0 << false << "" << 0 << "" << 0.0f << 0 << 4 << false << false << 0 << 0
+           << "" << 1;
+    stream.Seek(0, BinStream::kSeekBegin);
+    preset->Load(stream);
+    EXPECT_TRUE(stream.Fail());
+    EXPECT_TRUE(preset->Keyframes().empty());
+}
+
+TEST_F(Lights, PresetsAreSteppedByHandFourBeatsAhead) {
+    Spotlight* const spot = AddSpot("spot");
+    LightPreset* const preset = AddRedAndBlue(spot);
+    preset->SetProperty("manual", 1);
+    for (LightPreset::Keyframe& look : preset->Keyframes()) look.mFadeOut = 480; // a beat
+    preset->CacheFrames();
+    preset->StartAnim();
+    LightPreset::ResetEvents();
+    const auto redAt = [&](float beat) {
+        TheTaskMgr.SetSecondsAndBeat(beat / 2, beat, false);
+        preset->SetFrame(beat * 480, 1);
+        return spot->GetColor().r;
+    };
+    TheTaskMgr.SetSecondsAndBeat(5, 10, false);
+    LightPreset::OnNext();
+    for (const auto& [beat, red] : {std::pair(12.9f, 1.0f), {13, 1}, {13.5f, 0.5f}, {14, 0}, {20, 0}})
+        EXPECT_NEAR(redAt(beat), red, 0.01f) << beat;
+}
+
+// ---- Who plays
+
+TEST_F(Lights, TheBestPresetsForTheWantedWordsArePicked) {
+    const auto add = [&](const char* name, const char* category,
+                         std::initializer_list<const char*> adjectives, int least) {
+        auto* const preset = AddTo<LightPreset>(name);
+        preset->SetProperty("category", Symbol(category));
+        preset->SetProperty("min_excitement", least);
+        int i = 0;
+        for (const char* word : adjectives)
+            preset->InsertProperty(DataArrayPtr(Symbol("adjectives"), i++), DataNode(Symbol(word)));
+        return preset;
+    };
+    add("plain", "verse", {}, 0);
+    LightPreset* const warm = add("warm", "verse", {"warm"}, 0);
+    add("cool", "verse", {"cool"}, 0);
+    LightPreset* const wild = add("wild", "verse", {"warm", "fast"}, 3);
+    add("chorus", "chorus", {"warm"}, 0);
+    world->SyncObjects();
+    world->Enter();
+    LightPresetManager& manager = world->GetLightPresetManager();
+    Run("{$world set_lighting verse (warm) 0}");
+    EXPECT_EQ(manager.CurrentPreset(), warm);
+    Run("{$world set_lighting verse (warm fast) 0}");
+    EXPECT_EQ(manager.CurrentPreset(), warm);
+    Run("{$world set_excitement 4}");
+    EXPECT_EQ(manager.CurrentPreset(), wild);
+
+    manager.ForcePreset(warm);
+    Run("{$world set_excitement 4}");
+    EXPECT_EQ(manager.CurrentPreset(), warm);
+    delete warm; // a script's slip: nothing points at it any more
+    FrameAt(1);
+    EXPECT_EQ(manager.CurrentPreset(), nullptr);
+}
+
+TEST_F(Lights, ModifiersEndAsTheyAreTold) {
+    Spotlight* const spot = AddSpot("spot");
+    LightPreset* const preset = AddRedAndBlue(spot);
+    LightPresetManager& manager = world->GetLightPresetManager();
+    manager.DoModifierOnce(preset);
+    FrameAt(0.9f);
+    EXPECT_EQ(manager.CurrentModifier(), preset);
+    FrameAt(1.1f);
+    EXPECT_EQ(manager.CurrentModifier(), nullptr);
+    // A jump in the song passes all of these at once.
+    manager.StartModifier(preset);
+    manager.StopModifier(preset);
+    manager.StartModifier(preset);
+    manager.StopModifier(preset);
+    FrameAt(1.2f);
+    EXPECT_EQ(manager.CurrentModifier(), nullptr);
+}
+
+TEST_F(Lights, HuesKeepWhatIsBright) {
+    LightHue hue;
+    EXPECT_EQ(hue.TranslateColor({2, 1, 0}), Yrn::Color(2, 1, 0));
+}

@@ -1,0 +1,153 @@
+#include "tools/staging/Staging.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <map>
+
+namespace staging {
+
+namespace {
+
+constexpr int kFramesPerSecond = 30;
+constexpr int kBarsPerShot = 8; // the longest that one view is held
+
+// Keys of one property of the director.
+class Track {
+public:
+    Track(std::string kind, std::string property)
+        : mHead("   {keys " + kind + " (v6director " + property + ")") {}
+
+    void Add(double seconds, const std::string& value) {
+        char frame[32];
+        std::snprintf(frame, sizeof frame, "%.2f", seconds * kFramesPerSecond);
+        mKeys += std::string(" (") + frame + " " + value + ")";
+    }
+    std::string Text() const { return mKeys.empty() ? "" : mHead + mKeys + "}\n"; }
+
+private:
+    std::string mHead, mKeys;
+};
+
+// Each word has a few shots, which take turns.
+class Shots {
+public:
+    std::string Next(const std::string& word) {
+        static const std::map<std::string, int> kVariants = {{"far", 3}};
+        const auto variants = kVariants.find(word);
+        const int count = variants != kVariants.end() ? variants->second : 2;
+        return word + std::to_string(mTurns[word]++ % count + 1) + ".shot";
+    }
+
+private:
+    std::map<std::string, int> mTurns;
+};
+
+bool TakeWord(const std::string& mark, const std::string& kind, std::string& word) {
+    if (!mark.starts_with(kind)) return false;
+    word = mark.substr(kind.size());
+    return true;
+}
+
+// Also without a word about them at its start, a song begins with a view of the stage. A long section is cut.
+Track WriteShots(const song::Arrangement& arrangement) {
+    Track track("symbol", "shot");
+    Shots shots;
+    std::string word = "far";
+    track.Add(0, shots.Next(word));
+    int lastCut = 0, bar = 0;
+    auto mark = arrangement.stage.begin();
+    for (const song::Arrangement::BarLine& line : arrangement.bars) {
+        for (; mark != arrangement.stage.end() && mark->tick <= line.tick; ++mark) {
+            if (!TakeWord(mark->text, "shot_", word)) continue;
+            if (mark->tick > 0) track.Add(arrangement.clock.Seconds(mark->tick), shots.Next(word));
+            lastCut = bar;
+        }
+        if (bar - lastCut >= kBarsPerShot) {
+            track.Add(arrangement.clock.Seconds(line.tick), shots.Next(word));
+            lastCut = bar;
+        }
+        ++bar;
+    }
+    return track;
+}
+
+Track WriteLights(const song::Arrangement& arrangement) {
+    Track track("symbol", "lighting_preset");
+    track.Add(0, "intro.pst");
+    std::string word;
+    for (const song::Arrangement::Mark& mark : arrangement.stage)
+        if (TakeWord(mark.text, "light_", word))
+            track.Add(std::max(arrangement.clock.Seconds(mark.tick), 0.01), word + ".pst");
+    return track;
+}
+
+// A fill's end is the beat that everybody waits for.
+Track WriteAccents(const song::Arrangement& arrangement) {
+    Track track("symbol", "lighting_preset_modifier");
+    track.Add(0, "''");
+    for (const song::Span& fill : arrangement.fills)
+        track.Add(arrangement.clock.Seconds(fill.end), "flash.pst");
+    return track;
+}
+
+// What a member of the band does: idle while the part is silent for a bar or more, otherwise as the song's
+// marks say, and more in a solo.
+Track WriteBody(const song::Arrangement& arrangement, const std::string& member, const std::string& part) {
+    constexpr int kBar = 1920, kBeat = 480;
+    std::vector<song::Span> playing;
+    const auto sounds = [&](int tick, int end) {
+        if (playing.empty() || tick - playing.back().end > kBar) playing.push_back({tick, end});
+        playing.back().end = std::max(playing.back().end, end);
+    };
+    if (part == "drums") {
+        for (const song::DrumHit& hit : arrangement.drums) sounds(hit.tick, hit.tick);
+    } else if (const auto notes = arrangement.parts.find(part); notes != arrangement.parts.end()) {
+        for (const song::Note& note : notes->second) sounds(note.tick, note.End());
+    }
+
+    std::map<int, std::string> changes; // of how they play, by tick
+    std::string word, mood = "play";
+    for (const song::Arrangement::Mark& mark : arrangement.stage)
+        if (TakeWord(mark.text, "band_", word)) changes[mark.tick] = word;
+    const auto moodAt = [&](int tick) {
+        const auto next = changes.upper_bound(tick);
+        return next == changes.begin() ? mood : std::prev(next)->second;
+    };
+    std::map<int, std::string> states;
+    for (const song::Span& span : playing) {
+        const int start = std::max(span.tick - kBeat, 1);
+        states[start] = moodAt(span.tick);
+        for (const auto& [tick, change] : changes)
+            if (tick > start && tick < span.end) states[tick] = change;
+        states[span.end + kBeat / 2] = "idle";
+    }
+    if (const auto solos = arrangement.solos.find(part); solos != arrangement.solos.end()) {
+        for (const song::Span& solo : solos->second) {
+            states[solo.tick] = "solo";
+            if (!states.contains(solo.end)) states[solo.end] = moodAt(solo.end);
+        }
+    }
+    Track track("symbol", "body_" + member);
+    track.Add(0, "idle");
+    for (const auto& [tick, state] : states)
+        track.Add(std::max(arrangement.clock.Seconds(tick), 0.01), state);
+    return track;
+}
+
+} // namespace
+
+std::string WriteStaging(const std::string& song, const std::string& venue,
+                         const song::Arrangement& arrangement) {
+    std::string text = "; The show of this song: made from its own text.\n";
+    text += "(ObjectDir " + song + "_show (uses \"../../world/director.tolv\"))\n";
+    text += "(V6SongPref V6SongPref" + (venue.empty() ? "" : " (venue " + venue + ")") + ")\n";
+    text += "(PropAnim song.anim\n";
+    text +=
+        WriteShots(arrangement).Text() + WriteLights(arrangement).Text() + WriteAccents(arrangement).Text();
+    for (const auto& [member, part] :
+         {std::pair("rudhallex", "bass"), std::pair("kestovane", "guitar"), std::pair("pomberl", "drums")})
+        text += WriteBody(arrangement, member, part).Text();
+    return text + "   )\n#include " + song + "_lips.dta\n";
+}
+
+} // namespace staging

@@ -1,0 +1,13 @@
+#pragma once
+// Turns what a song's text says about its show into a staging scene, which the disc's tool compiles: an
+// animation of the director, and the song's preferences.
+
+#include "tools/song/Arrangement.h"
+
+namespace staging {
+
+// The text of the scene. `venue` may be empty, for the first one that there is.
+std::string WriteStaging(const std::string& song, const std::string& venue,
+                         const song::Arrangement& arrangement);
+
+} // namespace staging
