@@ -22,11 +22,6 @@ constexpr float kBlinkClosed = 0.115f, kBlinkOver = 0.3f; // seconds after its s
 
 float Now() { return TheTaskMgr.Seconds(TaskMgr::kSet); }
 
-float LevelAngle(const Vector3& a, const Vector3& b) { // on the ground, in degrees; 0 where there is none
-    const float lengths = std::hypot(a.x, a.y) * std::hypot(b.x, b.y);
-    return lengths > 0 ? std::acos(Clamp(-1, 1, (a.x * b.x + a.y * b.y) / lengths)) / kRadians : 0;
-}
-
 Vector3 DirectionTo(const Vector3& from, const Vector3& to) {
     Vector3 way;
     Subtract(to, from, way);

@@ -8,17 +8,12 @@
 
 #include <algorithm>
 
-namespace {
+static constexpr float kRadians = kPi / 180;
 
-constexpr float kRadians = kPi / 180;
-
-// Between their directions on the ground; 0 where one has none.
 float LevelAngle(const Vector3& a, const Vector3& b) {
     const float lengths = std::hypot(a.x, a.y) * std::hypot(b.x, b.y);
     return lengths > 0 ? std::acos(Clamp(-1, 1, (a.x * b.x + a.y * b.y) / lengths)) / kRadians : 0;
 }
-
-} // namespace
 
 const Messages<CharLookAt> CharLookAt::kMessages = {};
 

@@ -11,6 +11,9 @@
 #include "render/Draw.h"
 #include "render/Trans.h"
 
+// Between two directions as seen from above, in degrees; 0 where one of them is upright.
+float LevelAngle(const Vector3& a, const Vector3& b);
+
 class CharLookAt : public RndHighlightable, public CharWeightable, public CharPollable {
     OBJECT_CLASS(CharLookAt, "CharLookAt", CharWeightable, RndPollable);
     OBJECT_RECORD(CharLookAt, 5, Yrn::Object, CharWeightable);
