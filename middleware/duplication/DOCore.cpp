@@ -68,6 +68,7 @@ DOCore::~DOCore() {
     ScopedCS lock(Scheduler::GlobalSystemLock());
     if (IsCorrupted()) mStationManager->SetState(SystemComponent::Faulty);
     mDOSelections->Clear(); // objects use all that follows
+    mProtocol->GetCallRegister().CancelPendingCalls();
     mSessionDiscoveryTable = nullptr;
     mDOSelections = nullptr;
     mConnectionManager = nullptr;

@@ -13,8 +13,10 @@ bool FetchContext::FetchDuplica(DOHandle object) {
     ScopedCS lock(Scheduler::GlobalSystemLock());
     const Ref<CallContext> alive = this;
     const DOCore* core = DOCore::GetInstance();
-    if (!core || core->HasStartedTermination() || !InitiateSpecialCall()) {
+    const bool isLeaving = !core || core->HasStartedTermination();
+    if (isLeaving || !InitiateSpecialCall()) {
         SystemError::SignalError(SystemError::kInvalidOperation);
+        if (isLeaving) SignalFailure(ErrorLocalStationLeaving);
         return false;
     }
     SetTargetObject(object);

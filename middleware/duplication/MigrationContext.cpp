@@ -13,7 +13,7 @@ bool MigrationContext::MigrateObject(DOHandle handle, DOHandle target) {
     const Ref<CallContext> alive = this;
     DuplicatedObject* object = DuplicatedObject::Find(handle);
     const bool isUnderWay = object && object->MigrationInProgress();
-    if (!object || !InitiateSpecialCall()) {
+    if (!InitiateSpecialCall()) {
         SystemError::SignalError(SystemError::kInvalidOperation);
         return false;
     }
@@ -22,6 +22,7 @@ bool MigrationContext::MigrateObject(DOHandle handle, DOHandle target) {
         SignalFailure(outcome);
         return false;
     };
+    if (!object) return refuse(SystemError::kInvalidOperation, ErrorObjectNotFound);
     if (target == Station::GetLocalStation()) return refuse(0xE0030006, ErrorStationNotReached);
     if (object->IsADuplica()) return refuse(0xE0030000, ErrorStationNotReached);
     if (isUnderWay) return refuse(SystemError::kInvalidOperation, ErrorMigrationInProgress);

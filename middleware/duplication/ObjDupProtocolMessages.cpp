@@ -212,6 +212,53 @@ private:
     const DOHandle mSender;
 };
 
+// ---- What the trace log says of them
+
+const char* ClassOf(DOHandle object) {
+    const DOFace* face = DOFace::Find(object.GetDOClassID());
+    return face ? face->mName : "Invalid DOClass";
+}
+
+const char* DataSetOf(const UpdateMsg& update) {
+    const DOFace* face = DOFace::Find(update.mObject.GetDOClassID());
+    const bool isKnown = face && update.mDataSet > 0 && update.mDataSet <= face->mDataSets.size();
+    return isKnown ? face->mDataSets[update.mDataSet - 1u].mName : "Invalid dataset index";
+}
+
+String Describe(const JoinRequestMsg& request) {
+    const ProcessAuthentication& joiner = request.mAuthentication;
+    return Format(". Authentication info: %d,%d,%d,%d,%d,%d", joiner.mMajorVersion, joiner.mMinorVersion,
+                  joiner.mRevision, int(joiner.mProductVersion), int(joiner.mProductBuild),
+                  int(joiner.mTitleChecksum));
+}
+String Describe(const JoinResponseMsg& response) { return Format(". Response is %d", response.mResponse); }
+String Describe(const UpdateMsg& update) {
+    return Format(" for object %x (%s), dataset %d (%s)", update.mObject.mValue, ClassOf(update.mObject),
+                  update.mDataSet, DataSetOf(update));
+}
+String Describe(const DeleteMsg& deletion) {
+    return Format(" for object %s %x", ClassOf(deletion.mObject), deletion.mObject.mValue);
+}
+String Describe(const ActionMsg& action) {
+    return Format(" for object %s %x. MethodID: %d", ClassOf(action.mObject), action.mObject.mValue,
+                  action.mMethod);
+}
+String Describe(const RMCCallMsg& call) {
+    return Format(" RMC_ID: %d, Flags: %d, Source: %x, TargetObject: %x, MethodID: %d", call.mCall,
+                  int(call.mFlags), call.mSource.mValue, call.mObject.mValue, call.mMethod);
+}
+String Describe(const RMCResponseMsg& response) { return Format(" RMC_ID: %d", response.mCall); }
+String Describe(const FetchMsg& fetch) {
+    return Format(" for object %s %x, SourceStation: %x", ClassOf(fetch.mObject), fetch.mObject.mValue,
+                  fetch.mStation.mValue);
+}
+String Describe(const CallOutcomeMsg& outcome) {
+    return Format(" for call %d. Outcome is %s", outcome.mCall,
+                  DOCallContext::GetOutcomeString(outcome.mOutcome));
+}
+String Describe(const EndOfStreamMsg& end) { return Format(" for station %x", end.mStation.mValue); }
+template <class Record> String Describe(const Record&) { return ""; }
+
 // ---- The table of messages
 
 enum Sender {
@@ -229,19 +276,32 @@ struct MessageType {
     Sender mSender;
     Leaving mLeaving;
     void (*mProcess)(const MessageHandler& handler, Message& message);
+    String (*mDescribe)(Message& message);
 };
+
+template <class Record> bool GetRecord(Message& message, Record& record) {
+    if constexpr (std::is_empty_v<Record>)
+        return true;
+    else
+        return Get(message, record);
+}
 
 template <class Record> constexpr MessageType Row(const char* name, Sender sender, Leaving leaving) {
     uint32_t method = 0;
     if constexpr (requires { Record::kMethod; }) method = Record::kMethod;
-    return {
-        Record::kType, method, name, sender, leaving, [](const MessageHandler& handler, Message& message) {
-            Record record;
-            if constexpr (!std::is_empty_v<Record>) {
-                if (!Get(message, record)) return;
-            }
-            if (handler.MaySend(record)) handler.Process(record);
-        }};
+    return {Record::kType,
+            method,
+            name,
+            sender,
+            leaving,
+            [](const MessageHandler& handler, Message& message) {
+                Record record;
+                if (GetRecord(message, record) && handler.MaySend(record)) handler.Process(record);
+            },
+            [](Message& message) {
+                Record record;
+                return GetRecord(message, record) ? Describe(record) : String(", cut short");
+            }};
 }
 
 const MessageType kMessageTypes[] = {
@@ -326,9 +386,10 @@ String ObjDupProtocol::Describe(Message& message) {
     const uint32_t position = message.GetPosition();
     message.SetToBegining();
     const MessageType* type = ExtractType(message);
+    const String text =
+        type ? String(type->mName) + " message" + type->mDescribe(message) : "unknown message";
     message.SetPosition(position);
-    return type ? Format("%s message of %u bytes", type->mName, message.GetSize())
-                : String("unknown message");
+    return text;
 }
 
 } // namespace Nimbrel

@@ -31,9 +31,10 @@ public:
     bool Create(const char* name = "test") {
         return At([&] { return Session::CreateSession(name, true); });
     }
-    bool BeginToJoin(const Member& host) {
+    bool BeginToJoin(const Member& host) { return BeginToJoin(host.mStation); }
+    bool BeginToJoin(uint32_t station) {
         StationURL url;
-        url.SetInetAddress(InetAddress(TestNetwork::AddressOf(host.mStation), 9103));
+        url.SetInetAddress(InetAddress(TestNetwork::AddressOf(station), 9103));
         mCall.emplace();
         return At([&] { return Session::JoinSessionImpl(*mCall, {&url, 1}); });
     }

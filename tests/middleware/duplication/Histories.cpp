@@ -1,10 +1,11 @@
 // Random histories of a session: stations join, leave and are cut off at any moment, on a bad network. Once
 // that has settled, those that are left must agree on who is there and who masters what.
 //
-//     FALWEN_HISTORIES=1000 build/test_middleware_duplication --gtest_filter='Histories*'
+//     FALWEN_HISTORIES=1-1000 build/test_middleware_duplication --gtest_filter='Histories*'
 
 #include "tests/middleware/Member.h"
 
+#include <cstdio>
 #include <cstdlib>
 
 using namespace Nimbrel;
@@ -40,27 +41,18 @@ public:
         mStations.Run(kToSettle);
     }
 
-    // A station that was let in when its host failed, before the others knew of it, may be left alone.
     void ExpectAgreement() {
         SCOPED_TRACE(mLog);
-        std::map<std::string, std::vector<const Member*>> groups; // by whom they see
+        std::vector<const Member*> together;
+        std::set<uint32_t> ids;
         for (const auto& member : mMembers) {
-            if (IsPresent(*member)) groups[member->Others()].push_back(&*member);
+            if (!IsPresent(*member)) continue;
+            together.push_back(&*member);
+            ids.insert(member->At([] { return Station::GetLocalStation().GetDOID(); }));
         }
-        int established = 0;
-        for (const auto& [stations, members] : groups) {
-            std::set<uint32_t> ids;
-            bool isEstablished = false;
-            for (const Member* member : members) {
-                ids.insert(member->At([] { return Station::GetLocalStation().GetDOID(); }));
-                isEstablished |= !mNewcomers.contains(member->mStation);
-            }
-            established += isEstablished;
-            std::string expected;
-            for (const uint32_t id : ids) expected += (expected.empty() ? "" : " ") + std::to_string(id);
-            Nimbrel::ExpectAgreement(members, expected);
-        }
-        EXPECT_LE(established, 1);
+        std::string stations;
+        for (const uint32_t id : ids) stations += (stations.empty() ? "" : " ") + std::to_string(id);
+        if (!together.empty()) Nimbrel::ExpectAgreement(together, stations);
     }
 
 private:
@@ -95,7 +87,7 @@ private:
         const Member* host = Choose();
         if (!host || mMembers.size() == 6) return;
         AddMember();
-        mArrivals[mMembers.back()->mStation] = Time::GetTime();
+        mLastArrival = Time::GetTime();
         mMembers.back()->BeginToJoin(*host);
         Note("joins", *mMembers.back());
     }
@@ -110,28 +102,24 @@ private:
     void CutOff() {
         const Member* member = Choose();
         if (!member || mLeaving.size() + mCutOff.size() + 1 >= mMembers.size()) return;
+        // Only the master introduces a newcomer to the others: if it fails before, some may never meet.
+        constexpr int64_t kIntroduction = 15'000;
+        const bool isMaster = member->At([] { return Session::GetRole() == Session::kMaster; });
+        const int64_t wait = mLastArrival + kIntroduction - Time::GetTime();
+        if (isMaster && wait > 0) mStations.Run(uint32_t(wait));
         mCutOff.insert(member->mStation);
         Note("is cut off", *member);
-        RememberNewcomers();
         constexpr uint32_t kMostStations = 10;
         for (uint32_t other = 1; other < kMostStations; other++)
             mStations.mNetwork.Cut(member->mStation, other);
-    }
-
-    void RememberNewcomers() {
-        constexpr int64_t kIntroduction = 15'000;
-        for (const auto& member : mMembers) {
-            if (Time::GetTime() - mArrivals[member->mStation] < kIntroduction)
-                mNewcomers.insert(member->mStation);
-        }
     }
 
     RandomNumberGenerator mRandom;
     Stations mStations;
     std::vector<std::unique_ptr<Member>> mMembers;
     std::list<CallContext> mCalls;
-    std::set<uint32_t> mLeaving, mCutOff, mNewcomers;
-    std::map<uint32_t, Time> mArrivals;
+    std::set<uint32_t> mLeaving, mCutOff;
+    Time mLastArrival;
     const Time mBegin = Time::GetTime();
     std::string mLog;
 };
@@ -139,17 +127,18 @@ private:
 } // namespace
 
 TEST(Histories, EndInAgreement) {
-    const char* count = getenv("FALWEN_HISTORIES");
-    const uint32_t last = count ? uint32_t(atoi(count)) : 10;
-    const char* first = getenv("FALWEN_HISTORY");
-    for (uint32_t seed = first ? uint32_t(atoi(first)) : 1; seed <= last; seed++) {
+    std::vector<uint32_t> seeds = {1, 2, 3, 20, 34, 39, 106, 203, 304, 328}; // most of them have failed once
+    unsigned first, last;
+    const char* range = getenv("FALWEN_HISTORIES");
+    if (range && std::sscanf(range, "%u-%u", &first, &last) == 2) {
+        seeds.clear();
+        for (unsigned seed = first; seed <= last; seed++) seeds.push_back(seed);
+    }
+    for (const uint32_t seed : seeds) {
         SCOPED_TRACE("seed " + std::to_string(seed));
         History history(seed);
         history.Happen();
         history.ExpectAgreement();
-        if (HasFailure()) {
-            printf("seed %u fails\n", seed);
-            return;
-        }
+        if (HasFailure()) return;
     }
 }

@@ -1,5 +1,6 @@
 // Stations in sessions: alone, together, and when one leaves or is cut off.
 
+#include "middleware/duplication/ObjDupProtocol.h"
 #include "tests/middleware/Member.h"
 
 using namespace Nimbrel;
@@ -73,4 +74,20 @@ TEST_F(Trio, GoesOnWhenItsMasterIsCutOff) {
     for (const auto& other : {&mBob, &mCarol}) mStations.mNetwork.Cut(mAlice->mStation, (*other)->mStation);
     mStations.Run(40000);
     ExpectAgreement({&*mBob, &*mCarol}, "2 3");
+}
+
+TEST(Messages, CanBeDescribed) {
+    Stations stations;
+    const Member alice(stations); // so that the classes have their numbers
+    const DOHandle station = DOHandle::Of(StationHandle::kClassID, 2);
+    const std::pair<Message, const char*> kCases[] = {
+        {CreateMessage(UpdateMsg{station, 4}),
+         "UPDATE message for object c00002 (Station), dataset 4 (StationState)"},
+        {CreateMessage(DeleteMsg{{0xFFC00001}}), "DELETE message for object Invalid DOClass ffc00001"},
+        {CreateMessage(CallOutcomeMsg{7, DOCallContext::ErrorInvalidRole}),
+         "CALL_OUTCOME message for call 7. Outcome is ErrorInvalidRole"},
+        {CreateMessage(GetParticipantsRequestMsg{}), "GET_PARTICIPANTS_REQUEST message"},
+        {Message(), "unknown message"},
+    };
+    for (auto [message, text] : kCases) EXPECT_EQ(ObjDupProtocol::Describe(message), text);
 }
