@@ -6,6 +6,7 @@
 #include "game/RovuUserMgr.h"
 #include "game/SongMgr.h"
 #include "meta/profile/ProfileMgr.h"
+#include "platform/PadSources.h"
 
 #include <gtest/gtest.h>
 
@@ -46,6 +47,33 @@ TEST(SavedGame, KeepsTheScoreOfASongAndTheOptions) {
     session.UntilScreen("options_screen");
     EXPECT_EQ(TheProfileMgr.GetProfile()->GetSongHighScore(song, kScoreGuitar), score);
     EXPECT_EQ(TheProfileMgr.GetOptions().mMusicVolume, 3);
+}
+
+// From the menus, with a controller: two songs in a row, chosen from the list.
+TEST(Setlist, LeadsFromSongToSong) {
+    Session session;
+    const auto choose = [&](const std::string& row) {
+        Script(("{with song_select_panel {song.lst set_selected_simulate_scroll " + row + "}}").c_str());
+        session.Tap(0, kPadSouth);
+        session.Frames(30);
+    };
+    const auto song = [] { return Script("{meta_performer song}").Sym(); };
+    PadsSetKind(0, PadKind::Plain);
+    session.UntilScreen("start_screen");
+    session.Tap(0, kPadSouth);
+    session.UntilScreen("song_select_screen");
+    for (const char* row : {"make_a_setlist", "lanterns", "gaslight", "play_setlist"}) choose(row);
+    session.UntilScreen("band_screen");
+    for (int choice = 0; choice < 4; ++choice) session.Tap(0, kPadSouth);
+    for (const char* expected : {"lanterns", "gaslight"}) {
+        session.UntilScreen("play_screen");
+        EXPECT_EQ(song(), expected);
+        TheRovuUserMgr->GetUserFromSlot(0)->SetAutoplay(true);
+        session.UntilScreen("results_screen");
+        session.Frames(120);
+        session.Tap(0, kPadSouth); // the first row: on to the next song, or away after the last
+    }
+    session.UntilScreen("song_select_screen");
 }
 
 } // namespace
