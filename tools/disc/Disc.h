@@ -3,7 +3,9 @@
 // what none of them wants goes onto the disc as it is. Builders read and write the common tree of files, and
 // say what is wrong with a source through tools/disc/Faults.h.
 
+#include <functional>
 #include <string>
+#include <vector>
 
 class RndBitmap;
 class RndTex;
@@ -19,6 +21,7 @@ extern const DiscBuilder kScriptBuilder; // .dta: compiled scripts
 extern const DiscBuilder kSceneBuilder;  // .scene: object files
 extern const DiscBuilder kSketchBuilder; // .sketch: picture files
 extern const DiscBuilder kPaintBuilder;  // .paint: picture files
+extern const DiscBuilder kFilmBuilder;   // .film: films of sketches
 
 // What scenes can say, a file each.
 void AddSceneWords(); // all of the following
@@ -42,4 +45,8 @@ void AddStaging();    // {view ...}, {show_crowd ...}, {look ...} and {seat ...}
 // What several of them need.
 std::string FindFont(const std::string& name); // the system's file of that name, or nothing
 void SetTexels(RndTex& tex, int width, int height, const GXColor* rows);
+// Films of 30 frames a second; `paint` gives a frame's rows for its time, 0 to 1. False when the file cannot
+// be written.
+bool WriteFilm(const char* file, int width, int height, int frames,
+               const std::function<std::vector<GXColor>(float time)>& paint);
 RndBitmap RunPictureSource(const std::string& source); // what its one command makes of a texture

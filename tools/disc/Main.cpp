@@ -127,7 +127,7 @@ int main(int argc, char** argv) {
     StartObjects();
     AddSceneWords();
     if (sFailed) return EXIT_FAILURE;
-    for (const DiscBuilder* builder : {&kPaintBuilder, &kSketchBuilder, &kSceneBuilder})
+    for (const DiscBuilder* builder : {&kPaintBuilder, &kSketchBuilder, &kFilmBuilder, &kSceneBuilder})
         if (!workshop.Build(*builder)) return EXIT_FAILURE;
     if (!Pack(workshop.Results(), argv[2])) return EXIT_FAILURE;
     WriteChecksums(workshop.Results(), argv[3]);

@@ -82,24 +82,15 @@ DataNode MakeMips(DataArray* command) {
 
 DataNode PaintFilm(DataArray* command) {
     if (!gDataThis) return 0;
-    constexpr int kFramesPerSecond = 30, kQuality = 40;
-    const FilePath file(command->Str(1));
-    const int side = command->Int(2), frames = command->Int(3);
-    DataNode& time = *command->LiteralArray(4)->Var(2);
-    std::vector<uint8_t> bytes;
-    const auto keep = [&](const void* data, int size) {
-        std::copy_n(static_cast<const uint8_t*>(data), size, std::back_inserter(bytes));
-    };
-    FilmWriter film(keep, side, side, kFramesPerSecond, kQuality);
-    for (int i = 0; i < frames; ++i) {
-        time = float(i) / float(frames);
-        film.AddFrame(PaintRows(side, command->LiteralArray(4), command, 5).data(), i + 1 == frames);
-    }
-    if (const std::optional<MoggKey> key = SongKey()) bytes = EncipherFilm(bytes, *key);
-    FileStream stream(file.c_str(), FileStream::kWrite, kLittleEndian);
-    stream.Write(bytes.data(), int(bytes.size()));
+    const int side = command->Int(2);
+    const DataArray* const place = command->LiteralArray(4);
     gDataThis->SetProperty("movie_file", command->Str(1));
-    return stream.Fail() ? Fault(command, "the film cannot be written") : DataNode(0);
+    const bool written =
+        WriteFilm(FilePath(command->Str(1)).c_str(), side, side, command->Int(3), [&](float time) {
+            *place->Var(2) = time;
+            return PaintRows(side, place, command, 5);
+        });
+    return written ? DataNode(0) : Fault(command, "the film cannot be written");
 }
 
 DataNode FilmSound(DataArray* command) {
@@ -134,6 +125,21 @@ void BuildPainted(const std::string& source) {
 } // namespace
 
 const DiscBuilder kPaintBuilder = {"paint", PaintedFile, BuildPainted};
+
+bool WriteFilm(const char* file, int width, int height, int frames,
+               const std::function<std::vector<GXColor>(float time)>& paint) {
+    constexpr int kFramesPerSecond = 30, kQuality = 40;
+    std::vector<uint8_t> bytes;
+    const auto keep = [&](const void* data, int size) {
+        std::copy_n(static_cast<const uint8_t*>(data), size, std::back_inserter(bytes));
+    };
+    FilmWriter film(keep, width, height, kFramesPerSecond, kQuality);
+    for (int i = 0; i < frames; ++i) film.AddFrame(paint(float(i) / float(frames)).data(), i + 1 == frames);
+    if (const std::optional<MoggKey> key = SongKey()) bytes = EncipherFilm(bytes, *key);
+    FileStream stream(file, FileStream::kWrite, kLittleEndian);
+    stream.Write(bytes.data(), int(bytes.size()));
+    return !stream.Fail();
+}
 
 RndBitmap RunPictureSource(const std::string& source) {
     FileStream text(source.c_str(), FileStream::kRead, kLittleEndian);

@@ -19,9 +19,12 @@
 //                                                     its x runs, which its y, and where it begins
 //     {ripple horizon length sway}                    see Canvas::Ripple
 //
-// A source "name.sketch" holds one such command, and becomes the picture file "name.png".
+// A source "name.sketch" holds one such command, and becomes the picture file "name.png". A source
+// "name.film" holds {film width height frames ($time) shapes...} and becomes the film "name.ogv"; its time
+// runs from 0 to 1.
 #include "tools/disc/Disc.h"
 
+#include "core/DataFile.h"
 #include "core/DataFunc.h"
 #include "core/FileStream.h"
 #include "core/FileUtil.h"
@@ -185,11 +188,11 @@ DataNode Ripple(DataArray* command) {
 
 // ---- Whole pictures
 
-Canvas PaintSketch(DataArray* command) {
+Canvas PaintSketch(DataArray* command, int first = 3) {
     const auto side = [command](int i) { return std::clamp(command->Int(i), 1, RndBitmap::kMaxSize); };
     Canvas canvas(side(1), side(2));
     Canvas* const outer = std::exchange(sCanvas, &canvas);
-    PaintInFrame(command, 3, Yrn::Matrix3());
+    PaintInFrame(command, first, Yrn::Matrix3());
     sCanvas = outer;
     return canvas;
 }
@@ -214,8 +217,27 @@ void BuildPicture(const std::string& source) {
     picture.Save(file);
 }
 
+std::string FilmOf(const std::string& source) {
+    return MakeString("%s/%s.ogv", FileGetPath(source.c_str()), FileGetBase(source.c_str()));
+}
+
+void BuildFilm(const std::string& source) {
+    FileStream text(source.c_str(), FileStream::kRead, kLittleEndian);
+    const DataArrayPtr commands(DataReadStream(&text, ScriptTrust::kDisc));
+    DataArray* const command = commands ? commands->Command(0) : nullptr;
+    const DataArray* const variables = command ? command->Array(4) : nullptr;
+    if (!variables || !variables->Var(0)) return (void)Fault(command, "a film needs ($time)");
+    const bool written =
+        WriteFilm(FilmOf(source).c_str(), command->Int(1), command->Int(2), command->Int(3), [&](float time) {
+            *variables->Var(0) = time;
+            return PaintSketch(command, 5).Texels();
+        });
+    if (!written) Fault(command, "the film cannot be written");
+}
+
 } // namespace
 
+const DiscBuilder kFilmBuilder = {"film", FilmOf, BuildFilm};
 const DiscBuilder kSketchBuilder = {"sketch", PictureFile, BuildPicture};
 
 void AddSketches() {
