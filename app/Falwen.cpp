@@ -6,6 +6,7 @@
 #include "game/GameInit.h"
 #include "game/WiiContentMgr.h"
 #include "hud/Hud.h"
+#include "meta/shell/MetaPanel.h"
 #include "meta/shell/RovuInit.h"
 #include "meta/shell/RovuUI.h"
 #include "meta/shell/WayIn.h"
@@ -30,9 +31,9 @@
 static std::unique_ptr<RovuUI> sUI;
 
 static void StartInterface() {
-    RegisterWayIn();
     sUI = std::make_unique<RovuUI>();
     RovuInit(); // which finds the widgets' looks with it
+    RegisterWayIn();
     sUI->Init();
 }
 
@@ -41,6 +42,7 @@ static void EndInterface() {
     std::vector<Yrn::Object*> panels;
     for (ObjDirItr<UIPanel> panel(ObjectDir::sMainDir, false); panel; ++panel) panels.push_back(panel);
     for (Yrn::Object* panel : panels) delete panel;
+    MetaPanel::Terminate();
     sUI.reset();
 }
 

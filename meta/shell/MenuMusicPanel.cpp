@@ -22,8 +22,29 @@ void MenuMusicPanel::Play(const char* stream) {
     mPlaying->Load(stream, true);
 }
 
+void MenuMusicPanel::Exit() {
+    Play("");
+    UIPanel::Exit();
+}
+
+bool MenuMusicPanel::Exiting() {
+    PollMusic();
+    return (GetState() != kUp && mFading) || UIPanel::Exiting();
+}
+
+void MenuMusicPanel::Unload() {
+    mStream = "";
+    mPlaying.reset();
+    mFading.reset();
+    UIPanel::Unload();
+}
+
 void MenuMusicPanel::Poll() {
     UIPanel::Poll();
+    PollMusic();
+}
+
+void MenuMusicPanel::PollMusic() {
     if (mPlaying) mPlaying->Poll();
     if (mFading) mFading->Poll();
     if (mFading && !mFading->IsPlaying()) mFading.reset();

@@ -1,6 +1,5 @@
 #pragma once
-// The music behind the menus. It is a panel of every screen, so that one piece can fade into the next across
-// their changes.
+// Music that a screen's script chooses, as after a song. One piece fades into the next.
 
 #include "synth/MetaMusic.h"
 #include "ui/UIPanel.h"
@@ -12,8 +11,13 @@ public:
     void Play(const char* stream); // in a loop; one that is playing goes on, and an empty name is silence
 
     void Poll() override;
+    void Exit() override;
+    bool Exiting() override;
+    void Unload() override;
 
 private:
+    void PollMusic();
+
     String mStream;
     std::unique_ptr<MetaMusic> mPlaying, mFading;
 };

@@ -40,6 +40,9 @@ Session::~Session() {
 
 // The game says first that it saves by itself.
 void Session::PassNotice() {
+    UntilScreen("intro_screen");
+    Frames(10);
+    Tap(0, kPadSouth);
     UntilScreen("save_screen");
     Frames(30);
     Tap(0, kPadSouth);
@@ -98,7 +101,8 @@ std::string Session::Screen() const {
 // ---- Playing
 
 void Session::Tap(int pad, JoypadButton button) {
-    const bool strum = button == kPadUp || button == kPadDown; // two in a row must not pass for a bouncing one
+    const bool strum =
+        button == kPadUp || button == kPadDown; // two in a row must not pass for a bouncing one
     for (const bool down : {true, false}) {
         PadsSetButton(pad, button, down);
         Frames(strum ? 2 : 1);

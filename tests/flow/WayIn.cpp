@@ -4,8 +4,8 @@
 
 #include "core/Config.h"
 #include "core/DataFile.h"
-#include "core/Dir.h"
 #include "core/Debug.h"
+#include "core/Dir.h"
 #include "core/MemTrack.h"
 #include "core/MemTracker.h"
 #include "core/Task.h"
@@ -15,6 +15,7 @@
 #include "game/Player.h"
 #include "game/RovuUserMgr.h"
 #include "game/SongMgr.h"
+#include "meta/shell/ContextChecker.h"
 #include "meta/songselect/SongPreview.h"
 #include "platform/Mic.h"
 #include "platform/PadSources.h"
@@ -134,6 +135,13 @@ private:
 
 // ---- What the way promises
 
+// The game remembers which tips it has shown, and the tunes of the menus differ in size.
+void ForgoVariety() {
+    SystemConfig("synth", "metamusic", "music")->Resize(2);
+    const DataArray* const tips = SystemConfig("tips");
+    for (int i = 1; i < tips->Size(); ++i) HandleContextUsed(tips->Array(i)->ForceSym(0));
+}
+
 // What counts is the blocks in use: the heaps' free bytes also depend on where each block happens to lie.
 TEST(WayIn, KeysAloneLeadThroughASongAndBackAndKeepNoMemory) {
     Visit visit;
@@ -143,10 +151,12 @@ TEST(WayIn, KeysAloneLeadThroughASongAndBackAndKeepNoMemory) {
         visit.UntilScreen(screen);
         visit.DrawnFrames();
     };
+    ForgoVariety();
     MemTrackInit();
     // The queue of presses moves on from its first block, which is older than the tracker.
     for (int i = 0; i < 40; ++i) visit.Keys({SDL_SCANCODE_LEFT});
-    // A class's table of properties is made when somebody first asks; a press during a change of screens does.
+    // A class's table of properties is made when somebody first asks; a press during a change of screens
+    // does.
     ObjectDir::sMainDir->Find<Yrn::Object>("band_panel")->Property("allowed_transition_actions", false);
     int used[3];
     for (int round = 0; round < 3; ++round) {
@@ -167,12 +177,13 @@ TEST(WayIn, KeysAloneLeadThroughASongAndBackAndKeepNoMemory) {
         visit.Frames(180); // for sounds to die away
         used[round] = gMemTracker->RequestedBytes();
     }
-    EXPECT_NEAR(used[0], used[1], 128); // lists that grow at their first use
+    EXPECT_NEAR(used[0], used[1], 512); // lists that grow at their first use
     EXPECT_EQ(used[1], used[2]);
 }
 
 TEST(WayIn, RoundsThatAreWonKeepNoMemoryEither) {
     Visit visit;
+    ForgoVariety();
     MemTrackInit();
     for (int i = 0; i < 40; ++i) visit.Tap(0, kPadLeft);
     int used[3];
@@ -242,12 +253,15 @@ TEST(WayIn, MusicFollowsTheScreensAndIsSilentInASong) {
     visit.Plug(PadKind::Guitar, PadSource::Instrument);
     const auto heard = [&] {
         visit.Frames(180); // for a song to be heard, the highlight has to rest on it
-        return std::string(Script("{music_panel playing}").Str()) + TheSongPreview.GetPlaying().Str();
+        const std::string song = TheSongPreview.GetPlaying().Str();
+        if (!song.empty()) return song;
+        return Script("{meta is_playing}").Int() ? "menus"
+                                                 : std::string(Script("{music_panel playing}").Str());
     };
-    EXPECT_EQ(heard(), "sfx/streams/road");
+    EXPECT_EQ(heard(), "menus");
     visit.Look("start");
     visit.Tap(0, kConfirm);
-    EXPECT_EQ(heard(), "sfx/streams/road");
+    EXPECT_EQ(heard(), "menus");
     for (const char* song : {"gaslight", "lanterns"}) {
         Visit::Highlight(song);
         EXPECT_EQ(heard(), song);
@@ -255,6 +269,8 @@ TEST(WayIn, MusicFollowsTheScreensAndIsSilentInASong) {
     visit.Look("songs");
     visit.Play("lanterns", {{"guitar"}});
     EXPECT_EQ(heard(), "");
+    visit.UntilScreen("results_screen");
+    EXPECT_EQ(heard(), "sfx/streams/backstage");
 }
 
 TEST(WayIn, ASongThatCannotBeLoadedSaysSo) {

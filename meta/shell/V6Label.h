@@ -1,0 +1,36 @@
+#pragma once
+// The label that menus really have wherever a scene says "RovuLabel": it also knows how to show the game's
+// objects, as names, scores, lines of the credits and so on.
+
+#include "meta/shell/RovuLabel.h"
+
+class MetaPerformer;
+class RovuUser;
+class UIListSlot;
+class User;
+
+class V6Label : public RovuLabel {
+public:
+    static Yrn::Object* NewObject() { return new V6Label; }
+    static void Init(); // takes RovuLabel's place, after that has registered
+
+    void SetUserName(const User* user);
+    void SetUserName(int pad);
+    void SetIntroName(const RovuUser* user);
+    void SetSongName(Symbol song);
+    void SetScoreOrStars(const MetaPerformer* set, int value);
+    void SetMotd(Yrn::Object* source); // the message of the day, which the source is asked for
+    void SetMessageTitle(const char* text) { SetText(text); }
+    // A line of the credits is (kind text ...); each kind has slots of its own in the list.
+    void SetCreditsText(const DataArray* line, const UIListSlot* slot);
+    void SetSubtitle(const DataArray* subtitle); // (first-frame last-frame token)
+
+protected:
+    bool AnswerMessage(Args args, Symbol name, DataNode& result) override;
+
+private:
+    static const Messages<V6Label> kOwnMessages;
+
+    void SetText(const char* text) { SetDisplayText(text, true); } // as it stands, in place of a token
+    DataNode OnSetUserName(Args args);
+};

@@ -1,0 +1,115 @@
+// What players read and hear while they wait, and what the wait is for.
+#include "../Home.h"
+
+#include "meta/shell/ClipDB.h"
+#include "meta/shell/ContextChecker.h"
+#include "meta/shell/LoadingPanel.h"
+#include "meta/shell/PreloadPanel.h"
+#include "system/FileCache.h"
+
+#include <set>
+
+namespace {
+
+class Waiting : public Home {
+protected:
+    void SetUp() override {
+        Home::SetUp();
+        AddSongs("(a (song_id 1) (loading_sounds \"one.mogg\" \"two.mogg\") " SONG_SOUND ")"
+                 "(b (song_id 2) " SONG_SOUND ")");
+        AddSongs("(gone (song_id 3) " SONG_SOUND ")", "vanished_pack");
+        Play("a");
+    }
+    static void Play(const char* song) {
+        static_cast<QuickplayPerformer&>(*MetaPerformer::Current()).SetSongs({song});
+    }
+    static DataArrayPtr Context(const char* entries) {
+        return DataArrayPtr(DataReadString(entries, ScriptTrust::kDisc));
+    }
+    // What comes up in so many tries
+    static std::set<std::string> Picked(const DataArray* context, int tries) {
+        std::set<std::string> items;
+        while (tries-- > 0) items.insert(RandomContextSensitiveItem(context).Str());
+        return items;
+    }
+};
+
+TEST_F(Waiting, OffersWhatFitsAndWhatIsNewFirst) {
+    const DataArrayPtr tips =
+        Context("tips (w_1) (w_2 (song a)) (w_3 (song b)) (w_4 (not (song a))) (w_5 (weight 0))"
+                " (w_6 (or (song b) (and (song a) (mode_property local_network 1)))) (w_7 (unknown))");
+    EXPECT_EQ(GetNumRandomContextSensitiveItemChoices(tips), 3);
+    EXPECT_EQ(Picked(tips, 3), (std::set<std::string>{"w_1", "w_2", "w_6"})) << "none twice";
+    EXPECT_EQ(Picked(tips, 30).size(), 3u) << "then again";
+    EXPECT_EQ(ContextSensitiveItem(tips, 2), "w_3") << "by number, whatever it asks for";
+    EXPECT_TRUE(RandomContextSensitiveItem(Context("none (w_8 (song b))")).Null());
+}
+
+TEST_F(Waiting, KnowsASongsOwnRecordings) {
+    const DataArrayPtr lines = Context("lines (any (song_specific loading_sounds current_song))");
+    EXPECT_EQ(GetNumRandomContextSensitiveItemChoices(lines), 2);
+    const auto entry = GetSongSpecificEntry(RandomContextSensitiveItem(lines));
+    ASSERT_TRUE(entry);
+    EXPECT_EQ(entry->mSong, "a");
+    EXPECT_EQ(entry->mCategory, "loading_sounds");
+    EXPECT_FALSE(GetSongSpecificEntry("w_1"));
+    Play("b");
+    EXPECT_EQ(GetNumRandomContextSensitiveItemChoices(lines), 0);
+}
+
+TEST_F(Waiting, APackThatVanishedIsToldAtOnce) {
+    auto* const panel = Make<PreloadPanel>("preload");
+    const auto loads = [&](const char* song) {
+        Play(song);
+        panel->Load();
+        for (int i = 0; i < 60 && !panel->IsLoaded(); ++i) {
+            Frame();
+            mContent->PollRefresh();
+            FileCache::PollAll();
+        }
+        EXPECT_TRUE(panel->IsLoaded());
+        const bool ok = panel->Property("preload_ok", true)->Int() != 0;
+        panel->Unload();
+        return ok;
+    };
+    EXPECT_FALSE(loads("gone"));
+    EXPECT_FALSE(loads("a")) << "its chart is not there";
+}
+
+TEST_F(Waiting, AnEmptyLoadingScreenHoldsNobodyUp) {
+    auto* const panel = Make<LoadingPanel>("loading", "(max_audio_block_time 8000.0)");
+    panel->Initialize();
+    EXPECT_TRUE(panel->ChooseLoadingScreen().Null());
+    panel->Load();
+    EXPECT_TRUE(panel->IsLoaded());
+    panel->Enter();
+    EXPECT_FALSE(Press(panel, kActionConfirm)) << "there is nothing to skip";
+    panel->Exit();
+    EXPECT_FALSE(panel->Exiting());
+}
+
+TEST_F(Waiting, ClipsAreChosenByMood) {
+    SystemConfig()->Insert(
+        0, DataNode(Context("clips (rain (type movie) (file \"rain.ogv\") (set street) (moods verse bridge)"
+                            " (frames_per_beat 8 1)) (tram (type movie) (file \"tram.ogv\") (set street)"
+                            " (moods chorus))")
+                        .Get(),
+                    kDataArray));
+    ClipDB clips;
+    clips.Init();
+    const auto chosen = [&](const char* mood) {
+        std::vector<const VizClip*> found;
+        clips.Select(found, "street", mood);
+        std::string names;
+        for (const VizClip* clip : found) names += std::string(clip->mName.Str()) + " ";
+        return names;
+    };
+    EXPECT_EQ(chosen("verse_2"), "rain ");
+    EXPECT_EQ(chosen("chorus_1a"), "tram ");
+    EXPECT_EQ(chosen("intro"), "");
+    EXPECT_EQ(chosen(""), "rain tram ");
+    EXPECT_TRUE(clips.GetClip("rain")->mPerBeat);
+    EXPECT_EQ(clips.GetClip("snow"), nullptr);
+}
+
+} // namespace
