@@ -39,23 +39,17 @@ void JobTerminateDOCore::WaitUntilReadyToTerminate() {
     TerminateComponent(DOCore::GetInstance()->GetJoinState(), &JobTerminateDOCore::SyncTermination);
 }
 
+// Asks the session's master until that agrees. All of it is one step, so that it does not take for ever.
 void JobTerminateDOCore::SyncTermination() {
-    if (SessionIsOver()) return SetStep(&JobTerminateDOCore::SetTerminatingState);
+    const bool isAgreed = mSyncCall && mSyncCall->GetState() == CallContext::CallSuccess && mMayTerminate;
+    if (SessionIsOver() || isAgreed) return SetStep(&JobTerminateDOCore::SetTerminatingState);
+    SetToWaiting(kPeriod);
+    if (mSyncCall && !mSyncCall->CallIsComplete()) return;
     mSyncCall = MakeRef<RMCContext>();
     mSyncCall->SetFlag(DOCallContext::kToMaster | DOCallContext::kNeedsMaster);
     mMayTerminate = false;
-    if (!Session::GetInstance()->Call<&Session::SynchronizeTermination>(
-            *mSyncCall, &mMayTerminate, StationHandle{Station::GetLocalStation()}))
-        return SetToWaiting(kPeriod);
-    SetStep(&JobTerminateDOCore::ProcessSyncResult);
-}
-
-void JobTerminateDOCore::ProcessSyncResult() {
-    if (SessionIsOver()) return SetStep(&JobTerminateDOCore::SetTerminatingState);
-    if (mSyncCall->CallIsComplete() && mMayTerminate)
-        return SetStep(&JobTerminateDOCore::SetTerminatingState);
-    if (mSyncCall->CallIsComplete()) SetStep(&JobTerminateDOCore::SyncTermination);
-    SetToWaiting(kPeriod);
+    Session::GetInstance()->Call<&Session::SynchronizeTermination>(*mSyncCall, &mMayTerminate,
+                                                                   StationHandle{Station::GetLocalStation()});
 }
 
 // ---- Leaving

@@ -23,7 +23,6 @@ private:
     // ---- The steps
     void WaitUntilReadyToTerminate();
     void SyncTermination();
-    void ProcessSyncResult();
     void SetTerminatingState();
     void ClearUserDOs();
     void SetStationLeavingFlag();
