@@ -2,6 +2,8 @@
 // along.
 #include "core/Config.h"
 #include "core/Debug.h"
+#include "core/DirLoader.h"
+#include "core/File.h"
 #include "core/MakeString.h"
 #include "stage/V6CrowdAudio.h"
 #include "stage/V6Director.h"
@@ -10,10 +12,15 @@
 
 static const char* const kPlainShow = "world/plain.tolv"; // of songs that bring none, or a damaged one
 
+static bool Exists(const FilePath& staging) {
+    const std::unique_ptr<File> file(NewFile(DirLoader::CachedPath(staging.c_str(), false), File::kRead));
+    return file && !file->Fail();
+}
+
 void V6Director::LoadSong(const FilePath& staging, bool async) {
     mSongDir = nullptr;
     mLoading = kLoadingSong;
-    mSongDir.LoadFile(staging, true, false, kLoadBack);
+    mSongDir.LoadFile(Exists(staging) ? staging : FilePath(kPlainShow), true, false, kLoadBack);
     while (!async && !IsLoaded()) TheLoadMgr.Poll();
 }
 
