@@ -51,15 +51,24 @@ template <class T> constexpr auto TieFields(T& t) {
     else if constexpr (count == 5) { auto& [a, b, c, d, e] = t; return std::tie(a, b, c, d, e); }
     else if constexpr (count == 6) { auto& [a, b, c, d, e, f] = t; return std::tie(a, b, c, d, e, f); }
     else if constexpr (count == 7) { auto& [a, b, c, d, e, f, g] = t; return std::tie(a, b, c, d, e, f, g); }
-    else if constexpr (count == 8) { auto& [a, b, c, d, e, f, g, h] = t; return std::tie(a, b, c, d, e, f, g, h); }
-    else if constexpr (count == 9) { auto& [a, b, c, d, e, f, g, h, i] = t; return std::tie(a, b, c, d, e, f, g, h, i); }
-    else if constexpr (count == 10) { auto& [a, b, c, d, e, f, g, h, i, j] = t; return std::tie(a, b, c, d, e, f, g, h, i, j); }
-    else if constexpr (count == 11) { auto& [a, b, c, d, e, f, g, h, i, j, k] = t; return std::tie(a, b, c, d, e, f, g, h, i, j, k); }
-    else if constexpr (count == 12) { auto& [a, b, c, d, e, f, g, h, i, j, k, l] = t; return std::tie(a, b, c, d, e, f, g, h, i, j, k, l); }
-    else if constexpr (count == 13) { auto& [a, b, c, d, e, f, g, h, i, j, k, l, m] = t; return std::tie(a, b, c, d, e, f, g, h, i, j, k, l, m); }
-    else if constexpr (count == 14) { auto& [a, b, c, d, e, f, g, h, i, j, k, l, m, n] = t; return std::tie(a, b, c, d, e, f, g, h, i, j, k, l, m, n); }
-    else if constexpr (count == 15) { auto& [a, b, c, d, e, f, g, h, i, j, k, l, m, n, o] = t; return std::tie(a, b, c, d, e, f, g, h, i, j, k, l, m, n, o); }
-    else { auto& [a, b, c, d, e, f, g, h, i, j, k, l, m, n, o, p] = t; return std::tie(a, b, c, d, e, f, g, h, i, j, k, l, m, n, o, p); }
+    else if constexpr (count == 8) { auto& [a, b, c, d, e, f, g, h] = t;
+        return std::tie(a, b, c, d, e, f, g, h); }
+    else if constexpr (count == 9) { auto& [a, b, c, d, e, f, g, h, i] = t;
+        return std::tie(a, b, c, d, e, f, g, h, i); }
+    else if constexpr (count == 10) { auto& [a, b, c, d, e, f, g, h, i, j] = t;
+        return std::tie(a, b, c, d, e, f, g, h, i, j); }
+    else if constexpr (count == 11) { auto& [a, b, c, d, e, f, g, h, i, j, k] = t;
+        return std::tie(a, b, c, d, e, f, g, h, i, j, k); }
+    else if constexpr (count == 12) { auto& [a, b, c, d, e, f, g, h, i, j, k, l] = t;
+        return std::tie(a, b, c, d, e, f, g, h, i, j, k, l); }
+    else if constexpr (count == 13) { auto& [a, b, c, d, e, f, g, h, i, j, k, l, m] = t;
+        return std::tie(a, b, c, d, e, f, g, h, i, j, k, l, m); }
+    else if constexpr (count == 14) { auto& [a, b, c, d, e, f, g, h, i, j, k, l, m, n] = t;
+        return std::tie(a, b, c, d, e, f, g, h, i, j, k, l, m, n); }
+    else if constexpr (count == 15) { auto& [a, b, c, d, e, f, g, h, i, j, k, l, m, n, o] = t;
+        return std::tie(a, b, c, d, e, f, g, h, i, j, k, l, m, n, o); }
+    else { auto& [a, b, c, d, e, f, g, h, i, j, k, l, m, n, o, p] = t;
+        return std::tie(a, b, c, d, e, f, g, h, i, j, k, l, m, n, o, p); }
     // clang-format on
 }
 
