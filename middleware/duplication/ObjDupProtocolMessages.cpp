@@ -30,8 +30,16 @@ public:
     bool MaySend(const UpdateMsg& update) const { return IsMasterOf(update.mObject); }
     bool MaySend(const DeleteMsg& deletion) const { return IsMasterOf(deletion.mObject); }
     bool MaySend(const CreateDuplicaMsg& creation) const { return creation.mMaster == mSender; }
-    bool MaySend(const CreateAndPromoteDuplicaMsg& creation) const { return creation.mMaster == mSender; }
-    bool MaySend(const MigrateObjectMsg& migration) const { return migration.mOldMaster == mSender; }
+    // A station's object belongs to that station, and moves nowhere else.
+    bool MaySend(const CreateAndPromoteDuplicaMsg& creation) const {
+        return creation.mMaster == mSender && MayMaster(Station::GetLocalStation(), creation.mObject);
+    }
+    bool MaySend(const MigrateObjectMsg& migration) const {
+        return migration.mOldMaster == mSender && MayMaster(migration.mNewMaster, migration.mObject);
+    }
+    static bool MayMaster(DOHandle station, DOHandle object) {
+        return object.GetDOClassID() != StationHandle::kClassID || object == station;
+    }
     bool MaySend(const RMCCallMsg& call) const {
         if (call.mSource == mSender) return true;
         if (!(call.mFlags & DOCallContext::kOneWay))
