@@ -116,12 +116,13 @@ const MethodFace* DOFace::FindMethod(uint16_t id) const {
     return mParent ? mParent->FindMethod(id) : nullptr;
 }
 
-void DOFace::PutDataSets(const DuplicatedObject& object, Message& message) const {
+void DOFace::PutDataSets(const DuplicatedObject& object, const Station& station, Message& message) const {
     for (const DataSetFace& dataset : mDataSets) {
-        message << true;
-        dataset.mPut(object, message);
+        const bool isThere = dataset.mIsFor(object, station);
+        message << isThere;
+        if (isThere) dataset.mPut(object, message);
     }
-    if (mParent) mParent->PutDataSets(object, message);
+    if (mParent) mParent->PutDataSets(object, station, message);
 }
 
 bool DOFace::GetDataSets(DuplicatedObject* object, Message& message) const {
@@ -131,5 +132,11 @@ bool DOFace::GetDataSets(DuplicatedObject* object, Message& message) const {
     }
     return !mParent || mParent->GetDataSets(object, message);
 }
+
+// ---- Fields in traces
+
+String FormatField(const String& text) { return text; }
+String FormatField(DOHandle object) { return Format("%x", object.mValue); }
+String FormatField(int64_t number) { return Format("%lld", static_cast<long long>(number)); }
 
 } // namespace Nimbrel

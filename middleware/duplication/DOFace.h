@@ -11,7 +11,13 @@
 //         .mMethods = {Remote<&Lamp::Dim>("Dim", {.mOn = kOnMaster})},
 //     };
 //
-// A dataset is a plain aggregate (Marshal.h); its number is its place, from 1. A method's signature is what
+// A dataset is a plain aggregate (Marshal.h); its number is its place, from 1. If it names its fields in
+// kNames, traces show them, and it may have hooks:
+//
+//     bool IsFor(const Station& station) const; // whether that one gets it
+//     void Refresh(Time now);                   // before a duplica's values are needed here
+//
+// A method's signature is what
 // travels. If its first parameter is a Caller, that one does not: it says who calls.
 
 #include "middleware/duplication/DOCallContext.h"
@@ -23,6 +29,8 @@ namespace Nimbrel {
 
 class CallMethodOperation;
 class DuplicatedObject;
+class DuplicationSpace;
+class Station;
 
 struct Caller {
     DOHandle mStation;
@@ -43,6 +51,13 @@ struct MethodRights {
     MethodOn mOn = kAnywhere;
 };
 
+// The fields of a dataset, as traces show them.
+struct FieldText {
+    const char* mName;
+    String mValue;
+};
+using FieldTexts = qVector<FieldText>;
+
 struct DataSetFace {
     const char* mName;
     bool mIsConstant; // travels only with a new duplica
@@ -50,6 +65,9 @@ struct DataSetFace {
     bool (*mGet)(DuplicatedObject* object,
                  Message& message); // without an object: only whether it can be read
     const void* (*mAddress)(const DuplicatedObject& object);
+    bool (*mIsFor)(const DuplicatedObject& object, const Station& station);
+    void (*mRefresh)(DuplicatedObject& object, Time now);
+    FieldTexts (*mFormat)(const DuplicatedObject& object);
 };
 
 struct MethodFace {
@@ -72,8 +90,9 @@ struct DOFace {
     const DOFace* mParent = nullptr;
     DuplicatedObject* (*mCreate)() = nullptr; // null: only its children exist
     uint32_t mTraits = 0;
-    std::vector<DataSetFace> mDataSets;
-    std::vector<MethodFace> mMethods;
+    std::vector<DataSetFace> mDataSets = {};
+    std::vector<MethodFace> mMethods = {};
+    std::vector<std::pair<const DuplicationSpace*, uint8_t>> mSpaceRoles = {}; // some of DuplicationSpace::_Role
 
     mutable uint32_t mClassID = 0; // from its declaration
 
@@ -86,7 +105,7 @@ struct DOFace {
 
     // ---- All datasets, as a new duplica gets them. Each may be left out.
 
-    void PutDataSets(const DuplicatedObject& object, Message& message) const;
+    void PutDataSets(const DuplicatedObject& object, const Station& station, Message& message) const;
     bool GetDataSets(DuplicatedObject* object, Message& message) const;
 };
 
@@ -100,10 +119,32 @@ template <class C, class T> struct MemberTraits<T C::*> {
     using Type = T;
 };
 
+String FormatField(const String& text);
+String FormatField(DOHandle object);
+String FormatField(int64_t number);
+template <class T, std::size_t N> String FormatField(const std::array<T, N>& values) {
+    String text;
+    for (const T& value : values) text += (text.empty() ? "" : ", ") + FormatField(value);
+    return text;
+}
+
+template <class T> FieldTexts FormatFields(const T& dataset) {
+    FieldTexts texts;
+    if constexpr (requires { T::kNames; }) {
+        static_assert(T::kNames.size() == CountFields<T>(), "each field has a name");
+        const auto format = [&](const auto&... field) {
+            (texts.push_back({T::kNames[texts.size()], FormatField(field)}), ...);
+        };
+        std::apply(format, TieFields(dataset));
+    }
+    return texts;
+}
+
 template <auto kMember> DataSetFace DataSet(const char* name, bool isConstant = false) {
     using Class = typename MemberTraits<decltype(kMember)>::Class;
     using Type = typename MemberTraits<decltype(kMember)>::Type;
-    return {name, isConstant,
+    return {name,
+            isConstant,
             [](const DuplicatedObject& object, Message& message) {
                 Put(message, static_cast<const Class&>(object).*kMember);
             },
@@ -115,6 +156,19 @@ template <auto kMember> DataSetFace DataSet(const char* name, bool isConstant = 
             },
             [](const DuplicatedObject& object) -> const void* {
                 return &(static_cast<const Class&>(object).*kMember);
+            },
+            [](const DuplicatedObject& object, const Station& station) {
+                if constexpr (requires(const Type& dataset) { dataset.IsFor(station); })
+                    return (static_cast<const Class&>(object).*kMember).IsFor(station);
+                else
+                    return true;
+            },
+            [](DuplicatedObject& object, Time now) {
+                if constexpr (requires(Type & dataset) { dataset.Refresh(now); })
+                    (static_cast<Class&>(object).*kMember).Refresh(now);
+            },
+            [](const DuplicatedObject& object) {
+                return FormatFields(static_cast<const Class&>(object).*kMember);
             }};
 }
 

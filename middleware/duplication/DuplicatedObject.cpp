@@ -9,9 +9,11 @@
 #include "middleware/duplication/IDGenerator.h"
 #include "middleware/duplication/JobConnectStation.h"
 #include "middleware/duplication/MigrationContext.h"
+#include "middleware/duplication/MulticastInterface.h"
 #include "middleware/duplication/ObjDupProtocol.h"
 #include "middleware/duplication/SafetyExecutive.h"
 #include "middleware/duplication/Session.h"
+#include "middleware/duplication/SessionClock.h"
 #include "middleware/duplication/Station.h"
 #include "middleware/runtime/SystemError.h"
 
@@ -189,7 +191,7 @@ bool DuplicatedObject::ExecuteOperation(DOOperation& operation) {
         }
     }
     OperationManager& manager = core.GetOperationManager();
-    manager.OperationBegins(operation);
+    manager.Push(operation);
     manager.InvokeCallbacks(-1024, -513, operation);
     OperationBegin(operation);
     manager.InvokeCallbacks(-511, -1, operation);
@@ -199,7 +201,7 @@ bool DuplicatedObject::ExecuteOperation(DOOperation& operation) {
     manager.InvokeCallbacks(1, 511, operation);
     OperationEnd(operation);
     manager.InvokeCallbacks(513, 1024, operation);
-    manager.OperationEnds(operation);
+    manager.Pop();
     return result;
 }
 
@@ -388,14 +390,28 @@ bool DuplicatedObject::UpdateDataSet(const void* dataset) {
         for (std::size_t i = 0; i < face->mDataSets.size(); i++) {
             const DataSetFace& line = face->mDataSets[i];
             if (line.mAddress(*this) != dataset) continue;
-            if (line.mIsConstant || mDuplicationSet.empty()) return true;
+            Stations stations = mDuplicationSet;
+            std::erase_if(stations, [&](const auto& entry) {
+                return !line.mIsFor(*this, static_cast<const Station&>(*entry.second));
+            });
+            if (line.mIsConstant || stations.empty()) return true;
             Message update = CreateMessage(UpdateMsg{mHandle, uint8_t(i + 1)});
             line.mPut(*this, update);
-            SendToAllDuplicas(update, EndPoint::kReliable);
+            SendToSomeDuplicas(stations, update, EndPoint::kReliable);
             return true;
         }
     }
     return Refuse(SystemError::kInvalidParameter);
+}
+
+bool DuplicatedObject::Refresh() {
+    ScopedCS lock(Scheduler::GlobalSystemLock());
+    if (IsADuplicationMaster()) return Refuse(kInvalidOnMaster);
+    const Time now = SessionClock::GetTime();
+    for (const DOFace* face = mFace; face; face = face->mParent) {
+        for (const DataSetFace& dataset : face->mDataSets) dataset.mRefresh(*this, now);
+    }
+    return true;
 }
 
 void DuplicatedObject::UpdateDatasets(Message& update, DOHandle handle, uint8_t dataset) {
@@ -489,8 +505,13 @@ qVector<DOHandle> DuplicatedObject::GetDuplicaStations() const {
     return stations;
 }
 
-void DuplicatedObject::SendToAllDuplicas(Message& message, uint32_t flags) {
-    const auto stations = mDuplicationSet;
+void DuplicatedObject::SendToAllDuplicas(Message& message, uint32_t flags) const {
+    SendToSomeDuplicas(Stations(mDuplicationSet), message, flags); // which may change meanwhile
+}
+
+void DuplicatedObject::SendToSomeDuplicas(const Stations& stations, Message& message, uint32_t flags) const {
+    if (MulticastInterface* multicast = MulticastInterface::GetInstance())
+        return multicast->SendToStations(message, stations, *this, flags);
     for (const auto& [handle, station] : stations) static_cast<Station&>(*station).Send(message, flags);
 }
 
@@ -505,7 +526,7 @@ void DuplicatedObject::ExecChangeDupSet(const ChangeDupSetOperation& change) {
     Station* station = Station::Find(handle);
     if (!station) return;
     Message datasets;
-    mFace->PutDataSets(*this, datasets);
+    mFace->PutDataSets(*this, *station, datasets);
     const StationHandle master{mMaster.mStation};
     const uint8_t clock = mMaster.mClock.mValue;
     Message creation;

@@ -81,6 +81,8 @@ public:
     bool Update();
     template <class T> bool Update(const T& dataset) { return UpdateDataSet(&dataset); }
 
+    bool Refresh(); // on a duplica: its datasets may follow the time by themselves
+
     static void UpdateDatasets(Message& update, DOHandle object, uint8_t dataset); // from the master
     bool UpdateAllDatasets(DOHandle origin, Message& datasets);
 
@@ -105,7 +107,9 @@ public:
     qVector<DOHandle> GetDuplicaStations() const;
     void AddToCachedDuplicationSet(DOHandle station) { mCachedDuplicationSet.insert(station); }
     void RemoveFromCachedDuplicationSet(DOHandle station) { mCachedDuplicationSet.erase(station); }
-    void SendToAllDuplicas(Message& message, uint32_t flags);
+    using Stations = qMap<DOHandle, Ref<DuplicatedObject>>;
+    void SendToAllDuplicas(Message& message, uint32_t flags) const;
+    void SendToSomeDuplicas(const Stations& stations, Message& message, uint32_t flags) const;
 
     // False when it is out of date.
     bool ChangeMasterStation(DOHandle origin, DOHandle replaced, const MasterStationRef& newMaster,
@@ -126,6 +130,10 @@ public:
     virtual bool ValidOperation(const DOOperation& operation);
     virtual void OperationBegin(DOOperation&) {}
     virtual void OperationEnd(DOOperation&) {}
+
+    // For a cell of a duplication space: how many objects it holds now, by their roles.
+    virtual void UpdateCellStats(std::size_t /* publishers */, std::size_t /* subscribers */,
+                                 std::size_t /* both */) {}
 
 private:
     friend class DOSelections;
@@ -170,9 +178,9 @@ private:
     DOHandle mHandle;
     const DOFace* mFace = nullptr;
     MasterStationRef mMaster;
-    Ref<DuplicatedObject> mMasterObject; // the master's station, in use while it has this object
-    qMap<DOHandle, Ref<DuplicatedObject>> mDuplicationSet; // of a master: the stations that have a duplica
-    qSet<DOHandle> mCachedDuplicationSet;                  // of a duplica: other stations that have one, too
+    Ref<DuplicatedObject> mMasterObject;  // the master's station, in use while it has this object
+    Stations mDuplicationSet;             // of a master: those that have a duplica
+    qSet<DOHandle> mCachedDuplicationSet; // of a duplica: other stations that have one, too
     bool mHoldsMainReference = true;
     bool mHasBeenStored = false;
     bool mIsOrphan = false;

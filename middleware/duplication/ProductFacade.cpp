@@ -1,6 +1,8 @@
 #include "middleware/duplication/ProductFacade.h"
 
 #include "middleware/duplication/DDLDeclarations.h"
+#include "middleware/duplication/DefaultCell.h"
+#include "middleware/duplication/DuplicationSpaceTable.h"
 #include "middleware/duplication/GlobalDiscovery.h"
 #include "middleware/duplication/IDGenerator.h"
 #include "middleware/duplication/JobTerminateDOCore.h"
@@ -9,6 +11,7 @@
 #include "middleware/duplication/PromotionReferee.h"
 #include "middleware/duplication/Session.h"
 #include "middleware/duplication/SessionClock.h"
+#include "middleware/duplication/SessionSpace.h"
 #include "middleware/duplication/Station.h"
 #include "middleware/duplication/StationConnectionManager.h"
 #include "middleware/runtime/Log.h"
@@ -19,7 +22,7 @@ namespace Nimbrel {
 // ---- The middleware's own classes
 
 static DDLDeclarations gSessionClockClasses(true, 6, {{5, &SessionClock::kFace, &g_hdoSessionClock}});
-static DDLDeclarations gDupSpaceClasses(true, 6, {});
+static DDLDeclarations gDupSpaceClasses(true, 6, {{5, &DefaultCell::kFace}});
 static DDLDeclarations gCoreClasses(true, 5,
                                     {{3, &IDGenerator::kFace},
                                      {4, &PromotionReferee::kFace, &g_hdoPromotionReferee},
@@ -44,7 +47,9 @@ Fenlo::Fenlo(void (*registerClasses)()) {
 
     mDOCore = std::make_unique<DOCore>();
     mDOCoreGroup = MakeRef<SystemComponentGroup>("DOCore");
-    mDOCoreGroup->RegisterComponent(MakeRef<GlobalDiscoveryExtension>());
+    mDOCoreGroup->RegisterComponent(MakeRef<DupSpaceExtension>());
+    if (!SessionSpace::s_bUseSessionSpace)
+        mDOCoreGroup->RegisterComponent(MakeRef<GlobalDiscoveryExtension>());
     mDOCore->GetSessionComponents().RegisterComponent(MakeRef<SessionClockExtension>());
     SystemComponentGroup& components = Core::GetInstance()->GetSystemComponents();
     components.RegisterComponent(mDOCoreGroup);

@@ -17,13 +17,13 @@ bool OperationManager::UnregisterCallback(OperationCallback& callback) {
 }
 
 void OperationManager::OperationBegins(Operation& operation) {
-    mCurrent.push_back(&operation);
+    Push(operation);
     InvokeCallbacks(-1024, -1, operation);
 }
 
 void OperationManager::OperationEnds(Operation& operation) {
     InvokeCallbacks(1, 1024, operation);
-    mCurrent.pop_back();
+    Pop();
 }
 
 // A callback may register and unregister others.

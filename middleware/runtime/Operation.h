@@ -43,6 +43,11 @@ public:
 
     void OperationBegins(Operation& operation);
     void OperationEnds(Operation& operation);
+
+    // The same, for whoever invokes the callbacks himself.
+    void Push(Operation& operation) { mCurrent.push_back(&operation); }
+    void Pop() { mCurrent.pop_back(); }
+
     Operation* GetCurrentOperation() const { return mCurrent.empty() ? nullptr : mCurrent.back(); }
 
     // Those of a range of priorities, both ends included.

@@ -11,7 +11,7 @@ TEST(Sessions, CanBeOfOneStation) {
         Member alice(stations);
         ASSERT_TRUE(alice.Create());
         EXPECT_EQ(alice.CountObjects(),
-                  10u); // itself, the session, the clock, the referee and the generators
+                  11u); // itself, the session, the clock, the referee and the generators
         EXPECT_EQ(alice.Others(), "1");
         stations.Run(10);
         const int64_t begin = alice.Clock();
