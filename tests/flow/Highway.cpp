@@ -73,7 +73,12 @@ public:
         constexpr int kSamples = 60;
         Rgb mean;
         for (int i = 0; i < kSamples; ++i) {
-            const Rgb seen = At(picture, -2.82f + 0.035f * (i % 5), 2 + 0.08f * i);
+            // The stage shines through the rail's glow, so the brightest dot of each stretch speaks for it.
+            Rgb seen;
+            for (int across = 0; across < 5; ++across) {
+                const Rgb dot = At(picture, -2.82f + 0.035f * across, 2 + 0.08f * i);
+                if (dot.Brightness() > seen.Brightness()) seen = dot;
+            }
             mean = {mean.r + seen.r / kSamples, mean.g + seen.g / kSamples, mean.b + seen.b / kSamples};
         }
         if (mean.Brightness() < 0.4f) return "dark";

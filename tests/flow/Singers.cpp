@@ -176,10 +176,10 @@ INSTANTIATE_TEST_SUITE_P(
 
 TEST(Singer, KeepsTheScreenFromDimming) {
     Session session;
-    for (int frame = 0; frame < 5 * 60 * 60; ++frame) ClockNextFrame();
-    session.Play("lanterns", {{"vocals"}});
-    session.UntilSongMs(0);
+    for (int frame = 0; frame < 5 * 60 * 60; ++frame) ClockNextFrame(); // nobody touches anything
+    session.Frames(2);
     EXPECT_TRUE(SDL_IsScreenSaverEnabled());
+    session.Play("lanterns", {{"vocals"}});
     session.UntilSongMs(LeadNotes()[1].EndMs());
     EXPECT_FALSE(SDL_IsScreenSaverEnabled());
 }

@@ -153,7 +153,7 @@ TEST_F(JoypadTest, TheClientTurnsTheStickIntoTheDpadAndRepeats) {
     PadsSetAxis(0, kAxisLY, 0.9f);
     PadsSetButton(0, kPadSouth, true);
     JoypadPoll();
-    EXPECT_EQ(menu.Take(), "+6@0 +14@0 ");
+    EXPECT_EQ(menu.Take(), "connect@1 +6@0 +14@0 ") << "a pad that changes its kind is a new one";
     Frames(23);
     EXPECT_EQ(menu.Take(), "") << "nothing repeats before 400 ms";
     Frames(2);
