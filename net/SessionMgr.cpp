@@ -23,6 +23,7 @@ const Messages<SessionMgr> SessionMgr::kMessages = {
     {"get_leader_user", &SessionMgr::GetLeaderUser},
     {"has_leader_user", [](SessionMgr& manager) { return manager.GetLeaderUser() != nullptr; }},
     {"set_leader_user", &SessionMgr::SetLeaderUser},
+    {"is_leader_local", [](SessionMgr&) { return IsLeaderLocal(); }},
     {"is_preserving_session", &SessionMgr::IsPreservingSession},
     {"session_ready", &SessionMgr::OnSessionReady},
     {"add_user_result", &SessionMgr::OnAddUserResult},

@@ -15,9 +15,12 @@
 #include "meta/shell/NetworkBusyPanel.h"
 #include "meta/shell/PassiveMessagesPanel.h"
 #include "meta/shell/UIEventMgr.h"
+#include "meta/songselect/MetaPerformer.h"
 #include "net/Net.h"
 #include "net/NetSync.h"
 #include "net/SessionMgr.h"
+#include "net/screens/MatchmakingScreen.h"
+#include "net/screens/MultiFocusScreen.h"
 #include "online/Server.h"
 #include "online/Vessary.h"
 #include "platform/OS.h"
@@ -281,4 +284,20 @@ void RovuUI::ExportLimitChangedMsg() {
 
 void RovuUI::AllowContentLoadingPanel(bool allow) {
     if (mContentLoading) mContentLoading->AllowedToShow(allow);
+}
+
+void RovuUI::ClearSetlist() {
+    if (MetaPerformer* performer = MetaPerformer::Current()) performer->Clear();
+}
+
+void RovuUI::UpdateLobby() {
+    if (auto* lobby = dynamic_cast<MatchmakingScreen*>(CurrentScreen())) lobby->UpdateAll();
+}
+
+bool RovuUI::IsMultiFocusScreen(const UIScreen* screen) const {
+    return dynamic_cast<const MultiFocusScreen*>(screen) != nullptr;
+}
+
+void RovuUI::UpdateMultiFocusScreen() {
+    if (auto* screen = dynamic_cast<MultiFocusScreen*>(CurrentScreen())) screen->UpdateAll();
 }

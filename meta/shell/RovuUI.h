@@ -56,6 +56,10 @@ private:
     void ResetInput() override;
     void ExportLimitChangedMsg() override;
     void AllowContentLoadingPanel(bool allow) override;
+    void ClearSetlist() override;
+    void UpdateLobby() override;
+    bool IsMultiFocusScreen(const UIScreen* screen) const override;
+    void UpdateMultiFocusScreen() override;
 
     static const Messages<RovuUI> kFirstMessages; // answered before anybody else sees them
 

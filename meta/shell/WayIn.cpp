@@ -1,19 +1,21 @@
 #include "meta/shell/WayIn.h"
 
 #include "game/GamePanel.h"
-#include "meta/shell/BandPanel.h"
 #include "meta/shell/KeyNames.h"
 #include "meta/shell/MenuMusicPanel.h"
 #include "meta/shell/MetaPanel.h"
 #include "meta/shell/QuickPlayPanel.h"
+#include "net/SessionPanel.h"
+#include "net/SongSyncPanel.h"
 #include "net/SyncGameStartPanel.h"
+#include "net/screens/MatchmakingScreen.h"
+#include "net/screens/MultiFocusScreen.h"
+#include "net/screens/PartChoices.h"
+
+template <class... Classes> static void RegisterAll() { (Yrn::Object::Register<Classes>(), ...); }
 
 void RegisterWayIn() {
-    Yrn::Object::Register<BandPanel>();
-    Yrn::Object::Register<GamePanel>();
-    Yrn::Object::Register<KeyNames>();
-    Yrn::Object::Register<MenuMusicPanel>();
-    Yrn::Object::Register<QuickPlayPanel>();
-    Yrn::Object::Register<SyncGameStartPanel>();
+    RegisterAll<GamePanel, KeyNames, MatchmakingScreen, MenuMusicPanel, MultiFocusScreen, PartChoices, QuickPlayPanel,
+                SessionPanel, SongSyncPanel, SyncGameStartPanel>();
     MetaPanel::Init();
 }

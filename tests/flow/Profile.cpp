@@ -63,7 +63,7 @@ TEST(Setlist, LeadsFromSongToSong) {
     session.Tap(0, kPadSouth);
     session.UntilScreen("song_select_screen");
     for (const char* row : {"make_a_setlist", "lanterns", "gaslight", "play_setlist"}) choose(row);
-    session.UntilScreen("band_screen");
+    session.UntilScreen("part_screen");
     for (int choice = 0; choice < 4; ++choice) session.Tap(0, kPadSouth);
     for (const char* expected : {"lanterns", "gaslight"}) {
         session.UntilScreen("play_screen");

@@ -1,0 +1,434 @@
+#include "net/screens/MatchmakingScreen.h"
+
+#include "core/Dir.h"
+#include "game/GameConfig.h"
+#include "game/GameHost.h"
+#include "game/GameMode.h"
+#include "game/RovuUserMgr.h"
+#include "meta/shell/HelpBarPanel.h"
+#include "meta/shell/InputMgr.h"
+#include "meta/shell/RovuUI.h"
+#include "meta/shell/UIEventMgr.h"
+#include "net/Matchmaker.h"
+#include "net/NetSession.h"
+#include "net/SessionMgr.h"
+#include "platform/PadSources.h"
+#include "system/JoypadMsgs.h"
+#include "system/PlatformMgr.h"
+#include "ui/PanelDir.h"
+#include "ui/UIComponent.h"
+
+#include <algorithm>
+
+const Messages<MatchmakingScreen> MatchmakingScreen::kMessages = {
+    {"button_down", &MatchmakingScreen::OnButtonDown},
+    {"component_scroll", &MatchmakingScreen::OnComponentMsg},
+    {"component_select", &MatchmakingScreen::OnComponentMsg},
+    {"component_select_done", &MatchmakingScreen::OnComponentMsg},
+    {"component_focus", &MatchmakingScreen::OnComponentFocus},
+    {"net_component_focus", &MatchmakingScreen::OnNetComponentMsg},
+    {"net_component_select", &MatchmakingScreen::OnNetComponentMsg},
+    {"net_component_scroll", &MatchmakingScreen::OnNetComponentMsg},
+
+    {"update_all", &MatchmakingScreen::UpdateAll},
+    {"all_ready", &MatchmakingScreen::IsEveryoneReady},
+    {"is_full", &MatchmakingScreen::IsFull},
+    {"get_panel_from_slot_num",
+     [](MatchmakingScreen& screen, Args args) -> Yrn::Object* { return screen.FindSlot(args.Int(0)); }},
+    {"export_all", [](MatchmakingScreen& screen, Args args) { screen.TellAll(args.Sym(0)); }},
+    {"get_user_with_invalid_controller", &MatchmakingScreen::GetUserWithInvalidController},
+
+    {"transition_complete", &MatchmakingScreen::OnTransitionComplete},
+    {"add_local_user_result_msg", &MatchmakingScreen::OnAddLocalUserResult},
+    {"session_busy", &MatchmakingScreen::OnSessionBusy},
+    {"joypad_connect", &MatchmakingScreen::OnConnection},
+    {"remote_user_left", &MatchmakingScreen::OnRemoteUserLeft},
+    {"remote_user_updated",
+     [](MatchmakingScreen& screen) {
+         screen.UpdateAll();
+         return DataNode::Unhandled();
+     }},
+    {"signin_changed", &MatchmakingScreen::OnSigninChanged},
+    {"abandon_session", &MatchmakingScreen::AbandonSession},
+    {"event_dialog_dismiss",
+     [](MatchmakingScreen& screen) {
+         screen.UpdateHelpbar();
+         return DataNode::Unhandled();
+     }},
+
+    {"start_continue_lock", [](MatchmakingScreen& screen) { screen.mLock.StartLock(); }},
+    {"lock_step_start", &MatchmakingScreen::OnLockStepStart},
+    {"lock_step_complete", &MatchmakingScreen::OnLockStepComplete},
+};
+const Properties<MatchmakingScreen> MatchmakingScreen::kProperties;
+
+MatchmakingScreen::MatchmakingScreen() = default;
+MatchmakingScreen::~MatchmakingScreen() = default;
+
+void MatchmakingScreen::SetTypeDef(DataArray* def) {
+    mPanels.SetTypeDef(def);
+    AutoloadScreen::SetTypeDef(def);
+}
+
+// ---- While it is up
+
+static std::vector<int> ConnectedPads() {
+    std::vector<int> pads;
+    for (int pad = 0; pad < kNumPads; ++pad)
+        if (JoypadIsConnectedPadNum(pad)) pads.push_back(pad);
+    return pads;
+}
+
+void MatchmakingScreen::Enter(UIScreen* from) {
+    MakeSlots();
+    mKnownPads = ConnectedPads();
+    TheNetSession->AddSink(this);
+    TheSessionMgr->AddSink(this);
+    TheGameConfig->SetJoiningAllowed(true);
+    TheRovuUI->SetDisbandStatus(2); // who is thrown out of the band comes back to the main menu
+    AutoloadScreen::Enter(from);
+    UpdateAll();
+}
+
+void MatchmakingScreen::MakeSlots() {
+    mSlots.clear();
+    mPanels.ReadSlots();
+    for (int i = 0; i < mPanels.NumSlots(); ++i) {
+        PanelDir* scene = mPanels.FindScene(i);
+        if (!scene) continue;
+        mSlots.push_back(std::make_unique<MatchmakingSlot>(*this, i, scene));
+        MatchmakingSlot& slot = *mSlots.back();
+        slot.SetTypeDef(mPanels.SlotType());
+        slot.SetProperty("slot_num", DataNode(i));
+        slot.SetProperty("slot", DataNode(mPanels.SlotSymbol(i)));
+        slot.Enter();
+    }
+}
+
+void MatchmakingScreen::Poll() {
+    AutoloadScreen::Poll();
+    TellAll("poll");
+}
+
+void MatchmakingScreen::Exit(UIScreen* to) {
+    TheNetSession->RemoveSink(this);
+    TheSessionMgr->RemoveSink(this);
+    TheSessionMgr->ClearPossibleAutoJoinPads();
+    mAutoJoinPads.clear();
+    TellAll("exit");
+    if (TheUIEventMgr->CurrentEvent() == "matchmaking_pad_lost") TheUIEventMgr->DismissEvent();
+    AutoloadScreen::Exit(to);
+}
+
+void MatchmakingScreen::UnloadPanels() {
+    mSlots.clear();
+    AutoloadScreen::UnloadPanels();
+}
+
+bool MatchmakingScreen::IsHere() const { return TheUI->CurrentScreen() == this && !TheUI->InTransition(); }
+
+// ---- The places
+
+MatchmakingSlot* MatchmakingScreen::FindSlot(int number) const {
+    const auto slot = std::ranges::find(mSlots, number, [](const auto& own) { return own->GetSlotNum(); });
+    return slot != mSlots.end() ? slot->get() : nullptr;
+}
+
+MatchmakingSlot* MatchmakingScreen::FindSlot(const User* user) const {
+    const auto slot =
+        std::ranges::find(mSlots, user, [](const auto& own) -> const User* { return own->GetUser(); });
+    return user && slot != mSlots.end() ? slot->get() : nullptr;
+}
+
+// The handlers for what the place offers now, then the place itself.
+DataNode MatchmakingScreen::OptionHandle(MatchmakingSlot* slot, DataArray* message) {
+    const DataNode answer = mPanels.Run(slot->GetOptionSym(), slot, message);
+    return answer.Type() != kDataUnhandled ? answer : slot->Handle(message, false);
+}
+
+// Only for scripts: the scenes are polled and left with their panel.
+void MatchmakingScreen::TellAll(Symbol name) {
+    const Message message(name);
+    for (const auto& slot : mSlots)
+        if (mPanels.Run(slot->GetOptionSym(), slot.get(), message).Type() == kDataUnhandled)
+            slot->HandleType(message);
+}
+
+static bool SaysNo(const DataNode& answer) { return answer.Type() != kDataUnhandled && answer.Int() == 0; }
+
+bool MatchmakingScreen::IsEveryLocalSlotReady() const {
+    return std::ranges::all_of(mSlots, [](const auto& slot) {
+        return !slot->IsLocal() || slot->GetOption() == MatchmakingSlot::kReady;
+    });
+}
+
+bool MatchmakingScreen::IsEveryoneReady() {
+    if (TheGameMode->InMode("story") && !IsEveryLocalSlotReady()) return false;
+    const Message question("is_ready");
+    for (const auto& slot : mSlots)
+        if (SaysNo(OptionHandle(slot.get(), question))) return false;
+    return !SaysNo(HandleType(question));
+}
+
+bool MatchmakingScreen::IsFull() const {
+    return TheRovuUserMgr->GetNumParticipants() == (TheGameMode->InMode("h2h") ? 2 : RovuUserMgr::kNumSlots);
+}
+
+void MatchmakingScreen::UpdateAll() {
+    Matchmaker& matchmaker = *TheSessionMgr->GetMatchmaker();
+    if (matchmaker.IsFinding() && IsFull()) matchmaker.CancelFind();
+    for (const auto& slot : mSlots) slot->Update();
+    UpdateHelpbar();
+    HandleType(Message("update"));
+}
+
+void MatchmakingScreen::UpdateH2hSlotNames() {
+    if (!TheGameMode->InMode("h2h")) return;
+    const RovuUser* first = TheRovuUserMgr->GetParticipantByIndex(0);
+    const Symbol instrument = ControllerTypeToSym(first ? first->GetControllerType() : kControllerNone);
+    for (const auto& slot : mSlots) slot->SetProperty("slot", DataNode(instrument));
+}
+
+// ---- Buttons and components: everybody's go to their own place
+
+// Two frets stand for the lobby's own actions, but where somebody chooses a part with them.
+JoypadAction MatchmakingScreen::ActionFor(JoypadButton button, const RovuUser* user) const {
+    const MatchmakingSlot* slot = FindSlot(user);
+    if (slot && !slot->UseButtonExtendedOptions()) return kActionNone;
+    if (button == kPadNorth) return kActionOption1;
+    return button == kPadWest ? kActionOption2 : kActionNone;
+}
+
+static bool MayChooseInstrument(const LocalRovuUser* user) {
+    return !user->IsParticipating() && PadsSource(user->GetPadNum()) != PadSource::Instrument;
+}
+
+bool MatchmakingScreen::CanSomebodyChooseInstrument() {
+    std::vector<LocalRovuUser*> users;
+    TheRovuUserMgr->GetLocalNonParticipantsWithAnyController(users);
+    return std::ranges::any_of(users, MayChooseInstrument);
+}
+
+// Whoever holds a keyboard or a plain controller says with up and down what it is to be, before joining.
+bool MatchmakingScreen::ChooseInstrument(const LocalRovuUser* user, JoypadAction action) {
+    constexpr PadKind kKinds[] = {PadKind::Drums, PadKind::Guitar, PadKind::Plain}; // by controller type
+    constexpr ControllerType kOrder[] = {kControllerGuitar, kControllerDrum, kControllerMic};
+    const int step = action == kActionDown ? 1 : action == kActionUp ? -1 : 0;
+    const int pad = user->GetPadNum();
+    if (step == 0 || !MayChooseInstrument(user)) return false;
+    const int count = static_cast<int>(std::size(kOrder));
+    const auto now = std::ranges::find(kOrder, user->ConnectedControllerType()) - std::begin(kOrder);
+    PadsSetKind(pad, kKinds[kOrder[(now + count + step) % count]]);
+    return true;
+}
+
+DataNode MatchmakingScreen::OnButtonDown(Args args) {
+    ButtonDownMsg press(args.Message());
+    LocalRovuUser* user = TheRovuUserMgr->GetLocalRovuUser(press.GetUser());
+    if (ThePlatformMgr.IsControllerOverflow()) return DataNode(1);
+    if (!user || TheUIEventMgr->HasActiveDialogEvent() || !IsHere()) return DataNode::Unhandled();
+    if (ChooseInstrument(user, press.GetAction())) return DataNode(1);
+
+    MatchmakingSlot* target = FindSlot(user);
+    for (size_t i = 0; !target && i < mSlots.size(); ++i)
+        if (mSlots[i]->AllowButtonMsg(user)) target = mSlots[i].get();
+    if (!target) return DataNode(1);
+    const UIComponent* focus = target->GetPanelDir()->FocusComponent();
+    if (focus && focus->GetState() == UIComponent::kSelecting) return DataNode(0);
+    const JoypadAction renamed = ActionFor(press.GetButton(), user);
+    if (renamed == kActionNone) return OptionHandle(target, press);
+    return OptionHandle(target,
+                        ButtonDownMsg(press.GetUser(), press.GetButton(), renamed, press.GetPadNum()));
+}
+
+// Of components in the place of the user whom the message names.
+DataNode MatchmakingScreen::OnComponentMsg(Args args) {
+    if (TheUIEventMgr->HasActiveDialogEvent()) return DataNode::Unhandled();
+    if (TheUI->InTransition()) return DataNode(0);
+    MatchmakingSlot* slot = FindSlot(args.Obj<User>(1));
+    return slot ? OptionHandle(slot, args.Message()) : DataNode::Unhandled();
+}
+
+DataNode MatchmakingScreen::OnComponentFocus(Args args) {
+    if (TheUIEventMgr->HasActiveDialogEvent()) return DataNode::Unhandled();
+    const auto* scene = args.Obj<PanelDir>(2);
+    for (const auto& slot : mSlots)
+        if (slot->GetPanelDir() == scene) return OptionHandle(slot.get(), args.Message());
+    return DataNode(0);
+}
+
+// At another console. The focus never moves on the screen as a whole.
+DataNode MatchmakingScreen::OnNetComponentMsg(Args args) {
+    MatchmakingSlot* slot = FindSlot(args.Obj<User>(0));
+    if (args.Name() == "net_component_focus") {
+        if (slot && !TheUI->InTransition()) OptionHandle(slot, args.Message());
+        return DataNode(1);
+    }
+    PanelDir* scene = slot ? slot->GetPanelDir() : nullptr;
+    if (args.Name() == "net_component_select") return MirrorSelect(scene, args.Str(1));
+    return MirrorScroll(scene, args.Str(1), args.Int(2), args.Int(3));
+}
+
+// ---- Some join by themselves, one after the other: those who pressed a button on the screen before, and
+// whoever comes to the keyboard, whose key for that is all that they have to press.
+
+DataNode MatchmakingScreen::OnConnection(Args args) {
+    const JoypadConnectionMsg message(args.Message());
+    const RovuUser* user = TheRovuUserMgr->GetRovuUser(message.GetUser());
+    UpdateAll();
+    if (message.Connected() && user && !user->IsParticipating() &&
+        PadsKeyboardPlayer(message.GetPadNum()) > 0 &&
+        std::ranges::find(mKnownPads, message.GetPadNum()) == mKnownPads.end())
+        mAutoJoinPads.push_back(message.GetPadNum());
+    mKnownPads = ConnectedPads();
+    AutoJoinProcessNext();
+    return DataNode::Unhandled();
+}
+
+void MatchmakingScreen::AutoJoinProcessNext() {
+    if (mAutoJoinSlot != kNoSlot || !IsHere() || TheNetSession->IsBusy() || TheNetSession->IsDisabled())
+        return;
+    const bool finding = TheSessionMgr->GetMatchmaker()->IsFinding();
+    while (!mAutoJoinPads.empty()) {
+        const int pad = mAutoJoinPads.front();
+        mAutoJoinPads.pop_front();
+        LocalRovuUser* user = TheRovuUserMgr->GetLocalRovuUser(TheUserMgr->GetLocalUserFromPadNum(pad));
+        const auto slot = std::ranges::find_if(mSlots, [pad](const auto& own) {
+            return own->GetOption() == MatchmakingSlot::kJoin && own->CanPadJoin(pad);
+        });
+        if (user && !finding && slot != mSlots.end()) {
+            mAutoJoinSlot = (*slot)->GetSlotNum();
+            return TheSessionMgr->AddLocalUser(user);
+        }
+    }
+}
+
+DataNode MatchmakingScreen::OnAddLocalUserResult(Args args) {
+    if (MatchmakingSlot* slot = FindSlot(std::exchange(mAutoJoinSlot, kNoSlot))) slot->OnJoined(args);
+    AutoJoinProcessNext();
+    return DataNode(0);
+}
+
+DataNode MatchmakingScreen::OnTransitionComplete() {
+    for (const auto& slot : mSlots) slot->VerifyControllerTypes();
+    UpdateAll();
+    std::vector<int> pads;
+    TheSessionMgr->GetPossibleAutoJoinPads(pads);
+    TheSessionMgr->ClearPossibleAutoJoinPads();
+    if (!pads.empty()) mAutoJoinPads.assign(pads.begin(), pads.end());
+    AutoJoinProcessNext();
+    return DataNode::Unhandled();
+}
+
+// ---- Leaving
+
+void MatchmakingScreen::GoBack() {
+    std::vector<LocalRovuUser*> band;
+    TheRovuUserMgr->GetLocalParticipants(band);
+    if (!band.empty())
+        Handle(Message("on_confirm_back"), true);
+    else if (const DataNode* back = Property("back", false))
+        TheUI->GotoScreen(ObjectDir::sMainDir->Find<UIScreen>(back->Str()), false, true);
+}
+
+void MatchmakingScreen::AbandonSession() {
+    mAbandonPending = TheNetSession->IsBusy();
+    if (mAbandonPending) return;
+    for (const auto& slot : mSlots) slot->RemovePlayer();
+    UpdateAll();
+    const Symbol event = TheUIEventMgr->CurrentEvent();
+    if (event == "matchmaking_pad_lost" || event == "disband") TheUIEventMgr->DismissEvent();
+}
+
+DataNode MatchmakingScreen::OnSessionBusy() {
+    if (mAbandonPending) AbandonSession();
+    if (TheNetSession->IsBusy()) return DataNode::Unhandled();
+    for (const auto& slot : mSlots) slot->VerifyControllerTypes();
+    UpdateAll();
+    AutoJoinProcessNext();
+    return DataNode::Unhandled();
+}
+
+DataNode MatchmakingScreen::OnRemoteUserLeft(Args args) {
+    if (!TheNetSession->IsDisabled() && args.Obj<RovuUser>(0) == TheSessionMgr->GetLeaderUser()) {
+        TheNetSession->Clear();
+        TheSessionMgr->GetMatchmaker()->CancelFind();
+        TheMenus->TriggerDisbandEvent(TheGameMode->InMode("h2h") ? kDisbandOpponentLeft : kDisbandLeaderLeft);
+    }
+    UpdateAll();
+    return DataNode::Unhandled();
+}
+
+// The one who holds the session goes last: the others would only get a new one to leave.
+DataNode MatchmakingScreen::OnSigninChanged() {
+    std::vector<LocalRovuUser*> users;
+    TheRovuUserMgr->GetLocalParticipants(users);
+    std::erase_if(users,
+                  [](const LocalRovuUser* user) { return !ThePlatformMgr.HasUserSigninChanged(user); });
+    std::ranges::stable_partition(
+        users, [](const LocalRovuUser* user) { return TheNetSession->GetLocalHost() != user; });
+    for (const LocalRovuUser* user : users)
+        if (MatchmakingSlot* slot = FindSlot(user)) slot->RemovePlayer();
+    return DataNode::Unhandled();
+}
+
+Yrn::Object* MatchmakingScreen::GetUserWithInvalidController() {
+    for (const auto& slot : mSlots)
+        if (slot->HasInvalidController()) return slot->GetUser();
+    return nullptr;
+}
+
+// ---- Going on: every console answers for its own players, and nobody presses anything meanwhile
+
+DataNode MatchmakingScreen::OnLockStepStart() {
+    UIScreen* screen = TheUI->CurrentScreen();
+    bool agrees = false;
+    if (screen && !TheUI->InTransition() && !TheUIEventMgr->HasActiveDialogEvent()) {
+        const DataNode answer = screen->Handle(Message("allow_leader_to_continue"), false);
+        agrees = answer.Type() != kDataUnhandled && answer.Int() != 0 && IsEveryoneReady();
+    }
+    TheGameConfig->SetJoiningAllowed(!agrees);
+    TheInputMgr->SetNetworkBusy(true);
+    mLock.RespondToLock(agrees);
+    return DataNode(1);
+}
+
+DataNode MatchmakingScreen::OnLockStepComplete() {
+    TheInputMgr->SetNetworkBusy(false);
+    return DataNode(1);
+}
+
+// ---- The help bar
+
+void MatchmakingScreen::UpdateHelpbar() {
+    if (!IsHere() || !TheRovuUI->GetHelpBar()) return;
+    const bool finding = TheSessionMgr->GetMatchmaker()->IsFinding();
+    const struct {
+        JoypadAction action;
+        const char *widget, *text;
+    } kEntries[] = {
+        {kActionConfirm, "confirm", "key_join"},
+        {kActionStart, "confirm", "key_go_on"},
+        {kActionCancel, "cancel", "helpbar_back"},
+        {kActionOption1, "option1", finding ? "mm_hb_fmp_cancel" : "mm_hb_fmp"},
+        {kActionOption2, "option2", "mm_hb_net_options"},
+        {kActionViewModify, "view_modify",
+         TheSetlist->IsNoFailActive() ? "toggle_no_fail_off" : "toggle_no_fail_on"},
+    };
+    const DataArrayPtr config;
+    const auto add = [&config](const char* widget, const DataNode& text) {
+        config->Append(DataNode(DataArrayPtr(DataNode(Symbol(widget)), text)));
+    };
+    if (CanSomebodyChooseInstrument()) add("move", DataNode(Symbol("key_instrument")));
+    for (const auto& [action, widget, text] : kEntries) {
+        const bool allowed =
+            std::ranges::any_of(mSlots, [action](const auto& slot) { return slot->IsAllowed(action); });
+        if (allowed) add(widget, DataNode(Symbol(text)));
+    }
+    const RovuUser* leader = TheSessionMgr->GetLeaderUser();
+    if (leader && !IsLeaderLocal() && IsEveryoneReady()) {
+        add("waiting",
+            DataNode(DataArrayPtr(DataNode(Symbol("helpbar_waiting_for")), DataNode(leader->UserName()))));
+    }
+    TheRovuUI->GetHelpBar()->SetConfig(config, true);
+}

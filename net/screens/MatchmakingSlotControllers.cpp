@@ -1,0 +1,54 @@
+// Whether those who have joined still hold what they joined with. Controllers are unplugged and handed on.
+
+#include "game/RovuUserMgr.h"
+#include "meta/shell/UIEventMgr.h"
+#include "net/NetSession.h"
+#include "net/screens/MatchmakingSlot.h"
+#include "platform/PadSources.h"
+#include "system/Joypad.h"
+
+static bool IsTiedToUser(const LocalRovuUser* user) {
+    const Symbol type = JoypadControllerTypePadNum(user->GetPadNum());
+    return type == "wii_kvguitar" || type == "wii_kvdrums";
+}
+
+// Who holds what is missing, and didn't join with it.
+LocalRovuUser* MatchmakingSlot::FindInstrumentElsewhere(const LocalRovuUser* user,
+                                                        ControllerType type) const {
+    std::vector<LocalRovuUser*> others;
+    TheRovuUserMgr->GetLocalRovuUsers(others);
+    for (LocalRovuUser* other : others)
+        if (other != user && other->ConnectedControllerType() == type && other->GetControllerType() != type &&
+            !IsTiedToUser(other))
+            return other;
+    return nullptr;
+}
+
+// The first look only remembers: somebody may be about to swap controllers back.
+bool MatchmakingSlot::HasInvalidController() {
+    LocalRovuUser* user = GetUser() ? GetUser()->GetLocalRovuUser() : nullptr;
+    if (!user || TheNetSession->IsBusy()) return false;
+    const ControllerType type = user->GetControllerType();
+    if (type == kControllerMic || user->IsControllerLocked()) return false;
+    if (user->TakeUpInstrument()) {
+        user->SetPadLost(false);
+        return false;
+    }
+    const bool playsAny = PadsSource(user->GetPadNum()) != PadSource::Instrument;
+    if (playsAny && user->IsJoypadConnected()) return false; // it becomes the instrument in the next frame
+    if (!user->IsPadLost()) {
+        user->SetPadLost(true);
+    } else if (LocalRovuUser* other = FindInstrumentElsewhere(user, type)) {
+        JoypadSwapUsers(user, other);
+        user->SetPadLost(false);
+    }
+    return user->ConnectedControllerType() != type;
+}
+
+void MatchmakingSlot::VerifyControllerTypes() {
+    if (!HasInvalidController()) return;
+    if (!WarnRemovePlayer())
+        RemovePlayer();
+    else if (TheUIEventMgr->CurrentEvent() != "matchmaking_pad_lost")
+        TheUIEventMgr->TriggerEvent("matchmaking_pad_lost", Message("init", DataNode(GetUser())));
+}
