@@ -33,7 +33,7 @@ PlayerGameplayMsg::PlayerGameplayMsg(const User* user, int opcode, int a, int b,
 
 void PlayerGameplayMsg::Dispatch() {
     RovuUser* user = TheRovuUserMgr->GetRovuUser(mUser, false);
-    auto* delegator = ObjectDir::sMainDir->Find<Yrn::Object>("net_gameplay_delegator");
+    auto* delegator = ObjectDir::sMainDir->Find<Yrn::Object>("net_gameplay_delegator", false);
     if (!user || !user->GetPlayer() || !delegator) return;
     const DataArrayPtr message(new DataArray(7));
     message->Node(1) = DataNode("incoming_msg");

@@ -107,7 +107,7 @@ void LockStepMgr::OnRemoteUserLeft(Args args) {
 // ---- Messages
 
 static LockStepMgr* FindManager(const String& name) {
-    return ObjectDir::sMainDir->Find<LockStepMgr>(name.c_str());
+    return ObjectDir::sMainDir->Find<LockStepMgr>(name.c_str(), false);
 }
 
 void StartLockMsg::SetLockInfo(const RovuUser* owner, const char* manager) {

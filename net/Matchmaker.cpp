@@ -147,7 +147,7 @@ void Matchmaker::AddCustomSettings(MatchmakingSettings& settings, bool forSearch
     settings.ClearCustomSettings();
     settings.AddCustomSetting(kSettingChannel, mChannel);
     if (settings.IsRanked()) {
-        auto* menu = ObjectDir::sMainDir->Find<Yrn::Object>("main_panel");
+        auto* menu = ObjectDir::sMainDir->Find<Yrn::Object>("main_panel", false);
         const DataNode* difficulty = menu ? menu->Property("difficulty", false) : nullptr;
         settings.AddCustomSetting(kSettingDifficulty,
                                   difficulty ? SymToDifficulty(difficulty->ForceSym()) : 0);
@@ -181,6 +181,6 @@ int Matchmaker::CurrentModeFilter() const {
 void Matchmaker::UpdateUI() const {
     TheMenus->UpdateLobby();
     UIScreen* screen = TheUI ? TheUI->CurrentScreen() : nullptr;
-    if (screen && screen == ObjectDir::sMainDir->Find<UIScreen>("finding_screen"))
+    if (screen && Symbol(screen->Name()) == "finding_screen")
         screen->Handle(Message("matchmaker_update"), false);
 }

@@ -22,7 +22,7 @@ void CoattailsAchievementMsg::Dispatch() {
 }
 
 void RovuEventPreviewMsg::Dispatch() {
-    if (auto* panel = ObjectDir::sMainDir->Find<Yrn::Object>("story_rovu_event_panel"))
+    if (auto* panel = ObjectDir::sMainDir->Find<Yrn::Object>("story_rovu_event_panel", false))
         panel->Handle(Message("play_preview", int(mPreview)), true);
 }
 

@@ -60,7 +60,8 @@ void NetSession::AddLocalUser(LocalUser* user) {
 
 void NetSession::OnMsg(const AddUserResponseMsg& response) {
     if (mState != kAddingUser) return;
-    if (response.mAccepted && response.mUser != mUserToAdd->GetUserGuid()) return; // nobody asked for that one
+    if (response.mAccepted && response.mUser != mUserToAdd->GetUserGuid())
+        return; // nobody asked for that one
     if (response.mAccepted) AddLocalToSession(mUserToAdd);
     SetState(kInSession);
     Tell(AddUserResultMsg(response.mAccepted));

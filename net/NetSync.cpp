@@ -132,7 +132,7 @@ bool NetSync::AttemptTransition(UIScreen* screen, int depth) {
         return false;
     }
     TheMenus->FailOutstandingCalls();
-    const auto* loading = ObjectDir::sMainDir->Find<UIPanel>("meta_loading");
+    const auto* loading = ObjectDir::sMainDir->Find<UIPanel>("meta_loading", false);
     const bool pushed = depth != 0 && !(loading && loading->GetState() == UIPanel::kUp);
     const bool atBottom = TheUI->CurrentScreen() == TheUI->BottomScreen();
     mPendingScreen = nullptr;

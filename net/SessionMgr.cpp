@@ -173,7 +173,7 @@ DataNode SessionMgr::OnSessionReady(Args args) {
 // Unplugging a controller signs its user out.
 DataNode SessionMgr::OnSigninChanged(Args args) {
     if (!mPending.user) return DataNode::Unhandled();
-    const auto isGone = [pads = args.Int(1)](const SavePlayer& player) {
+    const auto isGone = [pads = args.Int(1) & ~args.Int(0)](const SavePlayer& player) {
         return (pads >> player.user->GetPadNum() & 1) != 0;
     };
     std::erase_if(mSavedPlayers, isGone);

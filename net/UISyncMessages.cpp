@@ -89,7 +89,7 @@ void StartTransitionMsg::Dispatch() {
 }
 
 UIScreen* StartTransitionMsg::GetScreen() const {
-    auto* screen = ObjectDir::sMainDir->Find<UIScreen>(mScreen.c_str());
+    auto* screen = ObjectDir::sMainDir->Find<UIScreen>(mScreen.c_str(), false);
     const DataNode* mirrored = screen ? screen->Property("net_sync", false) : nullptr;
     return mirrored && mirrored->Int() ? screen : nullptr;
 }

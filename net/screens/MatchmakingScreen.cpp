@@ -13,6 +13,7 @@
 #include "net/NetSession.h"
 #include "net/SessionMgr.h"
 #include "platform/PadSources.h"
+#include "synth/Synth.h"
 #include "system/JoypadMsgs.h"
 #include "system/PlatformMgr.h"
 #include "ui/PanelDir.h"
@@ -199,6 +200,8 @@ JoypadAction MatchmakingScreen::ActionFor(JoypadButton button, const RovuUser* u
     return button == kPadWest ? kActionOption2 : kActionNone;
 }
 
+static constexpr PadKind kKinds[] = {PadKind::Drums, PadKind::Guitar, PadKind::Plain}; // by controller type
+
 static bool MayChooseInstrument(const LocalRovuUser* user) {
     return !user->IsParticipating() && PadsSource(user->GetPadNum()) != PadSource::Instrument;
 }
@@ -211,7 +214,6 @@ bool MatchmakingScreen::CanSomebodyChooseInstrument() {
 
 // Whoever holds a keyboard or a plain controller says with up and down what it is to be, before joining.
 bool MatchmakingScreen::ChooseInstrument(const LocalRovuUser* user, JoypadAction action) {
-    constexpr PadKind kKinds[] = {PadKind::Drums, PadKind::Guitar, PadKind::Plain}; // by controller type
     constexpr ControllerType kOrder[] = {kControllerGuitar, kControllerDrum, kControllerMic};
     const int step = action == kActionDown ? 1 : action == kActionUp ? -1 : 0;
     const int pad = user->GetPadNum();
@@ -272,35 +274,53 @@ DataNode MatchmakingScreen::OnNetComponentMsg(Args args) {
 // ---- Some join by themselves, one after the other: those who pressed a button on the screen before, and
 // whoever comes to the keyboard, whose key for that is all that they have to press.
 
-DataNode MatchmakingScreen::OnConnection(Args args) {
-    const JoypadConnectionMsg message(args.Message());
-    const RovuUser* user = TheRovuUserMgr->GetRovuUser(message.GetUser());
+DataNode MatchmakingScreen::OnConnection() {
     UpdateAll();
-    if (message.Connected() && user && !user->IsParticipating() &&
-        PadsKeyboardPlayer(message.GetPadNum()) > 0 &&
-        std::ranges::find(mKnownPads, message.GetPadNum()) == mKnownPads.end())
-        mAutoJoinPads.push_back(message.GetPadNum());
-    mKnownPads = ConnectedPads();
+    NoticeNewPads();
     AutoJoinProcessNext();
     return DataNode::Unhandled();
 }
 
+void MatchmakingScreen::NoticeNewPads() {
+    for (int pad : ConnectedPads()) {
+        const bool isNew = std::ranges::find(mKnownPads, pad) == mKnownPads.end();
+        if (isNew && PadsKeyboardPlayer(pad) > 0) mAutoJoinPads.push_back(pad);
+    }
+    mKnownPads = ConnectedPads();
+}
+
 void MatchmakingScreen::AutoJoinProcessNext() {
-    if (mAutoJoinSlot != kNoSlot || !IsHere() || TheNetSession->IsBusy() || TheNetSession->IsDisabled())
-        return;
+    if (mAutoJoinSlot != kNoSlot || !IsHere() || TheNetSession->IsBusy()) return;
     const bool finding = TheSessionMgr->GetMatchmaker()->IsFinding();
     while (!mAutoJoinPads.empty()) {
         const int pad = mAutoJoinPads.front();
-        mAutoJoinPads.pop_front();
         LocalRovuUser* user = TheRovuUserMgr->GetLocalRovuUser(TheUserMgr->GetLocalUserFromPadNum(pad));
         const auto slot = std::ranges::find_if(mSlots, [pad](const auto& own) {
             return own->GetOption() == MatchmakingSlot::kJoin && own->CanPadJoin(pad);
         });
+        if (user && !finding && slot == mSlots.end() && TakeOpenInstrument(user))
+            return; // and joins with that
+        mAutoJoinPads.pop_front();
         if (user && !finding && slot != mSlots.end()) {
             mAutoJoinSlot = (*slot)->GetSlotNum();
             return TheSessionMgr->AddLocalUser(user);
         }
     }
+}
+
+// A keyboard or a plain controller becomes what the band still lacks, from the next frame on.
+bool MatchmakingScreen::TakeOpenInstrument(const LocalRovuUser* user) const {
+    if (!MayChooseInstrument(user)) return false;
+    for (const auto& slot : mSlots) {
+        const ControllerType instrument = slot->GetInstrument();
+        if (slot->GetUser() || instrument == kControllerNone ||
+            instrument == user->ConnectedControllerType() ||
+            (instrument == kControllerMic && TheSynth->NumConnectedMics() == 0))
+            continue;
+        PadsSetKind(user->GetPadNum(), kKinds[instrument]);
+        return true;
+    }
+    return false;
 }
 
 DataNode MatchmakingScreen::OnAddLocalUserResult(Args args) {
@@ -316,6 +336,7 @@ DataNode MatchmakingScreen::OnTransitionComplete() {
     TheSessionMgr->GetPossibleAutoJoinPads(pads);
     TheSessionMgr->ClearPossibleAutoJoinPads();
     if (!pads.empty()) mAutoJoinPads.assign(pads.begin(), pads.end());
+    NoticeNewPads(); // who came while another screen was up
     AutoJoinProcessNext();
     return DataNode::Unhandled();
 }
@@ -363,8 +384,7 @@ DataNode MatchmakingScreen::OnRemoteUserLeft(Args args) {
 DataNode MatchmakingScreen::OnSigninChanged() {
     std::vector<LocalRovuUser*> users;
     TheRovuUserMgr->GetLocalParticipants(users);
-    std::erase_if(users,
-                  [](const LocalRovuUser* user) { return !ThePlatformMgr.HasUserSigninChanged(user); });
+    std::erase_if(users, [](const LocalRovuUser* user) { return ThePlatformMgr.IsUserSignedIn(user); });
     std::ranges::stable_partition(
         users, [](const LocalRovuUser* user) { return TheNetSession->GetLocalHost() != user; });
     for (const LocalRovuUser* user : users)

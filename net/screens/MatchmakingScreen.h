@@ -58,8 +58,10 @@ private:
     static bool CanSomebodyChooseInstrument();
 
     // Users who come by themselves, leave, or break the band up
-    DataNode OnConnection(Args args);
+    DataNode OnConnection();
+    void NoticeNewPads();
     void AutoJoinProcessNext();
+    bool TakeOpenInstrument(const LocalRovuUser* user) const;
     DataNode OnAddLocalUserResult(Args args);
     DataNode OnTransitionComplete();
     DataNode OnSessionBusy();

@@ -199,7 +199,6 @@ DataNode MatchmakingSlot::OnButtonDown(Args args) {
         return DataNode(1);
     Tell(Message("update_button_pulse"));
     if (!IsAllowed(action)) return DataNode::Unhandled();
-    mScreen.RegisterButtonPress(user, press.GetButton(), action);
     switch (mOption) {
     case kJoin:
     case kSignIn:

@@ -41,6 +41,7 @@ public:
     Symbol GetOptionSym() const;
     int GetSlotNum() const { return mSlot; }
     PanelDir* GetPanelDir() const { return mScene; }
+    ControllerType GetInstrument() const; // none for any
 
     // ---- Who sits here, and who could
 
@@ -74,7 +75,6 @@ private:
 
     Option FindOption() const;
     Option FindOptionWhileEmpty() const;
-    ControllerType GetInstrument() const;
     bool IsLeader() const;
     bool WarnRemovePlayer() const;
 

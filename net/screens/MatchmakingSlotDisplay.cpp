@@ -53,12 +53,12 @@ void MatchmakingSlot::Update() {
 
 void MatchmakingSlot::ShowGroup(const char* property, bool show) {
     const DataNode* name = Property(property, false);
-    if (auto* group = name ? mScene->Find<RndGroup>(name->Str()) : nullptr) group->SetShowing(show);
+    if (auto* group = name ? mScene->Find<RndGroup>(name->Str(), false) : nullptr) group->SetShowing(show);
 }
 
 void MatchmakingSlot::UpdateDisplay() {
     mScreen.UpdateH2hSlotNames();
-    if (auto* names = mScene->Find<UIList>("user_name.lst")) {
+    if (auto* names = mScene->Find<UIList>("user_name.lst", false)) {
         names->SetProvider(&mNames);
         names->AutoScroll();
     }
@@ -113,6 +113,6 @@ void MatchmakingSlot::ShowJoinIcons() {
 
 // The list keeps a plain pointer to its rows.
 void MatchmakingSlot::ReleaseNames() {
-    auto* names = mScene ? mScene->Find<UIList>("user_name.lst") : nullptr;
+    auto* names = mScene ? mScene->Find<UIList>("user_name.lst", false) : nullptr;
     if (names) names->SetProvider(names); // rows of its own
 }

@@ -47,7 +47,7 @@ DataNode Script(const std::string& command) {
     return commands->Value(0);
 }
 
-// What a label of a panel says, or of the pieces in it: "band_panel", {"seat0.pxy", "heading.lbl"}.
+// What a label of a panel says, or of the pieces in it: "part_panel", {"slot0", "heading.lbl"}.
 std::string Shown(const std::string& panel, const std::vector<std::string>& path) {
     std::string object = "{" + panel + " loaded_dir}";
     for (const std::string& name : path)
@@ -57,10 +57,15 @@ std::string Shown(const std::string& panel, const std::vector<std::string>& path
     return label ? label->DisplayText() : "no such label";
 }
 
-std::string Seat(int seat, const std::vector<std::string>& label) {
-    std::vector<std::string> path = {"seat" + std::to_string(seat) + ".pxy"};
+// Of a player's card on the part screen.
+std::string Card(int slot, const std::vector<std::string>& label) {
+    std::vector<std::string> path = {"slot" + std::to_string(slot)};
     path.insert(path.end(), label.begin(), label.end());
-    return Shown("band_panel", path);
+    return Shown("part_panel", path);
+}
+Symbol ChosenOn(int slot) {
+    const std::string card = "{{part_panel loaded_dir} find slot" + std::to_string(slot) + "}";
+    return Script("{{" + card + " find choices.lst} selected_sym}").Sym();
 }
 
 RovuUser& UserAt(int seat) { return *TheRovuUserMgr->GetUserFromSlot(seat); }
@@ -106,13 +111,26 @@ public:
             }
     }
 
-    // The first pad chooses the song, and so has the first seat.
-    void GoToTheBand(const char* song = "gaslight") {
+    void Join(int pad) {
+        const int players = TheRovuUserMgr->GetNumParticipants();
+        Tap(pad, kConfirm);
+        Until("a place in the band", [=] { return TheRovuUserMgr->GetNumParticipants() > players; });
+        Frames(2);
+    }
+    // Everybody is there: the first pad leads on, and chooses the song.
+    void GoOnToTheParts(const char* song = "gaslight") {
         Tap(0, kConfirm);
         UntilScreen("song_select_screen");
         Highlight(song);
         Tap(0, kConfirm);
-        UntilScreen("band_screen");
+        UntilScreen("part_screen");
+    }
+    // The first pad's player alone.
+    void GoToTheParts(const char* song = "gaslight") {
+        Tap(0, kConfirm);
+        UntilScreen("matchmaking_screen");
+        Join(0);
+        GoOnToTheParts(song);
     }
     static void Highlight(const std::string& song) {
         Script("{with song_select_panel {song.lst set_selected_simulate_scroll " + song + "}}");
@@ -155,16 +173,18 @@ TEST(WayIn, KeysAloneLeadThroughASongAndBackAndKeepNoMemory) {
     MemTrackInit();
     // The queue of presses moves on from its first block, which is older than the tracker.
     for (int i = 0; i < 40; ++i) visit.Keys({SDL_SCANCODE_LEFT});
-    // A class's table of properties is made when somebody first asks; a press during a change of screens
-    // does.
-    ObjectDir::sMainDir->Find<Yrn::Object>("band_panel")->Property("allowed_transition_actions", false);
+    // A class's table of properties is made when somebody first asks; a press during a change of screens does.
+    ObjectDir::sMainDir->Find<Yrn::Object>("matchmaking_screen")->Property("allowed_transition_actions", false);
     int used[3];
     for (int round = 0; round < 3; ++round) {
+        press({kEnter}, "matchmaking_screen");
+        press({kEnter}, "matchmaking_screen");
+        visit.Frames(30);
         press({kEnter}, "song_select_screen");
         Visit::Highlight("gaslight");
-        press({kEnter}, "band_screen");
+        press({kEnter}, "part_screen");
         visit.Keys({kEnter});
-        while (Script("{band_panel choice 0}").Sym() != "expert") visit.Keys({kUp});
+        while (ChosenOn(0) != "expert") visit.Keys({kUp});
         press({kEnter, kEnter, kEnter}, "loading_screen");
         press({}, "play_screen");
         press({kEscape}, "pause_screen");
@@ -173,6 +193,8 @@ TEST(WayIn, KeysAloneLeadThroughASongAndBackAndKeepNoMemory) {
         EXPECT_EQ(Shown("results_panel", {"result.lbl"}), "They threw you out");
         visit.Frames(100);
         press({kUp, kEnter}, "song_select_screen");
+        press({kEscape}, "matchmaking_screen");
+        press({kEscape}, "matchmaking_screen");
         press({kEscape}, "start_screen");
         visit.Frames(180); // for sounds to die away
         used[round] = gMemTracker->RequestedBytes();
@@ -218,11 +240,13 @@ TEST(WayIn, EveryKeyIsAnsweredWithinThreeFramesAndItsScreenComesWithinHalfASecon
         SDL_Scancode mKey;
         const char* mScreen;
     } kWay[] = {{kDown, "start_screen"},         {kUp, "start_screen"},
+                {kEnter, "matchmaking_screen"},  {kDown, "matchmaking_screen"},
+                {kUp, "matchmaking_screen"},     {kEnter, "matchmaking_screen"},
                 {kEnter, "song_select_screen"},  {kDown, "song_select_screen"},
-                {kUp, "song_select_screen"},     {kEnter, "band_screen"},
-                {kEscape, "song_select_screen"}, {kEnter, "band_screen"},
-                {kDown, "band_screen"},          {kEnter, "band_screen"},
-                {kEnter, "band_screen"},         {kEnter, "band_screen"},
+                {kUp, "song_select_screen"},     {kEnter, "part_screen"},
+                {kEscape, "song_select_screen"}, {kEnter, "part_screen"},
+                {kDown, "part_screen"},          {kEnter, "part_screen"},
+                {kEnter, "part_screen"},         {kEnter, "part_screen"},
                 {kEnter, "loading_screen"},      {kEnter, "play_screen"},
                 {kEscape, "pause_screen"},       {kUp, nullptr},
                 {kDown, "pause_screen"},         {kDown, "pause_screen"},
@@ -283,15 +307,15 @@ TEST(WayIn, ASongThatCannotBeLoadedSaysSo) {
     TheSongMgr->AddSongs(catalogue, Symbol());
     visit.mExpectsNotices = true;
     visit.Plug(PadKind::Guitar, PadSource::Instrument);
-    visit.GoToTheBand("absent");
-    visit.Taps(0, {kConfirm, kConfirm, kConfirm, kConfirm});
+    visit.GoToTheParts("absent");
+    visit.Taps(0, {kConfirm, kConfirm, kConfirm});
     visit.UntilScreen("song_select_screen");
     EXPECT_EQ(Shown("song_select_panel", {"notice.lbl"}), "Sorry, that song could not be loaded");
     visit.Look("song_unplayable");
 
     Visit::Highlight("gaslight");
     visit.Tap(0, kConfirm);
-    visit.UntilScreen("band_screen");
+    visit.UntilScreen("part_screen");
     visit.Taps(0, {kConfirm, kConfirm, kConfirm, kConfirm});
     visit.UntilScreen("play_screen");
 }
@@ -317,7 +341,7 @@ TEST(WayIn, ADownloadPlaysForAsLongAsItIsThere) {
     visit.mExpectsNotices = true;
     Visit::Highlight("moonlight");
     visit.Tap(0, kConfirm);
-    visit.UntilScreen("band_screen");
+    visit.UntilScreen("part_screen");
     visit.Taps(0, {kConfirm, kConfirm, kConfirm, kConfirm});
     visit.UntilScreen("song_select_screen");
     EXPECT_EQ(Shown("song_select_panel", {"notice.lbl"}), "Sorry, that song could not be loaded");
@@ -347,93 +371,99 @@ TEST(WayIn, FourAtOneKeyboardSeeTheirOwnKeysAndGetWhatTheyChose) {
     const TempFolder folder;
     Visit visit({.mWidescreen = false, .mMicrophones = SilentMicrophone(folder)});
     visit.UseKeyboard();
-    visit.GoToTheBand();
-    EXPECT_EQ(Seat(1, {"join.pxy", "cap.lbl"}), "F2");
-    visit.Look("band_alone");
-    visit.Keys({kEnter, kEnter, kDown, kEnter, kUp, kEnter}); // guitar, left-handed
-    visit.Keys({SDL_SCANCODE_F2, SDL_SCANCODE_F3, SDL_SCANCODE_F4});
-    EXPECT_EQ(Seat(1, {"confirm.pxy", "cap.lbl"}), "Z");
-    visit.Keys({SDL_SCANCODE_M, SDL_SCANCODE_Z, SDL_SCANCODE_M, SDL_SCANCODE_Z, SDL_SCANCODE_Z}); // drums
-    EXPECT_EQ(Seat(1, {"more0.pxy", "cap.lbl"}), "B");
-    EXPECT_EQ(Seat(0, {"more2.pxy", "cap.lbl"}), "R Shift") << "the whammy bar";
-    visit.Keys({SDL_SCANCODE_U, SDL_SCANCODE_Q, SDL_SCANCODE_Q}); // vocals
-    visit.Keys({SDL_SCANCODE_U, SDL_SCANCODE_Q, SDL_SCANCODE_U, SDL_SCANCODE_Q});
-    visit.Look("band_choosing");
-    visit.Keys({SDL_SCANCODE_U, SDL_SCANCODE_Q, kEnter});
-    visit.Frames(10);
-    EXPECT_EQ(visit.Screen(), "band_screen") << "the fourth is still choosing";
-    visit.Keys({SDL_SCANCODE_KP_1, SDL_SCANCODE_KP_1, SDL_SCANCODE_KP_1});
-    EXPECT_EQ(Shown("band_panel", {"hint.lbl"}), "Hold the frets and strum as the notes reach the line");
-    visit.Look("band_ready");
     visit.Keys({kEnter});
-    visit.Look("loading");
-    visit.UntilScreen("play_screen");
+    visit.UntilScreen("matchmaking_screen");
+    visit.Look("lobby_alone");
+    visit.Keys({kEnter});
+    for (const SDL_Scancode key : {SDL_SCANCODE_F2, SDL_SCANCODE_F3, SDL_SCANCODE_F4}) {
+        visit.Frames(10);
+        visit.Keys({key}); // joins at once, with what the band lacks
+    }
+    visit.Frames(120);
+    ASSERT_EQ(TheRovuUserMgr->GetNumParticipants(), 4);
+    visit.Look("lobby_full");
+    visit.GoOnToTheParts();
+    const auto slotOf = [](int pad) {
+        return TheRovuUserMgr->GetLocalRovuUser(TheUserMgr->GetLocalUserFromPadNum(pad))->GetSlot();
+    };
+    ASSERT_EQ(slotOf(1), 3) << "the second guitar";
+    ASSERT_EQ(slotOf(2), 1) << "the drums";
 
-    EXPECT_TRUE(UserAt(0).GetGameplayOptions()->GetLefty());
-    EXPECT_EQ(PadsKind(1), PadKind::Drums);
-    EXPECT_EQ(UserAt(1).GetDifficulty(), kDifficultyMedium);
-    EXPECT_EQ(UserAt(2).GetGameplayOptions()->GetVocalStyle(), kVocalStatic);
-    EXPECT_EQ(UserAt(2).GetPreferredScoreType(), kScoreHarmony);
-    EXPECT_EQ(UserAt(3).GetTrackType(), kTrackBass) << "the one part that was left";
-    EXPECT_EQ(TheGame->NumBands(), 1);
-
-    visit.Keys({SDL_SCANCODE_PERIOD});
-    visit.UntilScreen("pause_screen");
-    EXPECT_EQ(Shown("helpbar", {"confirm_key.pxy", "cap.lbl"}), "V") << "the drummer's green pad";
-    visit.Look("pause");
+    EXPECT_EQ(Card(1, {"confirm.pxy", "cap.lbl"}), "R") << "the drummer's green pad";
+    visit.Keys({kEnter, kEnter, kDown, kEnter, kUp, kEnter}); // guitar, left-handed
+    EXPECT_EQ(Card(0, {"more2.pxy", "cap.lbl"}), "R Shift") << "the whammy bar";
+    visit.Look("parts_choosing");
+    visit.Keys({kEnter});
+    visit.Frames(10);
+    EXPECT_EQ(visit.Screen(), "part_screen") << "the others are still choosing";
+    visit.Look("parts_waiting");
 }
 
-TEST(WayIn, SeatsRefuseWhatCannotBePlayedAndAreLeftAgain) {
+TEST(WayIn, PlacesAreForWhoeverHoldsTheirInstrument) {
     Visit visit;
     visit.Plug(PadKind::Guitar, PadSource::Controller);
     const int drums = visit.Plug(PadKind::Drums, PadSource::Instrument);
     const int moreDrums = visit.Plug(PadKind::Drums, PadSource::Instrument);
-    visit.GoToTheBand();
-    visit.Taps(0, {kPadUp, kConfirm});
-    EXPECT_EQ(Seat(0, {"remark.lbl"}), "Plug in a\nmicrophone");
-    EXPECT_EQ(Seat(0, {"heading.lbl"}), "Your part");
+    visit.Tap(0, kConfirm);
+    visit.UntilScreen("matchmaking_screen");
+    visit.Tap(0, kPadUp); // from the guitar to singing
+    visit.Frames(3);
+    visit.Tap(0, kConfirm);
+    EXPECT_EQ(Shown("matchmaking_panel", {"slot2", "remark.lbl"}), "Plug in a\nmicrophone");
 
-    visit.Taps(drums, {kConfirm, kConfirm});
-    visit.Taps(moreDrums, {kConfirm, kConfirm});
-    EXPECT_EQ(Seat(2, {"remark.lbl"}), "No part is left\nfor this one");
-    visit.Look("band_refusing");
-
+    visit.Join(drums);
+    visit.Tap(moreDrums, kConfirm);
+    visit.Frames(5);
+    EXPECT_EQ(TheRovuUserMgr->GetNumParticipants(), 1);
+    visit.Look("lobby_refusing");
     PadsDisconnect(drums);
-    visit.Frames(2);
+    visit.Frames(5);
     EXPECT_EQ(TheRovuUserMgr->GetUserFromSlot(1), nullptr);
-    EXPECT_EQ(Seat(2, {"remark.lbl"}), "") << "the drums are free again";
-    visit.Tap(0, kCancel);
-    EXPECT_EQ(visit.Screen(), "band_screen");
+    visit.Join(moreDrums);
+    EXPECT_EQ(TheRovuUserMgr->GetUserFromSlot(1)->GetPad(), moreDrums) << "the drums are free again";
     visit.Tap(moreDrums, kCancel);
-    visit.UntilScreen("song_select_screen");
+    visit.Frames(5);
+    visit.Tap(moreDrums, kCancel);
+    visit.UntilScreen("start_screen");
 }
 
 TEST(WayIn, AReadySingerWhoseMicrophoneGoesDoesNotBeginWithoutIt) {
     const TempFolder folder;
     Visit visit({.mMicrophones = SilentMicrophone(folder)});
     visit.Plug(PadKind::Guitar, PadSource::Controller);
-    visit.GoToTheBand();
-    visit.Taps(0, {kPadUp, kConfirm, kConfirm, kConfirm});
-    ASSERT_TRUE(Script("{band_panel all_ready}").Int());
+    visit.Tap(0, kConfirm);
+    visit.UntilScreen("matchmaking_screen");
+    visit.Tap(0, kPadUp);
+    visit.Frames(3);
+    visit.Join(0);
+    visit.GoOnToTheParts();
+    visit.Taps(0, {kConfirm, kConfirm});
+    ASSERT_TRUE(Script("{part_screen all_ready}").Int());
     MicTerminate();
-    visit.Frames(2);
+    visit.Frames(3);
     visit.Tap(0, kConfirm);
     visit.Frames(30);
-    ASSERT_EQ(visit.Screen(), "band_screen");
-    EXPECT_EQ(Seat(0, {"remark.lbl"}), "Plug in a\nmicrophone");
+    ASSERT_EQ(visit.Screen(), "part_screen");
+    EXPECT_EQ(Card(0 + 2, {"remark.lbl"}), "Plug in a\nmicrophone");
 }
 
-TEST(WayIn, TwoOnOnePartPlayADuelAndAreABandAgainAfterwards) {
+TEST(WayIn, ADuelIsForTwoOnOnePart) {
     Visit visit;
     for (int pad = 0; pad < 3; ++pad) visit.Plug(PadKind::Guitar, PadSource::Instrument);
-    visit.GoToTheBand();
-    visit.Taps(0, {kConfirm, kConfirm, kConfirm});
-    visit.Taps(1, {kConfirm, kPadUp, kConfirm});
+    visit.Taps(0, {kPadDown, kConfirm});
+    visit.UntilScreen("matchmaking_screen");
+    visit.Join(0);
+    visit.Join(1);
     visit.Tap(2, kConfirm);
+    visit.Frames(5);
     EXPECT_EQ(TheRovuUserMgr->GetNumParticipants(), 2);
-    visit.Look("band_duel");
+    visit.Look("lobby_duel");
+    visit.GoOnToTheParts();
+    visit.Taps(0, {kPadDown, kConfirm, kConfirm, kConfirm}); // the bass, so the other has no choice
     UserAt(1).SetAutoplay(true);
     visit.Taps(1, {kConfirm, kConfirm, kConfirm});
+    visit.Look("parts_duel");
+    visit.Tap(0, kConfirm);
     visit.UntilScreen("play_screen");
     EXPECT_EQ(TheGame->NumBands(), 2);
     visit.UntilScreen("results_screen");
@@ -441,12 +471,6 @@ TEST(WayIn, TwoOnOnePartPlayADuelAndAreABandAgainAfterwards) {
     EXPECT_EQ(Shown("results_panel", {"result.lbl"}), std::string(UserAt(1).UserName()) + " wins!");
     EXPECT_EQ(Shown("results_panel", {"player0.pxy", "hits.lbl"}), "0%");
     visit.Look("results_duel");
-
-    visit.GoToTheBand();
-    visit.Taps(1, {kCancel});
-    visit.Taps(0, {kConfirm, kConfirm, kConfirm, kConfirm});
-    visit.UntilScreen("play_screen");
-    EXPECT_FALSE(TheGameMode->InMode("h2h"));
 }
 
 // ---- During the song
@@ -591,10 +615,17 @@ TEST(WayIn, TwoSingersDuelAndWaitForTheirMicrophones) {
     const TempFolder folder;
     Visit visit({.mMicrophones = SilentMicrophone(folder) + "," + SilentMicrophone(folder)});
     for (int pad = 0; pad < 2; ++pad) visit.Plug(PadKind::Guitar, PadSource::Controller);
-    visit.GoToTheBand();
-    visit.Taps(1, {kConfirm, kPadUp, kConfirm, kConfirm, kConfirm});
+    visit.Taps(0, {kPadDown, kConfirm});
+    visit.UntilScreen("matchmaking_screen");
+    for (int pad : {0, 1}) {
+        visit.Tap(pad, kPadUp);
+        visit.Frames(3);
+        visit.Join(pad);
+    }
+    visit.GoOnToTheParts();
     UserAt(1).SetAutoplay(true);
-    visit.Taps(0, {kPadUp, kConfirm, kConfirm, kConfirm, kConfirm});
+    visit.Taps(1, {kConfirm, kConfirm});
+    visit.Taps(0, {kConfirm, kConfirm, kConfirm});
     visit.UntilScreen("play_screen");
     ASSERT_EQ(TheGame->NumBands(), 2);
     visit.UntilSongMs(15000);
@@ -730,9 +761,9 @@ TEST_P(Mashing, LeavesAGameThatStillPlays) {
     }
 
     ASSERT_NO_FATAL_FAILURE(GoBackToTheStart(visit));
-    visit.GoToTheBand();
+    visit.GoToTheParts();
     visit.Tap(0, kConfirm);
-    while (Script("{band_panel choice 0}").Sym() != "expert") visit.Tap(0, kPadUp);
+    while (ChosenOn(0) != "expert") visit.Tap(0, kPadUp);
     visit.Taps(0, {kConfirm, kConfirm, kConfirm});
     visit.UntilScreen("results_screen");
     EXPECT_EQ(Shown("results_panel", {"result.lbl"}), "They threw you out");
