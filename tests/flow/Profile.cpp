@@ -58,9 +58,14 @@ TEST(Setlist, LeadsFromSongToSong) {
         session.Frames(30);
     };
     const auto song = [] { return Script("{meta_performer song}").Sym(); };
-    PadsSetKind(0, PadKind::Plain);
+    PadsSetKind(0, PadKind::Guitar);
     session.UntilScreen("start_screen");
     session.Tap(0, kPadSouth);
+    session.UntilScreen("matchmaking_screen");
+    for (int step = 0; step < 2; ++step) { // into the band, and on
+        session.Tap(0, kPadSouth);
+        session.Frames(30);
+    }
     session.UntilScreen("song_select_screen");
     for (const char* row : {"make_a_setlist", "lanterns", "gaslight", "play_setlist"}) choose(row);
     session.UntilScreen("part_screen");
