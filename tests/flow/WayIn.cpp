@@ -184,7 +184,7 @@ TEST(WayIn, KeysAloneLeadThroughASongAndBackAndKeepNoMemory) {
         Visit::Highlight("gaslight");
         press({kEnter}, "part_screen");
         visit.Keys({kEnter});
-        while (ChosenOn(0) != "expert") visit.Keys({kUp});
+        while (ChosenOn(0) != "expert") visit.Keys({kDown});
         press({kEnter, kEnter, kEnter}, "loading_screen");
         press({}, "play_screen");
         press({kEscape}, "pause_screen");
@@ -763,7 +763,7 @@ TEST_P(Mashing, LeavesAGameThatStillPlays) {
     ASSERT_NO_FATAL_FAILURE(GoBackToTheStart(visit));
     visit.GoToTheParts();
     visit.Tap(0, kConfirm);
-    while (ChosenOn(0) != "expert") visit.Tap(0, kPadUp);
+    while (ChosenOn(0) != "expert") visit.Tap(0, kPadDown);
     visit.Taps(0, {kConfirm, kConfirm, kConfirm});
     visit.UntilScreen("results_screen");
     EXPECT_EQ(Shown("results_panel", {"result.lbl"}), "They threw you out");
