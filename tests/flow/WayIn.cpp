@@ -184,7 +184,11 @@ TEST(WayIn, KeysAloneLeadThroughASongAndBackAndKeepNoMemory) {
         Visit::Highlight("gaslight");
         press({kEnter}, "part_screen");
         visit.Keys({kEnter});
-        while (ChosenOn(0) != "expert") visit.Keys({kDown});
+        for (int step = 0; step < 3; ++step) { // from easy to expert, each as the list comes to rest
+            visit.Keys({kDown});
+            visit.Frames(15);
+        }
+        EXPECT_EQ(ChosenOn(0), "expert");
         press({kEnter, kEnter, kEnter}, "loading_screen");
         press({}, "play_screen");
         press({kEscape}, "pause_screen");
