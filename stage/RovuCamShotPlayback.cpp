@@ -36,7 +36,7 @@ void RovuCamShot::StartTarget(Target& target) {
             return before.Figure() == figure && before.anim == target.anim;
         };
         if (!mChainedBy || std::none_of(mChainedBy->mTargets.begin(), mChainedBy->mTargets.end(), same)) {
-            const Message request(new DataArray(7));
+            const DataArrayPtr request(new DataArray(7));
             const DataNode arguments[] = {DataNode(static_cast<Yrn::Object*>(figure)),
                                           DataNode(target.anim.c_str()),
                                           DataNode(target.fastForward / FramesPerUnit()),

@@ -15,7 +15,7 @@ public:
     explicit SongRecord(const DataArray* entry); // the song's in the catalogue
 
     Symbol GetSong() const { return mShortName; }
-    const char* GetName() const { return mName; }
+    const char* GetName() const { return mName.c_str(); }
     int GetID() const { return mID; }
     Symbol GetVenue() const { return mVenue; }
     const DateTime& GetDateReleased() const { return mDateReleased; }
@@ -40,7 +40,7 @@ private:
     const Rank* Find(Symbol part) const;
 
     Symbol mShortName;
-    const char* mName;
+    String mName; // a download may leave the catalogue meanwhile
     int mID;
     Symbol mVenue;
     DateTime mDateReleased;

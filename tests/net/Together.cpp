@@ -1,5 +1,6 @@
 // What several consoles do in step: locks, the common start, the songs that all have, mirrored objects, and
 // who sits where.
+ #include "game/Scoring.h"
 #include "Console.h"
 
 #include "net/GameMessages.h"
@@ -29,6 +30,7 @@ protected:
         return message;
     }
 
+    Scoring mScoring; // for the game that some of them start
     RovuUser* mFriend;
     Listener mOwner;
 };

@@ -106,7 +106,7 @@ TEST_F(CameraShots, KeepTheirViewWhenTheirTargetsChange) {
     const DataNode zero(0);
     DataArrayPtr path(Symbol("keyframes"), zero, Symbol("targets"), zero);
     shot->InsertProperty(path, DataNode(static_cast<Yrn::Object*>(nullptr)));
-    shot->SetProperty(DataReadString("keyframes 0 targets 0 entity", ScriptTrust::kDisc),
+    shot->SetProperty(DataArrayPtr(DataReadString("keyframes 0 targets 0 entity", ScriptTrust::kDisc)),
                       static_cast<Yrn::Object*>(singer));
     shot->SetFrame(0, 1);
     const Vector2 after = OnScreen({3, 40, 5});
