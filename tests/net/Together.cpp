@@ -1,8 +1,8 @@
 // What several consoles do in step: locks, the common start, the songs that all have, mirrored objects, and
 // who sits where.
- #include "game/Scoring.h"
 #include "Console.h"
 
+#include "game/Scoring.h"
 #include "net/GameMessages.h"
 #include "net/LockStepMgr.h"
 #include "net/SongSyncPanel.h"
