@@ -6,6 +6,7 @@
 #include "core/DataFunc.h"
 #include "core/Dir.h"
 #include "core/DirLoader.h"
+#include "core/MakeString.h"
 #include "render/Cam.h"
 #include "render/Poll.h"
 
@@ -65,6 +66,18 @@ bool CharUtlIsAnimatable(RndTransformable* trans) {
     if (dynamic_cast<RndCam*>(trans) || dynamic_cast<RndDir*>(trans)) return false;
     if (trans->ClassName() == kCollide || trans->ClassName() == kCuff) return false;
     return std::strncmp(trans->Name(), "spot_", 5) != 0;
+}
+
+String CharUtlFlagString(std::span<const std::pair<int, const char*>> names, int flags) {
+    String text;
+    for (const auto& [flag, name] : names) {
+        if (!(flags & flag)) continue;
+        if (!text.empty()) text += "|";
+        text += name;
+        flags &= ~flag;
+    }
+    if (flags != 0 || text.empty()) text += MakeString(text.empty() ? "0x%x" : "|0x%x", flags);
+    return text;
 }
 
 void CharUtlMergeBones(ObjectDir* from, ObjectDir* to, int context) {

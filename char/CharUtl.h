@@ -5,6 +5,8 @@
 
 #include "render/MeshDeform.h"
 
+#include <span>
+#include <utility>
 #include <vector>
 
 class Character;
@@ -16,6 +18,9 @@ void CharUtlInit(); // registers the script functions
 RndTransformable* CharUtlFindBone(const char* name, ObjectDir* dir);
 // Whether something in a figure is a bone that clips may move.
 bool CharUtlIsAnimatable(RndTransformable* trans);
+
+// The flags of a clip as text, "P|S"; those without a name follow as a number.
+String CharUtlFlagString(std::span<const std::pair<int, const char*>> names, int flags);
 
 // Gives the bones of a skeleton the channels that another one's have, in this context.
 void CharUtlMergeBones(ObjectDir* from, ObjectDir* to, int context);

@@ -5,6 +5,7 @@
 
 #include "char/CharClipGroup.h"
 #include "char/CharDriver.h"
+#include "char/CharUtl.h"
 #include "core/DataUtl.h"
 #include "core/Debug.h"
 #include "core/MakeString.h"
@@ -69,17 +70,7 @@ const char* TempoName(int flags) {
 
 } // namespace
 
-String CompositeCharacter::FlagString(int flags) {
-    String text;
-    for (const auto& [flag, name] : kFlagNames) {
-        if (!(flags & flag)) continue;
-        if (!text.empty()) text += "|";
-        text += name;
-        flags &= ~flag;
-    }
-    if (flags != 0 || text.empty()) text += MakeString(text.empty() ? "0x%x" : "|0x%x", flags);
-    return text;
-}
+String CompositeCharacter::FlagString(int flags) { return CharUtlFlagString(kFlagNames, flags); }
 
 // ---- States
 

@@ -3,6 +3,7 @@
 #include "char/CharClipGroup.h"
 #include "char/CharDriver.h"
 #include "char/CharServoBone.h"
+#include "char/CharUtl.h"
 #include "core/FileUtil.h"
 #include "core/MakeString.h"
 #include "core/Msg.h"
@@ -116,17 +117,7 @@ const Properties<V6Character> V6Character::kProperties = {
      }},
 };
 
-String V6Character::FlagString(int flags) {
-    String text;
-    for (const auto& [flag, name] : kFlagNames) {
-        if (!(flags & flag)) continue;
-        if (!text.empty()) text += "|";
-        text += name;
-        flags &= ~flag;
-    }
-    if (flags != 0 || text.empty()) text += MakeString(text.empty() ? "0x%x" : "|0x%x", flags);
-    return text;
-}
+String V6Character::FlagString(int flags) { return CharUtlFlagString(kFlagNames, flags); }
 
 V6Character::V6Character()
     : mAddDriver(this), mMainDriver(this), mHeadLookAt(this), mNeckLookAt(this), mEyes(this),
