@@ -54,9 +54,9 @@ public:
 
     // ---- Connections
 
-    // Where a client sends its requests. It must stay until it is replaced.
+    // Where a client sends its requests.
     void SetOutgoingConnection(EndPoint* connection) { mOutgoingConnection = connection; }
-    EndPoint* GetOutgoingConnection() const { return mOutgoingConnection; }
+    EndPoint* GetOutgoingConnection() const { return mOutgoingConnection.Get(); }
 
     // Whose message is being processed. A null one leaves a loop-back as it is.
     void SetIncomingConnection(EndPoint* connection);
@@ -82,7 +82,7 @@ private:
     uint32_t mFlags;
     uint8_t mProtocolID = 0;
     ProtocolRequestBroker* mBroker = nullptr;
-    EndPoint* mOutgoingConnection = nullptr;
+    Ref<EndPoint> mOutgoingConnection;
     EndPoint* mIncomingConnection = nullptr;
     bool mUsesLoopback = false;
     uint32_t mCallerPID = 0;

@@ -1,0 +1,16 @@
+#pragma once
+
+// How the lobby's services can refuse, besides the codes of the layers beneath.
+
+#include "middleware/runtime/Result.h"
+
+namespace Nimbrel {
+
+inline constexpr qResult kAlreadyLoggedIn = 0x80030001; // or not connected to the service at all
+inline constexpr qResult kNotAuthenticated = 0x80030002;
+inline constexpr qResult kInvalidUsername = 0x80030064; // nobody has that name
+inline constexpr qResult kInvalidPassword = 0x80030065; // in answer to a new name: somebody has it
+inline constexpr qResult kEncryptionFailure = 0x8003006A;
+inline constexpr qResult kInvalidPID = 0x8003006B;
+
+} // namespace Nimbrel
