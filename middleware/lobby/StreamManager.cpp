@@ -1,5 +1,6 @@
 #include "middleware/lobby/StreamManager.h"
 
+#include "middleware/lobby/SecureStream.h"
 #include "middleware/transport/RootTransport.h"
 
 namespace Nimbrel {
@@ -57,6 +58,40 @@ bool StreamManager::Initialize(uint16_t port, uint8_t streamID, uint32_t flags) 
     return mIsInitialized = true;
 }
 
-ClientStreamManager::ClientStreamManager(Stream::Type type) : StreamManager(type, nullptr) {}
+void StreamManager::AssociateSecureStream() {
+    mSecureStream = std::make_unique<SecureStream>(*this);
+    mConnectionManager->AttachStream(*mSecureStream);
+    mConnectionManager->RegisterConnectionFilter(
+        [this](const Buffer& request, Buffer& reply, EndPoint& endPoint) {
+            return mSecureStream->FilterIncomingConnection(request, reply, endPoint);
+        });
+}
+
+void StreamManager::Leave(Ref<EndPoint> endPoint) {
+    constexpr uint32_t kTimeout = 5000;
+    EndPoint& leaving = *endPoint;
+    leaving._Disconnect([held = std::move(endPoint)](EndPoint&, qResult) {}, kTimeout);
+}
+
+// ---- ClientStreamManager
+
+static bool IsRequest(const Buffer& message) {
+    uint8_t key = 0;
+    return message.CopyContent(&key, sizeof key, Message::kHeaderSize) && key & Protocol::kServerKey;
+}
+
+void ClientStreamManager::Receive(EndPoint& endPoint, Buffer& message) {
+    const Credentials* credentials = GetSecureStream() ? GetSecureStream()->GetCredentials() : nullptr;
+    const bool isFromServer = credentials && credentials->Owns(endPoint);
+    if (isFromServer || !IsRequest(message)) GetProtocolRequestBroker().Receive(endPoint, message);
+}
+
+void ClientStreamManager::PeerDisconnected(EndPoint& endPoint) {
+    GetProtocolRequestBroker().PeerDisconnected(endPoint);
+}
+
+void ClientStreamManager::FaultDetection(EndPoint& endPoint, uint32_t event) {
+    GetProtocolRequestBroker().FaultDetection(endPoint, event);
+}
 
 } // namespace Nimbrel

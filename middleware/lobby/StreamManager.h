@@ -13,6 +13,8 @@
 
 namespace Nimbrel {
 
+class SecureStream;
+
 class StreamManager : public RootObject, public EndPointEventHandler {
 public:
     enum Flags : uint32_t {
@@ -26,7 +28,12 @@ public:
     // Opens the port; stream id 0 asks for any. Once.
     bool Initialize(uint16_t port, uint8_t streamID, uint32_t flags);
 
+    // Lays secure connections over this one's stream, and lets only those connect who have a ticket for the
+    // player.
+    void AssociateSecureStream();
+
     PRUDPStream& GetStream() { return *mStream; }
+    SecureStream* GetSecureStream() const { return mSecureStream.get(); } // null before
     ProtocolRequestBroker& GetProtocolRequestBroker() { return *mBroker; }
     ConnectionManager& GetConnectionManager() { return *mConnectionManager; }
     uint16_t GetPort() const { return mPort; } // the one that was bound
@@ -34,6 +41,9 @@ public:
     // Waits for connections that are being made.
     void Terminate() { mConnectionManager->Terminate(); }
     bool IsTerminated() const { return mConnectionManager->IsTerminated(); }
+
+    // Tells the peer of a connection that nobody wants any more.
+    static void Leave(Ref<EndPoint> endPoint);
 
     // What players and servers need in common to understand each other; for the managers made from now on.
     static void SetSandboxAccessKey(const String& key);
@@ -50,24 +60,19 @@ private:
     std::unique_ptr<ProtocolRequestBroker> mBroker;
     std::unique_ptr<ConnectionManager> mConnectionManager;
     std::unique_ptr<PRUDPStream> mStream;
+    std::unique_ptr<SecureStream> mSecureStream;
     bool mIsInitialized = false;
     uint16_t mPort = 0;
 };
 
-// A player's.
+// A player's. Peers may connect, but only the servers that he logged in to can ask anything of this station.
 class ClientStreamManager : public StreamManager {
 public:
-    explicit ClientStreamManager(Stream::Type type);
+    explicit ClientStreamManager(Stream::Type type) : StreamManager(type, nullptr) {}
 
-    void Receive(EndPoint& endPoint, Buffer& message) override {
-        GetProtocolRequestBroker().Receive(endPoint, message);
-    }
-    void PeerDisconnected(EndPoint& endPoint) override {
-        GetProtocolRequestBroker().PeerDisconnected(endPoint);
-    }
-    void FaultDetection(EndPoint& endPoint, uint32_t event) override {
-        GetProtocolRequestBroker().FaultDetection(endPoint, event);
-    }
+    void Receive(EndPoint& endPoint, Buffer& message) override;
+    void PeerDisconnected(EndPoint& endPoint) override;
+    void FaultDetection(EndPoint& endPoint, uint32_t event) override;
 };
 
 } // namespace Nimbrel

@@ -1,28 +1,33 @@
 #pragma once
 
-// Lets its source connect to its target. Both learn the session key from the lobby: the source with the
-// ticket, the target by deciphering the ticket itself, which to everybody else is just bytes.
+// Lets its source connect to its target. Both learn the session key from the lobby: the source together with
+// the ticket, the target by deciphering the ticket itself, which to everybody else is just bytes.
 
-#include "middleware/runtime/Key.h"
+#include "middleware/lobby/KerberosEncryption.h"
 
 namespace Nimbrel {
-
-class KerberosEncryption;
 
 class Ticket : public RefCountedObject {
 public:
     static constexpr uint32_t kSessionKeyLength = 16;
 
-    // From the lobby, for this side to present.
+    // Presented by a peer that wants to connect. Null when it was not made for whoever has this cipher.
+    static Ref<Ticket> FromPeer(const Buffer& content, const KerberosEncryption& targetsCipher,
+                                uint32_t target);
+
+    // Out of the lobby's response to a request. Null when that is not for this source, or names another
+    // target.
+    static Ref<Ticket> FromResponse(const Buffer& response, const KerberosEncryption& sourcesCipher,
+                                    uint32_t source, uint32_t target);
+
+    // ---- For the lobby: the content of a ticket, and the response that brings it to its source
+
+    static Buffer Seal(uint32_t source, const Key& sessionKey, const Key& targetsKey);
+    static Buffer MakeResponse(const Buffer& content, uint32_t target, const Key& sessionKey,
+                               const Key& sourcesKey);
+
     Ticket(const Buffer& content, uint32_t source, uint32_t target, const Key& sessionKey)
-        : mContent(content), mSource(source), mTarget(target), mSessionKey(sessionKey), mIsValid(true) {}
-
-    // From a peer that wants to connect, and not valid until it could be deciphered.
-    Ticket(const Buffer& content, uint32_t target) : mContent(content), mTarget(target) {}
-
-    // With a cipher that has the target's own key.
-    bool Decrypt(const KerberosEncryption& cipher);
-    bool IsValid() const { return mIsValid; }
+        : mContent(content), mSource(source), mTarget(target), mSessionKey(sessionKey) {}
 
     const Buffer& GetContent() const { return mContent; }
     uint32_t GetSource() const { return mSource; }
@@ -31,10 +36,8 @@ public:
 
 private:
     const Buffer mContent;
-    uint32_t mSource = 0;
-    const uint32_t mTarget;
-    Key mSessionKey;
-    bool mIsValid = false;
+    const uint32_t mSource, mTarget;
+    const Key mSessionKey;
 };
 
 } // namespace Nimbrel
