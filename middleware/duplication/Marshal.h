@@ -188,6 +188,8 @@ template <class... T> bool Get(Message& message, T&... values) {
 //
 //     AnyObject details("GameDetails", GameDetails{...});
 //     if (GameDetails read; details.Is("GameDetails") && details.Read(read)) ...
+//
+// Surplus fields are left alone, so that the beginning of a longer record can be read as a shorter one.
 
 class AnyObject {
 public:
@@ -198,6 +200,7 @@ public:
         SetRecord(message);
     }
 
+    bool IsEmpty() const { return mType.empty(); }
     const String& GetType() const { return mType; }
     bool Is(std::string_view type) const { return mType == type; }
     template <class Record> bool Read(Record& record) const {

@@ -14,51 +14,40 @@ struct ResultRange {
     uint32_t mSize = 0;
 };
 
-// A record of any class, such as a title's own gathering or a kind of message, with the name of that class in
-// front. Whoever does not know the class keeps the record as it came.
-//
-//     AnyRecord record("TextMessage", TextMessage{...});
-//     if (TextMessage read; record.Is("TextMessage") && record.Read(read)) ...
-class AnyRecord {
-public:
-    AnyRecord() = default; // holds nothing, and travels as an empty record without a name
-    template <class Record> AnyRecord(String type, const Record& record) : mType(std::move(type)) {
-        Message message;
-        Put(message, record);
-        const auto fields = message.GetBuffer().GetContent().subspan(Message::kHeaderSize);
-        mFields.assign(fields.begin(), fields.end());
-    }
-
-    bool IsEmpty() const { return mType.empty(); }
-    const String& GetType() const { return mType; }
-    bool Is(std::string_view type) const { return mType == type; }
-
-    // What follows the record's fields, as those of a class derived from it do, is left alone. False, with
-    // the record as it was, when the fields end before.
-    template <class Record> bool Read(Record& record) const {
-        Message message;
-        message.AppendRaw(mFields.data(), uint32_t(mFields.size()));
-        Record read = record;
-        if (!Get(message, read)) return false;
-        record = std::move(read);
-        return true;
-    }
-
-private:
-    friend Wire<AnyRecord>;
-
-    String mType;
-    qBuffer mFields;
+// What the lobby tells players about each other.
+struct NotificationEvent {
+    std::array<uint32_t, 4> mNumbers = {};
+    String mText;
 };
-template <> struct Wire<AnyRecord> {
-    static void Put(Message& message, const AnyRecord& record) {
-        Nimbrel::Put(message, record.mType, Buffer(std::span(record.mFields)));
-    }
-    static void Get(Message& message, AnyRecord& record) {
-        Buffer fields;
-        if (!Nimbrel::Get(message, record.mType, fields)) return;
-        record.mFields.assign(fields.GetContent().begin(), fields.GetContent().end());
-    }
+
+// Whose mailbox a message is for.
+struct MessageRecipient {
+    static constexpr uint32_t kPlayer = 1;
+
+    uint32_t mPrincipalID = 0;
+    uint32_t mType = 0;
+};
+
+// A message as its recipient's mailbox lists it.
+struct UserMessage {
+    static constexpr const char* kType = "UserMessage";
+
+    uint32_t mID = 0; // in the mailbox
+    MessageRecipient mRecipient;
+    uint32_t mSender = 0; // a principal, set by the service
+    uint32_t mField5 = 0;
+    DateTime mTime = DateTime::Never; // set by the service
+    uint32_t mLifetime = 0;           // in seconds; services may ignore it
+    uint32_t mIsStored = 0;           // 1 for one that waits in the mailbox, 0 for one that is only pushed
+    String mSubject;
+    String mSenderName;
+};
+
+struct TextMessage {
+    static constexpr const char* kType = "TextMessage";
+
+    UserMessage mMessage;
+    String mBody;
 };
 
 } // namespace Nimbrel

@@ -25,7 +25,8 @@ TEST(Gatherings, TravelWithTheNameOfTheirClass) {
     const std::vector<uint8_t> expected = {
         17,   0,    'K',  'e',  'l', 'v', 'a', 'n', 'e',  'G', 'a', 't', 'h', 'e', 'r', 'i',
         'n',  'g',  0,                                                 // its class
-        84,   0,    0,    0,                                           // the size of all that follows
+        88,   0,    0,    0,                                           // the size of all that follows,
+        84,   0,    0,    0,                                           // and of the fields
         4,    3,    2,    1,    0,   0,   0,   0,   0xE9, 3,   0,   0, // id, owner, host
         0,    0,    4,    0,                                           // participants
         1,    0,    0,    0,    0,   0,   0,   0,   0,    0,   0,   0,   0,   0,   0,   0, // policy
