@@ -42,6 +42,7 @@ public:
     void EnableSlot(int slot) { mDisabledSlots &= ~(1u << slot); }
     void DisableSlot(int slot) { mDisabledSlots |= 1u << slot; }
     bool SlotEnabled(int slot) const { return !(mDisabledSlots >> slot & 1); }
+    bool IsGem(int gem) const { return gem >= 0 && gem < static_cast<int>(mGems.size()); }
     const Gem& GetGem(int gem) const { return mGems[gem]; }
     int GetSlotsForGem(int gem) const;                // a mask
     bool HasLaneFills() const { return mCheckFills; } // or one mark for all lanes
@@ -68,7 +69,6 @@ private:
     RndDir* NowBarDir() const;
     Player* GetPlayer() const;
     const GameGem& ChartGem(int gem) const;
-    bool IsGem(int gem) const { return gem >= 0 && gem < static_cast<int>(mGems.size()); }
 
     int ShownLanes(const GameGem& gem, int startTick) const;
     RndGroup* Tails() const;

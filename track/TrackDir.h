@@ -44,6 +44,7 @@ public:
     // Widgets, here and in the subdirectories
     void ClearAllWidgets();
     void ClearAllFillWidgets();
+    RndGroup* DrawGroup() const { return mDrawGroup; } // null where the whole directory is drawn
 
     // For the editor: stops the track, and lets something come down it.
     void ToggleRunning();

@@ -23,6 +23,8 @@
 #include "meta/shell/TexLoadPanel.h"
 #include "meta/shell/Utl.h"
 #include "meta/shell/V6Label.h"
+#include "meta/training/TutorialLevelProvider.h"
+#include "meta/training/TutorialPanel.h"
 #include "net/MetaMessages.h"
 #include "net/NetSession.h"
 #include "render/PostProc.h"
@@ -51,12 +53,17 @@ void MetaPanel::Init() {
                 HeldButtonPanel, HelpBarPanel, LoadingPanel, MetaPanel, MicInputPanel, MoviePanel,
                 MultiSelectListPanel, NetworkBusyPanel, NextSongPanel, PassiveMessagesPanel, PreloadPanel,
                 RetryAudioPanel, RovuScreen, TexLoadPanel, VoiceoverPanel>();
+    RegisterAll<TutorialChallenge, TutorialLesson, TutorialPanel>();
     V6Label::Init();
     UtlInit();
     ContextCheckerInit();
+    TutorialLevelProvider::Init();
 }
 
-void MetaPanel::Terminate() { MicInputPanel::Terminate(); }
+void MetaPanel::Terminate() {
+    TutorialLevelProvider::Terminate();
+    MicInputPanel::Terminate();
+}
 
 MetaPanel::MetaPanel() { ThePlatformMgr.AddSink(this, XMPStateChangedMsg::Type()); }
 MetaPanel::~MetaPanel() = default;
