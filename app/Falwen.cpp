@@ -78,7 +78,7 @@ static constexpr AppPart kParts[] = {
      .mInit = [] { TheNet.Init(); },
      .mPoll = [] { TheNet.Poll(); },
      .mTerminate = [] { TheNet.Terminate(); }},
-    {.mName = "online service", .mInit = OnlineInit},
+    {.mName = "online service", .mInit = OnlineInit, .mPoll = OnlinePoll, .mTerminate = OnlineTerminate},
     {.mName = "profile and songs",
      .mInit = SongSelectInit,
      .mPoll = SongSelectPoll,

@@ -10,6 +10,12 @@ const Messages<Invitations> Invitations::kMessages;
 const Properties<Invitations> Invitations::kProperties;
 
 void Invitations::Init() { SetName("invitations", ObjectDir::sMainDir); }
+void Invitations::Poll() {}
+
+void Invitations::EnumerateFriends(std::vector<Friend>&, Yrn::Object* requester, FriendType) {
+    if (requester) requester->Handle(Message("invitations_op_complete", 0), false);
+}
+void Invitations::CancelEnumeration(Yrn::Object*) {}
 
 String Invitations::MakeDashed(const char* digits) {
     std::string code(digits);

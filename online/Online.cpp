@@ -11,3 +11,15 @@ void OnlineInit() {
     Vessary.Init();
     TheLeaderboards.Init();
 }
+
+void OnlinePoll() {
+    TheInvitations.Poll();
+    TheServer.Poll();
+    Vessary.Poll();
+}
+
+void OnlineTerminate() {
+    TheLeaderboards.Terminate();
+    Vessary.Terminate();
+    TheServer.Terminate();
+}

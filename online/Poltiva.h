@@ -3,8 +3,6 @@
 
 #include "core/Str.h"
 
-class Message;
-
 class Poltiva {
 public:
     Poltiva(const char* reply, bool amongFriends);
@@ -16,17 +14,4 @@ private:
     String mName;
     int mRank = 0;
     int mValue = 0;
-};
-
-// Holds the reply once the call has succeeded.
-class PoltivaResult {
-public:
-    void Update(Message*) { mUpdated = true; }
-    bool Updated() const { return mUpdated; }
-    void Clear() { mUpdated = false; }
-    const char* Str() const { return mText.c_str(); }
-
-private:
-    String mText;
-    bool mUpdated = false;
 };

@@ -32,6 +32,9 @@ constexpr Row kRows[] = {
      "the folder of saved games and downloads (default: under the user's data directory)"},
     {Setting::Address, "FALWEN_ADDRESS",
      "the only address that this copy of the game is reached at, such as 127.0.0.2"},
+    {Setting::Server, "FALWEN_SERVER",
+     "the machine that runs ./serve, for playing online: a name or an address, and :port if it is not the "
+     "usual one"},
 };
 
 } // namespace

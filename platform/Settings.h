@@ -15,7 +15,8 @@ enum class Setting {
     Picture,
     Disc,
     Storage,
-    Address
+    Address,
+    Server
 };
 
 // The variable's text, or the empty text when it is not set.

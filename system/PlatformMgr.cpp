@@ -1,16 +1,22 @@
 #include "system/PlatformMgr.h"
 
+#include "core/Config.h"
 #include "core/Debug.h"
 #include "core/Dir.h"
 #include "platform/Events.h"
 #include "platform/Pads.h"
+#include "platform/SO.h"
 #include "platform/VI.h"
 #include "platform/Window.h"
 #include "system/Joypad.h"
+#include "system/ThreadCall.h"
 #include "system/User.h"
 #include "system/VirtualKeyboard.h"
 
+#include <cctype>
 #include <cstdlib>
+#include <optional>
+#include <string>
 
 PlatformMgr& ThePlatformMgr = *new PlatformMgr;
 bool gNetworkDiscError = false;
@@ -21,6 +27,7 @@ const Messages<PlatformMgr> PlatformMgr::kMessages = {
     {"is_restarting", &PlatformMgr::IsRestarting},
     {"accept_invite", &PlatformMgr::AcceptInvite},
     {"get_username", [](PlatformMgr& platform) { return platform.GetUsername().c_str(); }},
+    {"check_profane", &PlatformMgr::CheckProfane},
     {"get_name", &PlatformMgr::GetName},
     {"is_ethernet_cable_connected", &PlatformMgr::IsEthernetCableConnected},
     {"set_screen_saver", &PlatformMgr::SetScreenSaver},
@@ -79,6 +86,63 @@ void PlatformMgr::SetConnected(bool connected) {
     if (connected == mConnected) return;
     mConnected = connected;
     Export(ConnectionStatusChangedMsg(connected), false);
+}
+
+// ---- Names
+
+class PlatformMgr::NameLookup : public ThreadCallback {
+public:
+    NameLookup(PlatformMgr& owner, const char* host) : mOwner(owner), mHost(host) {}
+
+private:
+    int ThreadStart() override {
+        mAddress = SOGetHostByName(mHost.c_str());
+        return 0;
+    }
+    void ThreadDone(int) override {
+        if (mOwner.mLookup == this) { // and not given up
+            mOwner.mLookup = nullptr;
+            mOwner.mLookedUp = mAddress ? SOInetNtoP(*mAddress).c_str() : "";
+        }
+        delete this;
+    }
+
+    PlatformMgr& mOwner;
+    const std::string mHost;
+    std::optional<uint32_t> mAddress;
+};
+
+void PlatformMgr::StartDNSLookup(const char* host) {
+    mLookup = nullptr;
+    if (SOInetPtoN(host)) {
+        mLookedUp = host;
+        return;
+    }
+    mLookup = new NameLookup(*this, host);
+    ThreadCall(mLookup);
+}
+
+bool PlatformMgr::CheckDNSLookup(String& address) {
+    if (mLookup) return false;
+    address = mLookedUp;
+    return true;
+}
+
+void PlatformMgr::CheckProfane(const char* name) {
+    const auto lower = [](std::string text) {
+        for (char& c : text) c = static_cast<char>(std::tolower(static_cast<unsigned char>(c)));
+        return text;
+    };
+    const DataArray* const server = SystemConfig("net", "server");
+    const DataArray* const refused = server ? server->FindArray("refused_words", false) : nullptr;
+    mIsProfane = false;
+    for (int i = 0; refused && i < refused->Array(1)->Size(); ++i)
+        if (lower(name).find(lower(refused->Array(1)->Str(i))) != std::string::npos) mIsProfane = true;
+}
+
+void PlatformMgr::CloseNintendoConnection() {
+    mLookup = nullptr;
+    mIsProfane = false;
 }
 
 void PlatformMgr::AcceptInvite(const char* id) {

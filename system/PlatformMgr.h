@@ -66,6 +66,18 @@ public:
     void SetOnlineTest(bool (*isOnline)()) { mIsOnline = isOnline; }
     void AcceptInvite(const char* id);
 
+    // A machine's address, which may take seconds to find. One lookup at a time; the answer is empty when
+    // nobody knows the name.
+    void StartDNSLookup(const char* host);
+    bool CheckDNSLookup(String& address); // false while it is under way
+
+    // Whether the player's new name has a word in it that the configuration refuses.
+    void CheckProfane(const char* name);
+    bool IsProfane() const { return mIsProfane; }
+    void ClearProfane() { mIsProfane = false; }
+
+    void CloseNintendoConnection(); // forgets both
+
     // ---- Controllers: more are connected than the game can use
 
     bool IsControllerOverflow() const { return mOverflow; }
@@ -91,6 +103,8 @@ public:
 
 private:
     DataNode OnDiskError(Args args);
+    class NameLookup;
+
     void PollQuit();
     void PollHomeMenu();
     void PollSignin();
@@ -104,6 +118,9 @@ private:
     unsigned mSigninChanged = 0;
     bool (*mIsOnline)() = nullptr;
     bool mConnected = false;
+    NameLookup* mLookup = nullptr; // deletes itself once it is done
+    String mLookedUp;
+    bool mIsProfane = false;
     bool mNetworkingDisabled = false;
     bool mGuideShowing = false;
     bool mOverflow = false;

@@ -3,7 +3,6 @@
 #include "game/RovuUser.h"
 #include "game/SongMgr.h"
 #include "meta/story/Story.h"
-#include "online/Poltiva.h"
 #include "online/Vessary.h"
 
 #include <algorithm>
@@ -152,10 +151,9 @@ void SongStatusMgr::UpdateLeaderboards() {
         const SongStatus::Result result = Get(mUploadedSong, mUploadedType);
         const int song = mUploadedSong;
         const ScoreType type = mUploadedType;
-        static PoltivaResult sRank; // nobody shows it
         Vessary.SubmitPlayerScore(mCatalogue.GetShortNameFromSongID(song, false), type, result.mDifficulty,
                                   result.mScore, GetTotalScore(type, false), {mUser ? mUser->GetPad() : 0},
-                                  result.mNumPlayers, this, true, sRank, false);
+                                  result.mNumPlayers, this, false, nullptr);
         failed = mUploadedSong == 0 && Get(song, type).mNeedsUpload;
     }
     mUploading = false;

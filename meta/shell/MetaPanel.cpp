@@ -27,6 +27,7 @@
 #include "meta/training/TutorialPanel.h"
 #include "net/MetaMessages.h"
 #include "net/NetSession.h"
+#include "online/MiniLeaderboard.h"
 #include "render/PostProc.h"
 #include "synth/Synth.h"
 #include "system/PlatformMgr.h"
@@ -55,6 +56,7 @@ void MetaPanel::Init() {
                 RetryAudioPanel, RovuScreen, TexLoadPanel, VoiceoverPanel>();
     RegisterAll<TutorialChallenge, TutorialLesson, TutorialPanel>();
     V6Label::Init();
+    V6MiniLeaderboardDisplay::Init();
     UtlInit();
     ContextCheckerInit();
     TutorialLevelProvider::Init();

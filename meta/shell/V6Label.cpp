@@ -6,6 +6,7 @@
 #include "game/SongMgr.h"
 #include "hud/RovuTrack.h"
 #include "meta/songselect/MetaPerformer.h"
+#include "online/LeaderboardResults.h"
 #include "system/PlatformMgr.h"
 #include "ui/UIListSlot.h"
 
@@ -61,6 +62,24 @@ void V6Label::SetScoreOrStars(const MetaPerformer* set, int value) {
         SetText(LocalizeFloat("%.2f", static_cast<float>(value) / 100));
     else
         SetInt(value, true);
+}
+
+void V6Label::SetLeaderboardTextFromRow(const PlayerResultRow* row, Symbol column) {
+    if (!row)
+        SetTextToken(Symbol());
+    else if (column == "rank")
+        SetInt(row->mRanking, false);
+    else if (column == "name" || column == "shortcut")
+        SetText(row->mName.c_str());
+    else if (column == "score")
+        SetInt(row->mScore, true);
+    else if (column == "players")
+        SetInt(row->mNumPlayers, true);
+    else if (column == "difficulty")
+        SetTextToken(row->mDifficulty < 0 ? Symbol()
+                                          : DifficultyToSym(static_cast<Difficulty>(row->mDifficulty)));
+    else
+        SetTextToken(Symbol());
 }
 
 // ---- Texts from elsewhere

@@ -8,6 +8,7 @@ class MetaPerformer;
 class RovuUser;
 class UIListSlot;
 class User;
+struct PlayerResultRow;
 
 class V6Label : public RovuLabel {
 public:
@@ -19,6 +20,8 @@ public:
     void SetIntroName(const RovuUser* user);
     void SetSongName(Symbol song);
     void SetScoreOrStars(const MetaPerformer* set, int value);
+    // What a leaderboard's row says in one of its columns; null: nothing
+    void SetLeaderboardTextFromRow(const PlayerResultRow* row, Symbol column);
     void SetMotd(Yrn::Object* source); // the message of the day, which the source is asked for
     void SetMessageTitle(const char* text) { SetText(text); }
     // A line of the credits is (kind text ...); each kind has slots of its own in the list.

@@ -133,7 +133,7 @@ private:
         ScoreType mScoreType = kScoreGuitar;
         int mScore = 0;
         bool mAmongFriends = true;
-        PoltivaResult mResult;
+        String mRank; // as the service says it
     };
 
     static bool ShouldUseBonusOutfit(Symbol venue);

@@ -96,7 +96,7 @@ void MetaPerformer::SaveAndUploadScores(const std::vector<LocalRovuUser*>& users
     for (LocalRovuUser* user : users) pads.push_back(user->GetPadNum());
     const int total = TheProfileMgr.GetProfile()->GetSongStatusMgr().GetTotalScore(type, false);
     Vessary.SubmitPlayerScore(song, type, difficulty, score, total, pads, numPlayers, this,
-                              sent.mAmongFriends, sent.mResult, true);
+                              sent.mAmongFriends, &sent.mRank);
 }
 
 // What the service did not take goes up later, unless it has been beaten since.
@@ -105,8 +105,7 @@ void MetaPerformer::OnScoreSent(bool success) {
     const std::unique_ptr<ScoreData> sent = std::move(mScoresSent.front());
     mScoresSent.erase(mScoresSent.begin());
     if (success && TheGameMode->Has("poltiva")) {
-        sent->mResult.Update(nullptr);
-        mPoltiva.emplace(sent->mResult.Str(), sent->mAmongFriends);
+        mPoltiva.emplace(sent->mRank.c_str(), sent->mAmongFriends);
         Export(Message("poltiva_done"), false);
     }
     if (success) return;

@@ -1,0 +1,91 @@
+#include "online/ContextWrapper.h"
+
+#include "online/Vessary.h"
+
+#include <algorithm>
+
+static constexpr float kContextTimeoutPeriodMs = 30'000;
+static constexpr int kNoFreeContext = 11;
+
+using Nimbrel::CallContext;
+
+// ---- ContextWrapper
+
+void ContextWrapper::SetCallbackObject(Yrn::Object* callback, TakeResults take, int id) {
+    mCall = Nimbrel::MakeRef<Nimbrel::ProtocolCallContext>();
+    mCallback = ObjectId(callback);
+    mTakeResults = std::move(take);
+    mID = id;
+    mTimer.Restart();
+}
+
+// The middleware may be reading an answer into the results right now, so the call goes first.
+void ContextWrapper::Reset() {
+    {
+        Nimbrel::ScopedCS lock(Nimbrel::Scheduler::GlobalSystemLock());
+        mCall = nullptr;
+    }
+    mCallback = {};
+    mTakeResults = nullptr;
+    mReporting = mFails = false;
+}
+
+// Whoever hears it may make new calls, cancel its own, or have all others fail.
+void ContextWrapper::Report(bool success) {
+    mReporting = true;
+    mFails = false;
+    if (success && mCallback && mTakeResults) mTakeResults();
+    if (Yrn::Object* const callback = mCallback.Get())
+        callback->Handle(VessaryOpCompleteMsg(success, 0, mID), true);
+    Reset();
+}
+
+bool ContextWrapper::Poll() {
+    switch (mCall->GetState()) {
+    case CallContext::Available:
+        return true;
+    case CallContext::CallInProgress:
+        mTimer.Split();
+        return mTimer.Ms() <= kContextTimeoutPeriodMs;
+    case CallContext::CallSuccess:
+        Report(true);
+        return true;
+    case CallContext::CallFailure:
+    case CallContext::CallCancelled:
+        Report(false);
+        return true;
+    }
+    return true;
+}
+
+// ---- ContextWrapperPool
+
+ContextWrapper* ContextWrapperPool::NewContextWrapper(Yrn::Object* callback, ContextWrapper::TakeResults take,
+                                                      int id) {
+    const auto free = std::ranges::find_if_not(mWrappers, &ContextWrapper::IsBusy);
+    if (free == mWrappers.end()) {
+        if (callback) callback->Handle(VessaryOpCompleteMsg(false, kNoFreeContext, id), true);
+        return nullptr;
+    }
+    free->SetCallbackObject(callback, std::move(take), id);
+    return &*free;
+}
+
+void ContextWrapperPool::CancelOutstandingContexts(const Yrn::Object* callback) {
+    for (ContextWrapper& wrapper : mWrappers)
+        if (wrapper.IsBusy() && !wrapper.mReporting && wrapper.mCallback.Get() == callback) wrapper.Reset();
+}
+
+// Whoever hears of it may make new calls, which are spared.
+void ContextWrapperPool::FailAllContexts() {
+    for (ContextWrapper& wrapper : mWrappers) wrapper.mFails = wrapper.IsBusy() && !wrapper.mReporting;
+    for (ContextWrapper& wrapper : mWrappers)
+        if (wrapper.mFails) wrapper.Report(false);
+}
+
+bool ContextWrapperPool::Poll() {
+    bool inTime = true;
+    for (ContextWrapper& wrapper : mWrappers)
+        if (wrapper.IsBusy() && !wrapper.mReporting) inTime = wrapper.Poll() && inTime;
+    return inTime;
+}
