@@ -1,0 +1,140 @@
+// falwen_speech OUT LINES...: speaks the lines of text files. Each has a name, then what is said:
+//
+//     # a remark
+//     g_strum  Hold the green fret, and strum as the note arrives.
+//
+// Of data/speech/lessons.txt it makes, below OUT:
+//   sfx/streams/vo/NAME.mogg      the sound of each line
+//   speech/lessons_events.dta     (NAME "NAME") for each, as "streaming_vo" wants its events
+//   speech/lessons_captions.dta   (vo_NAME "text") for each, to be shown while it is heard
+//
+// The voice is espeak-ng's, which runs as a program. This is a program of its own so that a change here has no
+// song recorded again.
+#include "synth/MoggWriter.h"
+#include "tools/song/Score.h"
+#include "tools/song/Wave.h"
+
+#include <sys/wait.h>
+
+#include <spawn.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <filesystem>
+#include <set>
+#include <sstream>
+#include <stdexcept>
+
+namespace {
+
+struct Line {
+    std::string name, text;
+};
+
+std::vector<Line> ReadLines(const std::string& fileName) {
+    std::istringstream file(song::ReadTextFile(fileName));
+    std::vector<Line> lines;
+    std::set<std::string> names;
+    for (std::string row; std::getline(file, row);) {
+        std::istringstream words(row);
+        Line line;
+        if (!(words >> line.name) || line.name[0] == '#') continue;
+        std::getline(words >> std::ws, line.text);
+        if (line.text.empty()) throw std::runtime_error(fileName + ": " + line.name + " says nothing");
+        if (!names.insert(line.name).second)
+            throw std::runtime_error(fileName + ": two lines are called " + line.name);
+        lines.push_back(line);
+    }
+    return lines;
+}
+
+void RunVoice(const std::string& text, const std::string& waveFile) {
+    const char* const arguments[] = {"espeak-ng", "-v", "en-gb",           "-s", "150",
+                                     "-w",        waveFile.c_str(), "--", text.c_str(), nullptr};
+    pid_t voice;
+    const int error =
+        posix_spawnp(&voice, arguments[0], nullptr, nullptr, const_cast<char* const*>(arguments), environ);
+    if (error) throw std::runtime_error(std::string("espeak-ng: ") + std::strerror(error));
+    int status = 0;
+    if (waitpid(voice, &status, 0) < 0 || status != 0) throw std::runtime_error("espeak-ng cannot say: " + text);
+}
+
+struct Speech {
+    int rate;
+    std::vector<float> samples;
+};
+
+// The voice writes a plain head of 44 bytes, then 16-bit samples of one channel.
+Speech ReadWave(const std::string& fileName) {
+    constexpr size_t kRateAt = 24, kHead = 44;
+    const std::string bytes = song::ReadTextFile(fileName);
+    if (bytes.size() <= kHead || bytes.compare(36, 4, "data") != 0)
+        throw std::runtime_error(fileName + " is not the wave file that was expected");
+    Speech speech;
+    std::memcpy(&speech.rate, bytes.data() + kRateAt, sizeof speech.rate);
+    for (size_t at = kHead; at + 2 <= bytes.size(); at += 2) {
+        int16_t sample;
+        std::memcpy(&sample, bytes.data() + at, sizeof sample);
+        speech.samples.push_back(float(sample) / 32768);
+    }
+    return speech;
+}
+
+// All lines are equally loud, and none begins or ends with silence.
+void Level(std::vector<float>& samples) {
+    constexpr float kPeak = 0.85f, kSilence = 0.003f;
+    const auto heard = [](float sample) { return std::abs(sample) > kSilence; };
+    samples.erase(std::find_if(samples.rbegin(), samples.rend(), heard).base(), samples.end());
+    samples.erase(samples.begin(), std::find_if(samples.begin(), samples.end(), heard));
+    float peak = 0;
+    for (float sample : samples) peak = std::max(peak, std::abs(sample));
+    for (float& sample : samples) sample *= kPeak / std::max(peak, kSilence);
+}
+
+void Speak(const Line& line, const std::filesystem::path& folder) {
+    const std::filesystem::path wave = folder / (line.name + ".wav");
+    RunVoice(line.text, wave.string());
+    Speech speech = ReadWave(wave.string());
+    std::filesystem::remove(wave);
+    Level(speech.samples);
+    const std::vector<uint8_t> mogg = MakeMogg({speech.samples}, speech.rate);
+    song::WriteFile((folder / (line.name + ".mogg")).string(),
+                    {reinterpret_cast<const char*>(mogg.data()), mogg.size()});
+}
+
+std::string Quoted(std::string text) {
+    for (size_t at = 0; (at = text.find('"', at)) != std::string::npos; at += 2) text.replace(at, 1, "\\q");
+    return '"' + text + '"';
+}
+
+void SpeakFile(const std::string& fileName, const std::filesystem::path& out) {
+    const std::filesystem::path folder = out / "sfx/streams/vo";
+    std::filesystem::create_directories(folder);
+    std::string events, captions;
+    for (const Line& line : ReadLines(fileName)) {
+        Speak(line, folder);
+        events += "(" + line.name + " " + Quoted(line.name) + ")\n";
+        captions += "(vo_" + line.name + " " + Quoted(line.text) + ")\n";
+    }
+    const std::string name = (out / "speech" / std::filesystem::path(fileName).stem()).string();
+    song::WriteFile(name + "_events.dta", events);
+    song::WriteFile(name + "_captions.dta", captions);
+}
+
+} // namespace
+
+int main(int count, char** arguments) {
+    if (count < 3) {
+        std::fprintf(stderr, "usage: %s OUT LINES...\n", arguments[0]);
+        return 2;
+    }
+    try {
+        for (int i = 2; i < count; ++i) SpeakFile(arguments[i], arguments[1]);
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "%s\n", error.what());
+        return 1;
+    }
+    return 0;
+}
