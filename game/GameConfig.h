@@ -6,6 +6,7 @@
 #include "core/Object.h"
 #include "game/TrackType.h"
 
+#include <utility>
 #include <vector>
 
 class LocalRovuUser;
@@ -50,6 +51,7 @@ private:
     static constexpr int kLastOfTheSong = -1;
 
     void OnButtonDown(Args args);
+    std::pair<float, float> GetSectionEnds(int section) const; // without a song, 0
 
     PlayerTrackConfigList mTrackConfig{4};
     int mFirstSection = 0;

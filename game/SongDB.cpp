@@ -35,7 +35,7 @@ void SongDB::ReadMarkers(const DataEventList& markers) {
         const Symbol name = event->Msg()->Sym(1);
         const int tick = WholeTick(BeatToTick(event->mStart) + 0.5f);
         if (name == "section")
-            mSections.push_back(tick);
+            mSections.push_back({event->Msg()->ForceSym(2), tick});
         else if (name == "coda")
             mCodaStart = tick;
         else if (name == "end")
@@ -43,10 +43,19 @@ void SongDB::ReadMarkers(const DataEventList& markers) {
     }
 }
 
+Symbol SongDB::GetSectionName(int section) const {
+    return section >= 0 && section < GetNumSections() ? mSections[section].mName : Symbol();
+}
+
+int SongDB::FindSection(Symbol name) const {
+    const auto found = std::ranges::find(mSections, name, &Section::mName);
+    return found == mSections.end() ? -1 : static_cast<int>(found - mSections.begin());
+}
+
 void SongDB::GetSectionBounds(int section, int& start, int& end) const {
-    start = section >= 0 && section < GetNumSections() ? mSections[section] : 0;
+    start = section >= 0 && section < GetNumSections() ? mSections[section].mTick : 0;
     const bool followed = section >= 0 && section < GetNumSections() - 1;
-    end = followed ? mSections[section + 1] : WholeTick(MsToTick(mDurationMs));
+    end = followed ? mSections[section + 1].mTick : WholeTick(MsToTick(mDurationMs));
 }
 
 MBT SongDB::GetMBT(int tick) const {

@@ -34,6 +34,8 @@ public:
     int GetCodaStartTick() const { return mCodaStart; } // -1 when the song has none
     bool IsInCoda(int tick) const { return mCodaStart != -1 && tick >= mCodaStart; }
     int GetNumSections() const { return static_cast<int>(mSections.size()); }
+    Symbol GetSectionName(int section) const; // as the chart has it; empty for one that there is not
+    int FindSection(Symbol name) const;       // the first of that name, or -1
     void GetSectionBounds(int section, int& start, int& end) const; // the last one ends with the song
 
     MBT GetMBT(int tick) const;
@@ -109,7 +111,11 @@ private:
     SongData& mData;
     PhraseAnalyzer mAnalyzer;
     std::vector<std::vector<int>> mPhraseIDs; // by track and gem
-    std::vector<int> mSections;               // first ticks
+    struct Section {
+        Symbol mName;
+        int mTick; // the first
+    };
+    std::vector<Section> mSections;
     float mDurationMs = 0;
     int mCodaStart = -1;
     std::vector<UserPoints> mPoints;

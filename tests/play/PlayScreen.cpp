@@ -203,6 +203,8 @@ TEST(PlayScreen, PracticeTakesTheWholeSongUntilSectionsAreChosen) {
     TheGameConfig->GetPracticeSections(first, last);
     EXPECT_EQ(first, 0);
     EXPECT_EQ(last, TheSongDB->GetNumSections() - 1);
+    EXPECT_EQ(TheSongDB->FindSection("chorus_1"), TheSongDB->FindSection("verse_1") + 1);
+    EXPECT_EQ(TheSongDB->FindSection("nowhere"), -1);
     TheGameConfig->Reset();
 }
 
