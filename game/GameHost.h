@@ -31,6 +31,7 @@ public:
     virtual bool GetNoBackFromBrink() const { return false; } // who fails cannot be saved
     virtual bool IsNoFailActive() const { return false; }
     virtual PersistentGameData* GetPersistentGameData() { return nullptr; } // null for a single song
+    virtual void OnSongStarts() {}        // its players have not begun yet
     virtual void SetPlayerFailed() {}     // remembered for the whole setlist
     virtual void SetAttemptedChapter() {} // the story's chapter was tried and lost
     virtual bool IsNowUsingVocalHarmony() const; // otherwise who sings does so in one voice

@@ -70,8 +70,8 @@ public:
     int GetBaseMaxStreakPoints() const override;
     int GetBaseBonusPoints() const override;
     bool HitNoteWhileRighty() const override { return mHitWhileRighty; }
-    int GetHopoGemHitPercentage() const override;
-    int GetKickPercentage() const override;
+    HitCount CountHopos() const override;
+    HitCount CountKicks() const override;
 
     void LocalSetEnabledState(EnabledState state, int tick, RovuUser* by) override;
 

@@ -124,27 +124,27 @@ bool GemPlayer::OnGetGemIsSustained(int gem) const {
     return gem >= 0 && gem < GetNumNotes() && IsSustained(gem);
 }
 
-int GemPlayer::GetHopoGemHitPercentage() const {
-    int hopoed = 0, all = 0;
+Player::HitCount GemPlayer::CountHopos() const {
+    HitCount count;
     for (int gem = 0; gem < GetNumNotes(); ++gem) {
-        hopoed += mGems.GetHopoed(gem);
-        all += Gem(gem).mNoStrum && mGems.GetEncountered(gem);
+        count.mHit += mGems.GetHopoed(gem);
+        count.mAll += Gem(gem).mNoStrum && mGems.GetEncountered(gem);
     }
-    return Percent(hopoed, all);
+    return count;
 }
 
 // A kick that was first missed and then hit counts as hit.
-int GemPlayer::GetKickPercentage() const {
+Player::HitCount GemPlayer::CountKicks() const {
     constexpr int kKick = 0;
-    int hit = 0, all = 0;
+    HitCount count;
     for (int gem = 0; gem < GetNumNotes(); ++gem) {
         if (!Gem(gem).HasSlot(kKick) ||
             !mGems.Is(gem, GemStatus::kHit | GemStatus::kMissed | GemStatus::kPassed))
             continue;
-        ++all;
-        hit += mGems.GetHit(gem);
+        ++count.mAll;
+        count.mHit += mGems.GetHit(gem);
     }
-    return Percent(hit, all);
+    return count;
 }
 
 // ---- Other machines

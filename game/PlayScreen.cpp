@@ -47,6 +47,7 @@ float PlayScreen::GetStartMs() const {
 
 void PlayScreen::StartGame() {
     if (!IsSongReady()) return;
+    TheSetlist->OnSongStarts();
     const PersistentGameData* data = TheSetlist->GetPersistentGameData();
     mCarriedOver = data ? std::optional(*data) : std::nullopt;
     Begin(&Game::Start);

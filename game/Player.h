@@ -143,8 +143,15 @@ public:
     virtual int GetBaseBonusPoints() const = 0;
     virtual bool NeedsToCorrectBasePoints() const { return false; } // the song database's are not its own
     virtual bool HitNoteWhileRighty() const { return false; }
-    virtual int GetHopoGemHitPercentage() const { return 0; }
-    virtual int GetKickPercentage() const { return 0; }
+    struct HitCount {
+        int mHit = 0;
+        int mAll = 0;
+        int Percentage() const { return mAll ? 100 * mHit / mAll : 0; }
+    };
+    virtual HitCount CountHopos() const { return {}; } // notes that need no strum
+    virtual HitCount CountKicks() const { return {}; }
+    int GetHopoGemHitPercentage() const { return CountHopos().Percentage(); }
+    int GetKickPercentage() const { return CountKicks().Percentage(); }
 
     // Band energy, 0 to 1. SetEnergy is for what happens at the player's own machine.
     float GetEnergy() const { return mEnergy; }

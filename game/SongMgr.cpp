@@ -97,7 +97,7 @@ void SongMgr::AddSongs(const DataArray* catalogue, Symbol pack) {
                 path->Node(1) = MakeString(kPackFolder, path->Str(1));
         mSongs[song] = {DataNode(entry, kDataArray), pack};
         mOrder.push_back(song);
-        TakeSongID(song, entry->FindInt("song_id"));
+        Number(song, entry->FindInt("song_id"));
     }
     ResetSharedSongs();
 }
@@ -105,7 +105,7 @@ void SongMgr::AddSongs(const DataArray* catalogue, Symbol pack) {
 const char* SongMgr::FindFault(const DataArray* entry) const {
     const Symbol song = entry->LiteralSym(0);
     if (song.Null()) return "it has no short name";
-    if (HasSong(song)) return "there is another song of that name";
+    if (HasSong(song) || mSets.contains(song)) return "there is another song of that name";
     const DataArray* audio = entry->FindArray("song");
     if (!audio) return "it has no sound";
     for (const char* key : kPathKeys) {
@@ -116,7 +116,7 @@ const char* SongMgr::FindFault(const DataArray* entry) const {
     entry->FindData("song_id", id, false);
     if (id <= 0) return "it has no number";
     const Symbol owner = GetShortNameFromSongID(id, false);
-    if (owner != song && HasSong(owner)) return "its number belongs to another song";
+    if (owner != song && (HasSong(owner) || mSets.contains(owner))) return "its number belongs to another song";
     return nullptr;
 }
 
@@ -172,11 +172,18 @@ Symbol SongMgr::GetShortNameFromSongID(int id, bool fail) const {
     return Symbol();
 }
 
-void SongMgr::TakeSongID(Symbol name, int id) {
+void SongMgr::Number(Symbol song, int id) {
     Symbol& owner = mNames[id];
-    if (owner == name) return;
-    owner = name;
-    mCacheDirty |= IsDownload(name);
+    if (owner == song) return;
+    owner = song;
+    mCacheDirty |= IsDownload(song);
+}
+
+void SongMgr::TakeSongID(Symbol set, int id) {
+    if (HasSong(set) || HasSong(id))
+        return TheDebug.Notify(MakeString("The set \"%s\" takes a song's name or number", set));
+    mNames[id] = set;
+    mSets.insert(set);
 }
 
 // ---- What the song list shows
@@ -410,7 +417,7 @@ void SongMgr::SendSharedSongList() const { TheSession->SendSharedSongs(mSharedSo
 void SongMgr::SaveCachedSongInfo(BinStream& stream) {
     std::vector<std::pair<int, Symbol>> downloads;
     for (const auto& [id, name] : mNames)
-        if (!HasSong(name) || IsDownload(name)) downloads.emplace_back(id, name);
+        if (!mSets.contains(name) && (!HasSong(name) || IsDownload(name))) downloads.emplace_back(id, name);
     stream << static_cast<int>(downloads.size());
     for (const auto& [id, name] : downloads) stream << id << name;
     mCacheDirty = false;
@@ -421,6 +428,6 @@ void SongMgr::LoadCachedSongInfo(BinStream& stream) {
     stream >> downloads;
     if (stream.Fail()) return;
     for (const auto& [id, name] : downloads)
-        if (id > 0) mNames.emplace(id, name);
+        if (id > 0 && !mSets.contains(name)) mNames.emplace(id, name);
     mCacheDirty = false;
 }

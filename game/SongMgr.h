@@ -12,6 +12,7 @@
 
 #include <list>
 #include <map>
+#include <set>
 #include <unordered_map>
 #include <vector>
 
@@ -43,7 +44,7 @@ public:
     DataArray* Data(Symbol song) const;                       // the entry; null for an unknown song
     int GetSongIDFromShortName(Symbol song, bool fail) const; // 0 for an unknown one
     Symbol GetShortNameFromSongID(int id, bool fail) const;   // the empty symbol for an unknown one
-    void TakeSongID(Symbol name, int id);                     // also for what is played like a song
+    void TakeSongID(Symbol set, int id); // for a set that has results like a song; no song can have it then
 
     // What the song list shows
     const char* SongName(Symbol song) const;
@@ -129,6 +130,7 @@ private:
     void ContentLoaded(const char* file, Symbol pack) override;
     const char* ContentPattern() override { return "songs.dta"; }
 
+    void Number(Symbol song, int id);
     void AddSongsOf(const char* file, Symbol pack);
     const char* FindFault(const DataArray* entry) const; // null for a sound entry
     const Song* Find(Symbol song) const;
@@ -141,6 +143,7 @@ private:
     std::unordered_map<Symbol, Song> mSongs;
     std::vector<Symbol> mOrder;
     std::map<int, Symbol> mNames; // by number; also of songs that are not here now
+    std::set<Symbol> mSets;            // which have numbers, and are no songs
     std::vector<Symbol> mSharedSongs;
     bool mCacheDirty = false;
 };

@@ -50,6 +50,10 @@ float Stats::GetVocalPartPercentage(int part) const {
     return part >= 0 && part < mVocalPartCount ? mVocalPartPercentages[part] : 0;
 }
 
+float Stats::GetMaxVocalPhrasePercentage(int part) const {
+    return part >= 0 && part < mVocalPartCount ? mMaxVocalPhrasePercentages[part] : 0;
+}
+
 void Stats::UpdateMaxVocalPhrasePercentage(int part, float percent) {
     if (part < 0 || part >= mVocalPartCount) return;
     mMaxVocalPhrasePercentages[part] = std::max(mMaxVocalPhrasePercentages[part], percent);

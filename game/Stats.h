@@ -45,6 +45,7 @@ public:
     void SetVocalPartPercentage(int part, float percent);
     float GetVocalPartPercentage(int part) const;
     void UpdateMaxVocalPhrasePercentage(int part, float percent);
+    float GetMaxVocalPhrasePercentage(int part) const;
     int GetSingerCount() const { return mSingerCount; }
     int GetVocalPartCount() const { return mVocalPartCount; }
 

@@ -10,6 +10,7 @@
 #include "game/SongMgr.h"
 #include "meta/profile/ProfileMgr.h"
 #include "meta/story/Story.h"
+#include "meta/story/StoryPerformer.h"
 #include "net/MenuHost.h"
 #include "net/NetSession.h"
 #include "net/SessionMgr.h"
@@ -48,6 +49,7 @@ public:
     bool IsNoFailActive() const override { return Get().IsNoFailActive(); }
     PersistentGameData* GetPersistentGameData() override { return Get().GetPersistentGameData(); }
     bool IsNowUsingVocalHarmony() const override { return Get().IsNowUsingVocalHarmony(); }
+    void OnSongStarts() override { Get().OnSongStarts(); }
     void SetPlayerFailed() override { Get().SetPlayerFailed(); }
     void SetAttemptedChapter() override { Get().SetAttemptedChapter(); }
 

@@ -112,7 +112,7 @@ protected:
     };
     static bool LoadState(BinStream& stream, State& state);
     void Assign(State state);
-    void MakeDirty() { SetSyncDirty(~0u); }
+    void MakeDirty() { SetSyncDirty(0xF); } // the set; the story has more to tell
 
     // What happens after a song, for the story too
     bool CanUpdateScoreLeaderboards(bool allowPersistent);

@@ -1,5 +1,6 @@
 #include "meta/songselect/SongSelectInit.h"
 
+#include "core/Config.h"
 #include "meta/profile/AutoloadScreen.h"
 #include "meta/profile/MemcardMgr.h"
 #include "meta/profile/ProfileMgr.h"
@@ -19,7 +20,8 @@ void SongSelectInit() {
     Yrn::Object::Register<AutoloadScreen>();
     Yrn::Object::Register<SaveScreen>();
     Yrn::Object::Register<SongSelectPanel>();
-    sStory = TheTitleManager.CreateStory();
+    TheTitleManager.Init();
+    sStory = TheTitleManager.CreateStory(SystemConfig("story"));
     TheAccomplishmentMgr.Init();
     MetaPerformer::Init();
     TheProfileMgr.Init();
@@ -29,7 +31,10 @@ void SongSelectInit() {
     TheSongPreview.Init();
 }
 
-void SongSelectPoll() { TheSongPreview.Poll(); }
+void SongSelectPoll() {
+    TheSongPreview.Poll();
+    TheStory->Poll();
+}
 
 // The profile's stories go before the story, which knows whose turn it is.
 void SongSelectTerminate() {
@@ -39,4 +44,5 @@ void SongSelectTerminate() {
     TheProfileMgr.Terminate();
     MetaPerformer::Terminate();
     sStory.reset();
+    TheTitleManager.Terminate();
 }

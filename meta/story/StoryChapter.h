@@ -1,47 +1,68 @@
 #pragma once
-// A chapter of the story, or a challenge: songs that are played one at a time, or as one set.
+// A chapter of the story, whose songs are played one at a time, or a challenge, which is played as one set.
+// It is made from a collection of the type "Song_Group". Its name counts as a song's, so that the results of
+// a challenge are kept like those of a song.
 
-#include "core/Object.h"
 #include "core/Str.h"
+#include "meta/story/DataDrivenCollection.h"
 
-#include <vector>
+class UILabel;
 
 class StoryChapter : public Yrn::Object {
     OBJECT_MIXIN(StoryChapter, "StoryChapter");
 
 public:
-    struct SongInfo {
-        Symbol mName;
-        bool mInitiallyUnlocked = true;
-    };
+    explicit StoryChapter(DataDrivenCollection& collection);
 
-    Symbol ChapterName() const { return mName; }
+    Symbol ChapterName() const { return mCollection.CollectionName(); }
+    String DisplayName() const;
+    void ApplyChapterName(UILabel* label) const;
     int ChapterNumber() const { return mNumber; }
     bool IsChallenge() const { return mIsChallenge; }
     bool IsDownload() const { return mIsDownload; }
+    bool IsValidChallenge() const { return mIsDownload ? IsComplete() : mIsChallenge; }
+    const String& TeaserImage() const { return mTeaserImage; }
+    const String& LockedTeaserImage() const { return mLockedTeaserImage; }
 
+    // Its songs, and what it brings when it is completed
     int NumSongs() const { return static_cast<int>(mSongs.size()); }
-    Symbol GetSong(int i) const { return i >= 0 && i < NumSongs() ? mSongs[i].mName : Symbol(); }
-    int ValidSongCount() const; // how many of them are here
+    Symbol GetSong(int i) const { return i >= 0 && i < NumSongs() ? mSongs[i] : Symbol(); }
+    const std::vector<Symbol>& Songs() const { return mSongs; }
+    bool HasSong(Symbol song) const;
+    bool IsSongInitiallyUnlocked(Symbol song) const;
+    const std::vector<Symbol>& BonusSongs() const { return mBonusSongs; }
+    const std::vector<Symbol>& BonusMedia() const { return mBonusMedia; }
+    int ValidSongCount() const; // how many of its songs are here
     bool IsComplete() const { return ValidSongCount() == NumSongs(); }
     bool IsShared() const;   // every console of the session has them all
     Symbol GetVenue() const; // that of the first song that is here, else "unknown"
 
-    const String& TeaserImage() const { return mTeaserImage; }
-    const String& LockedTeaserImage() const { return mLockedTeaserImage; }
+    // What its collection says
+    bool IsAlwaysUnlocked() const { return mCollection.IsAlwaysUnlocked(); }
+    bool IsUnlockable() const { return mCollection.IsUnlockable(); }
+    int UnlockableResult() const { return mCollection.UnlockableResult(); }
+    bool CanUnlockWithCred() const; // now, or with more credits
+    void UnlockChapter() const { mCollection.Unlock(); }
+    bool IsCompletionCriteriaMet() const { return mCollection.IsCompletionCriteriaMet(); }
+    DataDrivenCollection& Collection() const { return mCollection; }
 
     static int MaxStarsPerSong() { return sMaxStarsPerSong; }
     static void SetMaxStarsPerSong(int stars) { sMaxStarsPerSong = stars; }
 
-protected:
-    Symbol mName;
+private:
+    void AddAsset(const CollectionAsset& asset);
+    void ReadMetaInfo(); // which songs are locked at the start
+
+    DataDrivenCollection& mCollection;
+    std::vector<Symbol> mSongs;
+    std::vector<Symbol> mLockedAtStart; // of the songs
+    std::vector<Symbol> mBonusSongs;
+    std::vector<Symbol> mBonusMedia;
     int mNumber = 1;
-    std::vector<SongInfo> mSongs;
     bool mIsChallenge = false;
     bool mIsDownload = false;
     String mTeaserImage;
     String mLockedTeaserImage;
 
-private:
     static int sMaxStarsPerSong;
 };

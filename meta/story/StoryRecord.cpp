@@ -121,7 +121,9 @@ void StoryRecord::Load(BinStream& stream, int version) {
     stream >> mNewGroups >> mCreationDate >> mLastModified;
     if (version >= 48) stream >> mCreditsEarned >> mCreditsBanked;
     if (version >= 58) stream >> mStoryComplete;
-    mCreditsBanked = std::max(mCreditsBanked, 0);
+    constexpr int kMostCredits = 1'000'000'000; // more can still be added
+    mCreditsEarned = std::clamp(mCreditsEarned, -kMostCredits, kMostCredits);
+    mCreditsBanked = std::clamp(mCreditsBanked, 0, kMostCredits);
 }
 
 // ---- The whole, for other consoles

@@ -1,18 +1,42 @@
 #include "meta/story/TitleManager.h"
 
 #include "meta/songselect/SongSortMgr.h"
+#include "meta/story/CollectionTests.h"
 #include "meta/story/Story.h"
 #include "meta/story/StoryProgress.h"
 
-static TitleManager sTitle;
+namespace {
+
+class TitleManagerQV : public TitleManager {
+public:
+    void Init() override {
+        Yrn::Object::Register<DataDrivenCollection>();
+        QLMDataDrivenCollectionHook::Install();
+    }
+    void Terminate() override { QLMDataDrivenCollectionHook::Remove(); }
+
+    void CheckForUniqueAccomplishments(Symbol, LocalRovuUser*) override {}
+    void UpdateAccomplishmentProgress(Symbol, LocalRovuUser*) override {}
+    void UpdateChapterAccomplishmentProgress(Symbol, LocalRovuUser*) override {}
+    void CheckForStoryCompletedAccomplishments(StoryProgress&) override {}
+
+    std::unique_ptr<Story> CreateStory(const DataArray* config) override {
+        return std::make_unique<Story>(config);
+    }
+    std::unique_ptr<StoryChapter> CreateStoryChapter(DataDrivenCollection& collection) override {
+        return std::make_unique<StoryChapter>(collection);
+    }
+    std::unique_ptr<SongSortMgr> CreateSongSortMgr() override { return std::make_unique<SongSortMgr>(); }
+    std::unique_ptr<StoryProgress> CreateStoryProgress() override {
+        return std::make_unique<StoryProgressFalwen>();
+    }
+    std::unique_ptr<StoryProgress> CreateStoryProgress(const StoryRecord& saved) override {
+        return std::make_unique<StoryProgressFalwen>(saved);
+    }
+};
+
+TitleManagerQV sTitle;
+
+} // namespace
+
 TitleManager& TheTitleManager = sTitle;
-
-std::unique_ptr<Story> TitleManager::CreateStory() { return std::make_unique<Story>(); }
-std::unique_ptr<SongSortMgr> TitleManager::CreateSongSortMgr() { return std::make_unique<SongSortMgr>(); }
-
-std::unique_ptr<StoryProgress> TitleManager::CreateStoryProgress() {
-    return std::make_unique<StoryProgress>();
-}
-std::unique_ptr<StoryProgress> TitleManager::CreateStoryProgress(const StoryRecord& saved) {
-    return std::make_unique<StoryProgress>(saved);
-}
