@@ -1,7 +1,8 @@
 # Installs the Debian packages that the build needs and that are missing. Sourced by ./play and ./test.
 # FALWEN_PACKAGES adds more.
 packages="$FALWEN_PACKAGES g++ cmake ninja-build pkg-config ccache lld zlib1g-dev libsdl2-dev libepoxy-dev libgl1-mesa-dri libogg-dev
-    libvorbis-dev libtheora-dev libsoundtouch-dev libtomcrypt-dev libfreetype-dev libharfbuzz-dev libgtest-dev espeak-ng
+    libvorbis-dev libtheora-dev libsoundtouch-dev libtomcrypt-dev libfreetype-dev libharfbuzz-dev libsqlite3-dev libgtest-dev
+    espeak-ng
     fonts-inter fonts-league-spartan fonts-bebas-neue fonts-motoya-l-cedar"
 missing=$(for package in $packages; do dpkg -s "$package" >/dev/null 2>&1 || echo "$package"; done)
 if [ -n "$missing" ]; then

@@ -68,7 +68,7 @@ bool ServerProtocol::DispatchProtocolMessage(Message& request, Message& response
         return FlagIsSet(kAnswersUnknown);
     }
     Put(response, uint32_t(id | kResponse));
-    method->second(request, response);
+    PerformCall(id, [&] { method->second(request, response); });
     if (response.HasFailed()) SetCallError(qResult::kBufferOverflow); // a result too long for the wire
     return true;
 }

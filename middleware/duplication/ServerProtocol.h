@@ -44,6 +44,10 @@ public:
     // Called by the broker with what follows the call's number. True when there is something to answer.
     bool DispatchCallRequest(Message& request, Message& response, EndPoint* endPoint);
 
+protected:
+    // Makes each call of a method that is served: for whoever refuses some, or has work to do around all.
+    virtual void PerformCall(uint16_t /* method */, const std::function<void()>& call) { call(); }
+
 private:
     struct Counters {
         Counters(const String& protocol, Time now)

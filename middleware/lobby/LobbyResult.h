@@ -13,4 +13,6 @@ inline constexpr qResult kInvalidPassword = 0x80030065; // in answer to a new na
 inline constexpr qResult kEncryptionFailure = 0x8003006A;
 inline constexpr qResult kInvalidPID = 0x8003006B;
 
+inline constexpr qResult kAccessDenied = 0x80010006; // the core's, for what the caller may not do
+
 } // namespace Nimbrel

@@ -35,7 +35,7 @@ private:
 
     void ProcessLoginResult() {
         if (mLogin.GetState() != CallContext::CallSuccess) return Complete(mLogin.GetOutcome());
-        if (!mAnswer.mResult) return Deliver(mLogin.GetOutcome());
+        if (!mAnswer.mResult) return Deliver(CallContext::CallSuccess, mLogin.GetOutcome());
         SetStep(&JobTicketManagerLogin::DeriveKey);
     }
 
@@ -48,18 +48,18 @@ private:
 
     // Only who knows the password can read the response.
     void ValidateKey() {
-        if (mDerivation.GetState() != CallContext::CallSuccess) return Complete(mDerivation.GetOutcome());
+        if (mDerivation.GetState() != CallContext::CallSuccess)
+            return Deliver(mDerivation.GetState(), mDerivation.GetOutcome());
         mManager->mCipher.SetKey(mKey);
         Buffer content;
-        if (mManager->mCipher.Decrypt(mResponse, content)) return Deliver(qResult::kSuccess);
-        mAnswer.mResult = kInvalidPassword;
-        Deliver(kEncryptionFailure);
+        const bool isRight = mManager->mCipher.Decrypt(mResponse, content);
+        if (!isRight) mAnswer.mResult = kInvalidPassword;
+        Deliver(CallContext::CallSuccess, isRight ? qResult(qResult::kSuccess) : kEncryptionFailure);
     }
 
-    // The call did its work, whatever the lobby thinks of the player.
-    void Deliver(qResult outcome) {
+    void Deliver(CallContext::State state, qResult outcome) {
         if (GetCall()) mDestination = mAnswer;
-        Complete(CallContext::CallSuccess, outcome);
+        Complete(state, outcome);
     }
 
     const Ref<TicketManager> mManager;

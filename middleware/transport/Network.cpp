@@ -20,10 +20,6 @@ void ProtectLobbyStreams(CompressionAlgorithm* compression, EncryptionAlgorithm*
     }
 }
 
-bool IsSamePlace(const StationURL& a, const StationURL& b) {
-    return a.GetInetAddress() == b.GetInetAddress();
-}
-
 } // namespace
 
 RootTransport* RootTransport::GetInstance() {
@@ -67,13 +63,10 @@ void Network::AddLocalURL(const StationURL& url) {
     if (std::ranges::find(mLocalURLs, url) == mLocalURLs.end()) mLocalURLs.push_back(url);
 }
 
-bool Network::RemoveLocalURL(const StationURL& url) {
+void Network::RemoveLobbyURL(uint32_t connectionID) {
     ScopedCS lock(Scheduler::GlobalSystemLock());
-    const auto entry =
-        std::ranges::find_if(mLocalURLs, [&](const auto& local) { return IsSamePlace(local, url); });
-    if (entry == mLocalURLs.end()) return false;
-    mLocalURLs.erase(entry);
-    return true;
+    const auto entry = std::ranges::find(mLocalURLs, connectionID, &StationURL::GetSQConnectionID);
+    if (entry != mLocalURLs.end()) mLocalURLs.erase(entry);
 }
 
 void Network::RemoveLocalURLs(uint16_t port) {

@@ -49,9 +49,9 @@ public:
 
     // ---- The URLs at which others can reach this station
 
-    void AddLocalURL(const StationURL& url);    // unless it is there
-    bool RemoveLocalURL(const StationURL& url); // the first of that address and port
+    void AddLocalURL(const StationURL& url); // unless it is there
     void RemoveLocalURLs(uint16_t port);
+    void RemoveLobbyURL(uint32_t connectionID); // at which the lobby saw this station over that connection
     qVector<StationURL> GetLocalURLs() const;
 
     // Puts another station's URLs into the order in which to try them, and drops those that lead nowhere.

@@ -54,6 +54,9 @@ public:
         mTranslators[AddressOf(station)].mAddress = publicAddress;
     }
 
+    // Makes two stations one machine: both are at the first one's address.
+    void Share(uint32_t station, uint32_t other) { mSharedAddresses[other] = AddressOf(station); }
+
     // ---- A peer that sends what it likes, at an address of its own
 
     void Send(Datagram datagram) {
@@ -80,17 +83,23 @@ public:
 
     std::unique_ptr<SocketDriver::Socket> Create() override { return std::make_unique<Socket>(*this); }
     Nimbrel::qVector<Nimbrel::InterfaceInfo> GetInterfaces() override {
-        return {{AddressOf(Nimbrel::InstanceControl::GetCurrentContext()), 0xFFFFFF00, 0x0A0000FF, false}};
+        return {{GetCurrentAddress(), 0xFFFFFF00, 0x0A0000FF, false}};
     }
 
 private:
+    uint32_t GetCurrentAddress() const {
+        const uint32_t station = Nimbrel::InstanceControl::GetCurrentContext();
+        const auto shared = mSharedAddresses.find(station);
+        return shared != mSharedAddresses.end() ? shared->second : AddressOf(station);
+    }
+
     class Socket : public SocketDriver::Socket {
     public:
         explicit Socket(TestNetwork& network) : mNetwork(network) {}
         ~Socket() override { mNetwork.StopListening(mAddress); }
 
         bool Bind(uint16_t port) override {
-            const InetAddress address(AddressOf(Nimbrel::InstanceControl::GetCurrentContext()), port);
+            const InetAddress address(mNetwork.GetCurrentAddress(), port);
             if (!mNetwork.Listen(address)) return false;
             mAddress = address;
             return true;
@@ -184,6 +193,7 @@ private:
     const Nimbrel::Time mStart = Nimbrel::Time::GetTime();
     std::set<std::pair<uint32_t, uint32_t>> mCut; // between two addresses
     std::map<uint32_t, Translator> mTranslators;  // by the station's own address
+    std::map<uint32_t, uint32_t> mSharedAddresses;
     std::multimap<Nimbrel::Time, Datagram> mUnderWay;
     std::map<InetAddress, std::deque<Datagram>> mInboxes;
     uint64_t mHistory = 0xCBF29CE484222325;

@@ -1,0 +1,70 @@
+#include "server/Bands.h"
+
+#include <algorithm>
+#include <random>
+
+using namespace Nimbrel;
+
+namespace LobbyServer {
+
+uint32_t Bands::Register(KelvaneGathering gathering, uint32_t host) {
+    std::erase_if(mBands, [host](const auto& entry) { return entry.second.GetHost() == host; });
+
+    // Whoever was not invited should not guess it.
+    std::random_device random;
+    uint32_t id = 0;
+    while (id == 0 || mBands.contains(id)) id = random() >> 1;
+
+    gathering.mBase.mID = id;
+    gathering.mBase.mOwner = gathering.mBase.mHost = host;
+    mBands[id] = {.mGathering = std::move(gathering), .mParticipants = {}, .mArrival = mNextArrival++};
+    return id;
+}
+
+Band* Bands::Find(uint32_t id) {
+    const auto band = mBands.find(id);
+    return band != mBands.end() ? &band->second : nullptr;
+}
+
+// ---- Searching
+
+static bool Fits(const Band& band, const Bands::Search& search) {
+    const KelvaneGathering& gathering = band.mGathering;
+    const bool isOpen = band.mIsLaunched && gathering.mIsPublic && band.mState != Gathering::kInGame;
+    if (!isOpen || gathering.mGameMode != search.mGameMode || gathering.mIsRanked != search.mIsRanked)
+        return false;
+
+    const auto compare = [&](std::size_t value, auto condition) {
+        return value < search.mValues.size() &&
+               condition(gathering.mCustomValues[value], search.mValues[value]);
+    };
+    if (!compare(KelvaneGathering::kChannel, std::equal_to())) return false;
+    if (search.mQuery == CustomMatchMaking::kByDifficulty)
+        return compare(KelvaneGathering::kDifficulty, std::equal_to());
+    return compare(KelvaneGathering::kDrums, std::greater_equal()) &&
+           compare(KelvaneGathering::kVocals, std::greater_equal()) &&
+           compare(KelvaneGathering::kGuitars, std::greater_equal());
+}
+
+std::vector<const Band*> Bands::Find(const Search& search, uint32_t searcher) const {
+    std::vector<const Band*> found;
+    for (const auto& [id, band] : mBands)
+        if (band.GetHost() != searcher && Fits(band, search)) found.push_back(&band);
+    std::ranges::sort(found, {}, &Band::mArrival);
+    return found;
+}
+
+// ---- Participants
+
+bool Bands::PlaysWith(uint32_t principal, uint32_t host) const {
+    return std::ranges::any_of(mBands, [=](const auto& entry) {
+        return entry.second.GetHost() == host && entry.second.mParticipants.contains(principal);
+    });
+}
+
+void Bands::Leave(uint32_t principal) {
+    std::erase_if(mBands, [principal](const auto& entry) { return entry.second.GetHost() == principal; });
+    for (auto& [id, band] : mBands) band.mParticipants.erase(principal);
+}
+
+} // namespace LobbyServer

@@ -1,0 +1,46 @@
+#pragma once
+
+// The bands that are open to others, for as long as their hosts are here.
+
+#include "online/protocols/CustomMatchMaking.h"
+
+#include <map>
+#include <set>
+
+namespace LobbyServer {
+
+struct Band {
+    Nimbrel::KelvaneGathering mGathering;
+    std::set<uint32_t> mParticipants{}; // principals, with the host's once he has entered
+    uint32_t mState = 0;
+    bool mIsLaunched = false; // may be found
+    uint32_t mArrival = 0;
+
+    uint32_t GetHost() const { return mGathering.mBase.mHost; }
+};
+
+class Bands {
+public:
+    // A host has one band: a new one replaces it.
+    uint32_t Register(Nimbrel::KelvaneGathering gathering, uint32_t host);
+    void Unregister(uint32_t id) { mBands.erase(id); }
+    Band* Find(uint32_t id);
+
+    // What a search asks for, in the order of arrival.
+    struct Search {
+        int32_t mQuery = 0;
+        int32_t mGameMode = 0;
+        bool mIsRanked = false;
+        Nimbrel::qVector<int32_t> mValues; // what the searcher brings
+    };
+    std::vector<const Band*> Find(const Search& search, uint32_t searcher) const;
+
+    bool PlaysWith(uint32_t principal, uint32_t host) const; // in a band of that host
+    void Leave(uint32_t principal);                          // every band; those that he hosts are gone
+
+private:
+    std::map<uint32_t, Band> mBands; // by id
+    uint32_t mNextArrival = 1;
+};
+
+} // namespace LobbyServer

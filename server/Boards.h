@@ -1,0 +1,66 @@
+#pragma once
+
+// The scores of all players: a board for each song and type of score, with the best of each player. A board
+// is kept in order in memory, from its first use on, so that a rank is found in a few steps.
+
+#include "middleware/runtime/String.h"
+
+#include <map>
+#include <span>
+#include <unordered_map>
+#include <vector>
+
+namespace LobbyServer {
+
+class Database;
+
+struct Standing {
+    uint32_t mAccount = 0;
+    uint32_t mScore = 0;
+    int8_t mDifficulty = 0;
+    int8_t mPlayers = 0;
+    int64_t mArrival = 0;
+
+    bool operator<(const Standing& other) const { // the better; of equal scores, the earlier
+        return mScore != other.mScore ? mScore > other.mScore : mArrival < other.mArrival;
+    }
+};
+
+using Standings = std::vector<Standing>; // the best first
+
+// The place of a standing that is there, from 1.
+uint32_t RankOf(std::span<const Standing> standings, const Standing& standing);
+
+class Board {
+public:
+    const Standings& GetAll() const { return mOrder; }
+    Standings GetThoseOf(std::span<const uint32_t> accounts) const;
+    const Standing* Find(uint32_t account) const;
+    void Put(const Standing& standing); // in place of an earlier one
+
+private:
+    Standings mOrder;
+    std::unordered_map<uint32_t, Standing> mByAccount;
+};
+
+class Boards {
+public:
+    static constexpr const char* kCareer = "career"; // in place of a song: the scores of all songs together
+
+    explicit Boards(Database& database) : mDatabase(database) {}
+
+    const Board& Get(const Nimbrel::String& song, int8_t type);
+
+    // Keeps a score if it is better than the player's last. True if it is.
+    bool Record(const Nimbrel::String& song, int8_t type, Standing standing);
+
+    void Forget() { mBoards.clear(); } // reads them again
+
+private:
+    Board& Load(const Nimbrel::String& song, int8_t type);
+
+    Database& mDatabase;
+    std::map<std::pair<Nimbrel::String, int8_t>, Board> mBoards;
+};
+
+} // namespace LobbyServer

@@ -1,0 +1,94 @@
+// The lobby's server, where players find each other.
+
+#include "core/Symbol.h"
+#include "middleware/runtime/Platform.h"
+#include "middleware/runtime/Socket.h"
+#include "platform/NAND.h"
+#include "server/Server.h"
+
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+
+using namespace LobbyServer;
+
+static constexpr char kUsage[] = R"(Options:
+  -port N          players come to this port and the next one (default: 9200)
+  -data FILE       accounts, friends, messages and scores (default: lobby.db, beside the saved games)
+  -message TEXT    what everybody reads who comes online
+  -config FILE     the settings that the server and its players have in common (data/config/net.dta)
+)";
+
+struct Options {
+    const char* mPort = nullptr;
+    const char* mData = nullptr;
+    const char* mMessage = "";
+    const char* mConfig = "data/config/net.dta";
+};
+
+static bool Read(int argc, char** argv, Options& options) {
+    const std::pair<const char*, const char*&> places[] = {{"-port", options.mPort},
+                                                           {"-data", options.mData},
+                                                           {"-message", options.mMessage},
+                                                           {"-config", options.mConfig}};
+    for (int i = 1; i < argc; i += 2) {
+        const auto place = std::ranges::find_if(
+            places, [&](const auto& place) { return std::strcmp(place.first, argv[i]) == 0; });
+        if (place == std::end(places) || i + 1 == argc) return false;
+        place->second = argv[i + 1];
+    }
+    return true;
+}
+
+static volatile std::sig_atomic_t gStopped = 0;
+
+static void SayWhereToFindIt(uint16_t port) {
+    std::printf("Open on the ports %d and %d. Players start the game with\n", port, port + 1);
+    for (const Nimbrel::InterfaceInfo& interface : Nimbrel::SocketDriver::GetInstance().GetInterfaces())
+        std::printf("    FALWEN_SERVER=%s:%d ./play\n",
+                    Nimbrel::InetAddress(interface.mAddress, port).GetAddressText().c_str(), port);
+    std::fflush(stdout);
+}
+
+static int Serve(const Settings& settings, const char* data) {
+    std::error_code error; // the database tells if there is no such folder
+    std::filesystem::create_directories(std::filesystem::path(data).parent_path(), error);
+    Database database(data);
+    if (!database.IsOpen()) {
+        std::fprintf(stderr, "%s cannot be used. Is there another server?\n", data);
+        return EXIT_FAILURE;
+    }
+    Nimbrel::Core::s_bUsesThreads = false;
+    Server server(settings, database);
+    if (!server.Open()) {
+        std::fprintf(stderr, "Port %d or %d is taken.\n", settings.mPort, settings.mPort + 1);
+        return EXIT_FAILURE;
+    }
+    SayWhereToFindIt(settings.mPort);
+    while (!gStopped) {
+        constexpr uint32_t kBusy = 10, kIdle = 1; // milliseconds
+        Nimbrel::Scheduler::GlobalSingleThreadDispatch(kBusy);
+        Nimbrel::Platform::Sleep(kIdle);
+    }
+    std::puts("Closed.");
+    return EXIT_SUCCESS;
+}
+
+int main(int argc, char** argv) {
+    Options options;
+    if (!Read(argc, argv, options)) {
+        std::fputs(kUsage, stdout);
+        return argc == 2 ? EXIT_SUCCESS : EXIT_FAILURE;
+    }
+    for (const int signal : {SIGINT, SIGTERM, SIGHUP}) std::signal(signal, [](int) { gStopped = 1; });
+
+    Symbol::PreInit(64000, 8000);
+    auto settings = ReadSettings(options.mConfig);
+    if (!settings) return EXIT_FAILURE;
+    if (options.mPort) settings->mPort = uint16_t(std::atoi(options.mPort));
+    settings->mMessage = options.mMessage;
+    const std::string data = options.mData ? options.mData : NANDFolder() + "/lobby.db";
+    return Serve(*settings, data.c_str());
+}

@@ -1,0 +1,176 @@
+#include "server/ScoreService.h"
+
+#include "server/Lobby.h"
+
+#include <algorithm>
+
+using namespace Nimbrel;
+
+namespace LobbyServer {
+
+static bool IsBoard(const String& song, int8_t type) {
+    constexpr std::size_t kLongestSong = 64;
+    constexpr int8_t kTypes = 6;
+    return !song.empty() && song.size() <= kLongestSong && type >= 0 && type < kTypes;
+}
+
+// ---- Scores
+
+ScoreService::ScoreService(Lobby& lobby) : HallService(lobby, DKScoresClient::kProtocolID) {
+    Serve(DK::kRecordSoloScore, &ScoreService::RecordSoloScore);
+}
+
+// Where a player stands, and whom he has to beat next: the one above him, or the last while he is not there.
+// Nobody is above the first but himself.
+struct ScoreService::Place {
+    Place(std::span<const Standing> standings, const Standing* own) {
+        if (own) mRank = RankOf(standings, *own);
+        if (!standings.empty()) mRival = mRank == 0 ? standings.back() : standings[mRank < 2 ? 0 : mRank - 2];
+    }
+    uint32_t mRank = 0;
+    Standing mRival;
+};
+
+ScoreService::Place ScoreService::FindPlace(const Board& board, bool amongFriends) {
+    const uint32_t caller = GetCaller().mPrincipalID;
+    if (!amongFriends) return {board.GetAll(), board.Find(caller)};
+    std::vector<uint32_t> rivals = mLobby.mFriends.GetFriends(caller);
+    rivals.push_back(caller);
+    return {board.GetThoseOf(rivals), board.Find(caller)};
+}
+
+String ScoreService::RecordSoloScore(const qVector<uint32_t>& players, int8_t type, const String& song,
+                                     uint32_t score, uint32_t careerScore, int8_t difficulty,
+                                     int8_t playerCount, bool wantsRank, bool amongFriends) {
+    constexpr uint32_t kHighest = 0x7FFFFFFF;
+    const uint32_t caller = GetCaller().mPrincipalID;
+    const bool isOwn = !players.empty() &&
+                       std::ranges::all_of(players, [caller](uint32_t player) { return player == caller; });
+    if (!isOwn) return Refuse(kAccessDenied);
+    const auto isOneToFour = [](int8_t number) { return number >= 1 && number <= 4; };
+    if (!IsBoard(song, type) || song == Boards::kCareer || score > kHighest || careerScore > kHighest ||
+        !isOneToFour(difficulty) || !isOneToFour(playerCount))
+        return Refuse(qResult::kInvalidArgument);
+
+    const uint32_t rankBefore = FindPlace(mLobby.mBoards.Get(song, type), amongFriends).mRank;
+    Standing standing{
+        .mAccount = caller, .mScore = score, .mDifficulty = difficulty, .mPlayers = playerCount};
+    const bool isBetter = mLobby.mBoards.Record(song, type, standing);
+    standing.mScore = careerScore;
+    mLobby.mBoards.Record(Boards::kCareer, type, standing);
+    if (!wantsRank) return String();
+
+    const Place place = FindPlace(mLobby.mBoards.Get(song, type), amongFriends);
+    if (place.mRival.mAccount == 0) return String(); // nobody has a score
+    const bool isNewLeader = isBetter && place.mRank == 1;
+    if (isNewLeader) return "c|1";
+    const char kind = place.mRank == 0 ? 'd' : !isBetter ? 'b' : place.mRank == rankBefore ? 'e' : 'a';
+    return Format("%c|%u|%s|%u", kind, place.mRank, mLobby.mAccounts.GetName(place.mRival.mAccount).c_str(),
+                  place.mRival.mScore);
+}
+
+// ---- Leaderboards
+
+LeaderboardService::LeaderboardService(Lobby& lobby) : HallService(lobby, DKLeaderboardsClient::kProtocolID) {
+    Serve(DK::kGetSoloHighScoresByPlayer, &LeaderboardService::ByPlayer);
+    Serve(DK::kGetSoloHighScoresByRankRange, &LeaderboardService::ByRankRange);
+    Serve(DK::kGetSoloHighScoresByFriends, &LeaderboardService::ByFriends);
+    Serve(DK::kGetSoloCareerHighScoresByPlayer, &LeaderboardService::CareerByPlayer);
+    Serve(DK::kGetSoloCareerHighScoresByRankRange, &LeaderboardService::CareerByRankRange);
+    Serve(DK::kGetSoloCareerHighScoresByFriends, &LeaderboardService::CareerByFriends);
+    Serve(DK::kGetMiniLeaderboardStats, &LeaderboardService::Mini);
+    Serve(DK::kGetMiniLeaderboardStatsMU, &LeaderboardService::MiniOfSeveral);
+    Serve(DK::kUpdateFriendList, &LeaderboardService::UpdateFriendList);
+    Serve(DK::kSetHardcoreStatus, &LeaderboardService::SetHardcoreStatus);
+}
+
+DKSoloResults LeaderboardService::Row(const Standing& standing, uint32_t rank) const {
+    const auto account = mLobby.mAccounts.Find(standing.mAccount);
+    return {.mName = account ? account->mName : String(),
+            .mPrincipalID = standing.mAccount,
+            .mDifficulty = standing.mDifficulty,
+            .mRank = rank,
+            .mScore = standing.mScore,
+            .mPlayers = standing.mPlayers,
+            .mHardcore = account ? account->mHardcore : int8_t(0)};
+}
+
+DK::SoloResults LeaderboardService::Rows(std::span<const Standing> standings, std::size_t firstRank,
+                                         std::size_t count) const {
+    constexpr std::size_t kMost = 100;
+    DK::SoloResults rows;
+    for (std::size_t rank = std::max<std::size_t>(firstRank, 1);
+         rank <= standings.size() && rows.size() < std::min(count, kMost); rank++)
+        rows.push_back(Row(standings[rank - 1], uint32_t(rank)));
+    return rows;
+}
+
+// The rows around one of them, moved to fit the ends.
+static std::size_t FirstRankAround(std::size_t rank, std::size_t count, std::size_t size) {
+    const std::size_t first = rank > count / 2 ? rank - count / 2 : 1;
+    const std::size_t last = size >= count ? size - count + 1 : 1;
+    return std::min(first, last);
+}
+
+DK::SoloResults LeaderboardService::ByPlayer(uint32_t player, int8_t type, const String& song, int16_t count,
+                                             int16_t) {
+    if (!IsBoard(song, type) || count < 0) return Refuse(qResult::kInvalidArgument);
+    const Board& board = mLobby.mBoards.Get(song, type);
+    const Standings& all = board.GetAll();
+    const Standing* own = board.Find(player);
+    const std::size_t rank = own ? RankOf(all, *own) : all.size(); // a newcomer has the last to beat
+    return Rows(all, FirstRankAround(rank, std::size_t(count), all.size()), std::size_t(count));
+}
+
+DK::SoloResults LeaderboardService::ByRankRange(int8_t type, const String& song, uint32_t first,
+                                                uint32_t last) {
+    if (!IsBoard(song, type)) return Refuse(qResult::kInvalidArgument);
+    const std::size_t count = last >= first ? std::size_t(last) - first + 1 : 0;
+    return Rows(mLobby.mBoards.Get(song, type).GetAll(), first, count);
+}
+
+DK::SoloResults LeaderboardService::ByFriends(const DK::Players& players, int8_t type, const String& song) {
+    constexpr std::size_t kMost = 100;
+    if (!IsBoard(song, type) || players.size() > kMost) return Refuse(qResult::kInvalidArgument);
+    std::set<uint32_t> named;
+    for (const DKPlatformGuid& player : players)
+        if (const auto account = mLobby.mAccounts.Find(player.mName)) named.insert(account->mID);
+
+    const Board& board = mLobby.mBoards.Get(song, type);
+    DK::SoloResults rows;
+    for (const Standing& standing : board.GetThoseOf(std::vector(named.begin(), named.end())))
+        rows.push_back(Row(standing, RankOf(board.GetAll(), standing)));
+    return rows;
+}
+
+DK::SoloResults LeaderboardService::Mini(uint32_t player, int8_t type, const String& song, int8_t scope,
+                                         int8_t count) {
+    constexpr int8_t kAmongFriends = 0;
+    if (!IsBoard(song, type) || count < 0) return Refuse(qResult::kInvalidArgument);
+    const Board& board = mLobby.mBoards.Get(song, type);
+    Standings friends;
+    if (scope == kAmongFriends) {
+        std::vector<uint32_t> rivals = mLobby.mFriends.GetFriends(player);
+        rivals.push_back(player);
+        friends = board.GetThoseOf(rivals);
+    }
+    const Standings& standings = scope == kAmongFriends ? friends : board.GetAll();
+    const Standing* own = board.Find(player);
+    const std::size_t rank = own ? RankOf(standings, *own) : 1;
+    return Rows(standings, FirstRankAround(rank, std::size_t(count), standings.size()), std::size_t(count));
+}
+
+// The server has the list itself, and needs no other.
+bool LeaderboardService::UpdateFriendList(uint32_t player, const DK::Players&) {
+    if (player != GetCaller().mPrincipalID) return Refuse(kAccessDenied);
+    return true;
+}
+
+void LeaderboardService::SetHardcoreStatus(uint32_t player, int8_t status) {
+    constexpr int8_t kHighest = 3;
+    if (player != GetCaller().mPrincipalID) return void(Refuse(kAccessDenied));
+    if (status < 0 || status > kHighest) return void(Refuse(qResult::kInvalidArgument));
+    mLobby.mAccounts.SetHardcore(player, status);
+}
+
+} // namespace LobbyServer

@@ -1,0 +1,196 @@
+#pragma once
+
+// A lobby for tests of its clients: a door and the hall behind it, two stations that know some accounts and
+// do just what a login needs.
+//
+//     TestLobby lobby(stations);
+//     lobby.mAccounts["ann"] = {1000, "secret"};
+//     backEnd.LoginImpl(call, lobby.As("ann", "secret"), &credentials);
+
+#include "middleware/duplication/ServerProtocol.h"
+#include "middleware/lobby/BackEndServices.h"
+#include "middleware/lobby/KerberosAuthentication.h"
+#include "middleware/lobby/LobbyResult.h"
+#include "middleware/lobby/SecureConnectionProtocol.h"
+#include "middleware/lobby/StreamManager.h"
+#include "middleware/lobby/TicketGrantingProtocol.h"
+#include "tests/middleware/Stations.h"
+
+namespace Nimbrel {
+
+class TestLobby {
+    class TicketService;
+    class ConnectionService;
+
+public:
+    static constexpr uint16_t kPort = 9200;
+    static constexpr uint32_t kPrincipal = 2;
+
+    struct Account {
+        uint32_t mID = 0;
+        String mPassword;
+    };
+
+    explicit TestLobby(Stations& stations)
+        : mStations(stations), mDoorStation(stations.Add()), mHallStation(stations.Add()) {
+        mHallURL = Format("prudps:/address=%s;port=%d;stream=3;sid=1;PID=%u;CID=1",
+                          AddressOf(mHallStation).c_str(), kPort, kPrincipal)
+                       .c_str();
+        stations.At(mDoorStation, [&] {
+            mDoor.emplace();
+            mDoor->Add(MakeRef<TicketService>(*this));
+        });
+        stations.At(mHallStation, [&] {
+            mHall.emplace();
+            mHall->Add(MakeRef<TicketService>(*this));
+            mHall->Add(MakeRef<ConnectionService>(*this));
+            mHall->GetConnectionManager().RegisterConnectionFilter(
+                [this](const Buffer& request, Buffer& reply, EndPoint& endPoint) {
+                    return LetIn(request, reply, endPoint);
+                });
+        });
+    }
+    ~TestLobby() {
+        mStations.At(mHallStation, [&] { mHall.reset(); });
+        mStations.At(mDoorStation, [&] { mDoor.reset(); });
+    }
+
+    HostCredentials As(String name, String password) const {
+        return {AddressOf(mDoorStation), kPort, std::move(name), std::move(password)};
+    }
+
+    // ---- What a test may change
+
+    std::map<String, Account> mAccounts;
+    StationURL mHallURL;    // where the door sends players
+    StationURL mSpecialURL; // and those protocols that have a server of their own
+    qList<uint8_t> mSpecialProtocols;
+    uint32_t mTicketTarget = 0; // for whom tickets are; 0: for whom they were asked
+    qResult mRegistrationResult = qResult::kSuccess;
+    bool mIsAsleep = false; // hears everything, and answers nothing
+
+    // ---- What has happened
+
+    int mTickets = 0;
+    qVector<StationURL> mRegistered; // by the last player
+    AnyObject mCustomData;
+
+    // One of the two stations.
+    class Server : public StreamManager {
+    public:
+        Server() : StreamManager(Stream::kSQSecure, nullptr) {
+            Initialize(kPort, 1, kAcceptsConnections | kInsists);
+        }
+        void Add(Ref<ServerProtocol> service) {
+            GetProtocolRequestBroker().RegisterProtocol(*service);
+            mServices.push_back(std::move(service));
+        }
+
+        void Receive(EndPoint& endPoint, Buffer& message) override {
+            mGuest = &endPoint;
+            GetProtocolRequestBroker().Receive(endPoint, message);
+        }
+        void PeerDisconnected(EndPoint&) override { mLeft++; }
+        void FaultDetection(EndPoint&, uint32_t) override { mLost++; }
+
+        Ref<EndPoint> mGuest;     // who called last
+        int mLeft = 0, mLost = 0; // with and without a word
+
+    private:
+        std::vector<Ref<ServerProtocol>> mServices;
+    };
+
+    Stations& mStations;
+    const uint32_t mDoorStation, mHallStation;
+    std::optional<Server> mDoor, mHall;
+
+private:
+    static String AddressOf(uint32_t station) {
+        return InetAddress(TestNetwork::AddressOf(station), 0).GetAddressText();
+    }
+
+    bool LetIn(const Buffer& request, Buffer& reply, EndPoint& endPoint) {
+        uint32_t connection = 0;
+        const auto ticket = KerberosAuthentication::ValidateConnectionRequest(
+            request, reply, KerberosEncryption(mHallKey), kPrincipal, connection);
+        if (!ticket) return false;
+        endPoint.SetPrincipalID(ticket->GetSource());
+        endPoint.SetConnectionID(++mConnections);
+        return true;
+    }
+
+    class TicketService : public ServerProtocol {
+    public:
+        explicit TicketService(TestLobby& lobby) : mLobby(lobby) {
+            SetProtocolID(TicketGrantingProtocol::kID);
+            Serve(TicketGrantingProtocol::kLogin, &TicketService::Login);
+            Serve(TicketGrantingProtocol::kRequestTicket, &TicketService::RequestTicket);
+            Serve(TicketGrantingProtocol::kGetPID, &TicketService::GetPID);
+        }
+
+    private:
+        std::tuple<qResult, uint32_t, Buffer, SQConnectionData, String> Login(const String& name) {
+            if (mLobby.mIsAsleep) GetCurrentOperation()->Postpone(1000);
+            const auto account = mLobby.mAccounts.find(name);
+            if (account == mLobby.mAccounts.end()) return {kInvalidUsername, 0, Buffer(), {}, ""};
+            const auto& [id, password] = account->second;
+            Buffer response;
+            KerberosEncryption::Encrypt(Buffer(), response, MD5KeyDerivation::CreateKey(id, password));
+            return {qResult::kSuccess,
+                    id,
+                    response,
+                    {mLobby.mHallURL, mLobby.mSpecialProtocols, mLobby.mSpecialURL},
+                    "welcome " + name};
+        }
+
+        std::tuple<qResult, Buffer> RequestTicket(uint32_t source, uint32_t target) {
+            mLobby.mTickets++;
+            const Key session(std::array<uint8_t, 16>{uint8_t(mLobby.mTickets), 1, 2, 3});
+            const Buffer ticket = Ticket::Seal(source, session, mLobby.KeyOf(target));
+            const uint32_t named = mLobby.mTicketTarget ? mLobby.mTicketTarget : target;
+            return {qResult::kSuccess, Ticket::MakeResponse(ticket, named, session, mLobby.KeyOf(source))};
+        }
+
+        uint32_t GetPID(const String& name) { return mLobby.mAccounts[name].mID; }
+
+        TestLobby& mLobby;
+    };
+
+    class ConnectionService : public ServerProtocol {
+    public:
+        explicit ConnectionService(TestLobby& lobby) : mLobby(lobby) {
+            SetProtocolID(SecureConnectionProtocol::kID);
+            Serve(SecureConnectionProtocol::kRegister, &ConnectionService::Register);
+            Serve(SecureConnectionProtocol::kRegisterEx, &ConnectionService::RegisterEx);
+            Serve(SecureConnectionProtocol::kRequestConnectionData,
+                  &ConnectionService::RequestConnectionData);
+        }
+
+    private:
+        std::tuple<qResult, uint32_t, StationURL> Register(const qVector<StationURL>& urls) {
+            return RegisterEx(urls, {});
+        }
+        std::tuple<qResult, uint32_t, StationURL> RegisterEx(const qVector<StationURL>& urls,
+                                                             const AnyObject& customData) {
+            mLobby.mRegistered = urls;
+            mLobby.mCustomData = customData;
+            return {mLobby.mRegistrationResult, GetCallerCID(), GetIncomingConnection()->GetURL()};
+        }
+        std::tuple<bool, qVector<ConnectionData>> RequestConnectionData(uint32_t connection, uint32_t) {
+            return {true, {{mLobby.mRegistered.front(), connection}}};
+        }
+
+        TestLobby& mLobby;
+    };
+
+    Key KeyOf(uint32_t principal) const {
+        for (const auto& [name, account] : mAccounts)
+            if (account.mID == principal) return MD5KeyDerivation::CreateKey(principal, account.mPassword);
+        return mHallKey;
+    }
+
+    const Key mHallKey = MD5KeyDerivation::CreateKey(kPrincipal, "hall");
+    uint32_t mConnections = 100;
+};
+
+} // namespace Nimbrel
