@@ -87,6 +87,8 @@ std::string CatalogueEntry(const Score& score, const Arrangement& song,
     if (score.header.count("venue")) entry << "   (venue " << score.Header("venue") << ")\n";
     for (const char* flag : {"unlockable", "private"}) // has to be earned; is in no list
         if (score.header.count(flag)) entry << "   (" << flag << " 1)\n";
+    if (score.header.count("loading_sounds"))
+        entry << "   (loading_sounds " << Quoted(score.Header("loading_sounds")) << ")\n";
     if (score.header.count("medley")) entry << "   (medley " << score.Header("medley") << ")\n";
     if (score.header.count("keynote"))
         entry << "   (vocal_tonic_note " << score.Number("keynote", 0) << ")\n";
