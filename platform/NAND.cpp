@@ -112,14 +112,17 @@ NANDWriter::~NANDWriter() {
     unlink(mTemporary.c_str());
 }
 
-NANDResult NANDWriter::Open(const char* name) {
+NANDResult NANDWriter::Open(const char* name, bool isPrivate) {
     mPath = HostPath(NANDFolder(), name);
     if (mPath.empty()) return mResult = NANDResult::Denied;
     std::error_code error;
     std::filesystem::create_directories(std::filesystem::path(mPath).parent_path(), error);
     mTemporary = mPath + ".new";
-    mFile = open(mTemporary.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644);
-    return mResult = mFile >= 0 ? NANDResult::Ok : ResultOf(errno);
+    const mode_t mode = isPrivate ? 0600 : 0644;
+    mFile = open(mTemporary.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, mode);
+    // One that an earlier run left behind has its own mode.
+    if (mFile < 0 || (isPrivate && fchmod(mFile, mode) != 0)) return mResult = ResultOf(errno);
+    return mResult = NANDResult::Ok;
 }
 
 NANDResult NANDWriter::Write(const void* data, int bytes) {

@@ -44,7 +44,7 @@ public:
     NANDWriter(const NANDWriter&) = delete;
     NANDWriter& operator=(const NANDWriter&) = delete;
 
-    NANDResult Open(const char* name);
+    NANDResult Open(const char* name, bool isPrivate = false); // private: for its owner's eyes alone
     NANDResult Write(const void* data, int bytes);
     NANDResult Commit();
 

@@ -12,12 +12,11 @@ namespace Nimbrel {
 // ---- Logging in and out
 
 bool BackEndServices::LoginImpl(CallContext& call, const HostCredentials& host, Ref<Credentials>* credentials,
-                                String* message, uint32_t timeout) {
+                                String* message) {
     ScopedCS lock(Scheduler::GlobalSystemLock());
     const bool isBusy = IsInProgress(mTerminateJob) || IsInProgress(mLoginJob) || IsInProgress(mLogoutJob);
     if (isBusy || !call.InitiateCall()) return false;
-    mLoginJob = MakeRef<JobBackEndServicesLogin>(*this, call, host, credentials, message,
-                                                 timeout ? timeout : mLoginTimeout);
+    mLoginJob = MakeRef<JobBackEndServicesLogin>(*this, call, host, credentials, message);
     Scheduler::GetInstance()->Queue(mLoginJob);
     return true;
 }

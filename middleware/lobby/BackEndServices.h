@@ -24,8 +24,22 @@ struct HostCredentials {
     uint16_t mPort = 0;
     String mUser;
     String mPassword;
+    uint32_t mTimeout = 30'000; // of the whole login, in milliseconds
 
-    bool IsValid() const { return !mHost.empty() && mPort && !mUser.empty(); }
+    bool IsValid() const { return !mHost.empty() && mPort && !mUser.empty() && !mPassword.empty(); }
+};
+
+// A lobby, and the password of its guest, who can make accounts for others.
+struct SandboxConnectionInfo {
+    String mHost;
+    uint16_t mPort = 0;
+    String mGuestPassword;
+    uint32_t mTimeout = 30'000;
+
+    HostCredentials As(String user, String password) const {
+        return {mHost, mPort, std::move(user), std::move(password), mTimeout};
+    }
+    HostCredentials AsGuest() const { return As("guest", mGuestPassword); }
 };
 
 class BackEndServices : public RootObject {
@@ -35,16 +49,12 @@ public:
     BackEndServices(const BackEndServices&) = delete;
     BackEndServices& operator=(const BackEndServices&) = delete;
 
-    // Milliseconds that a login may take.
-    void SetLoginTimeout(uint32_t timeout) { mLoginTimeout = timeout; }
-    uint32_t GetLoginTimeout() const { return mLoginTimeout; }
-
     // ---- These are false, and nothing has begun, while the call is in use or another of them runs.
 
-    // The places are filled once the call has succeeded, and must stay until then. Timeout 0: the usual one.
-    // Fails when there is a login already, which goes on.
+    // The places must stay until the call is over; the message is the lobby's to the player. Fails when there
+    // is a login already, which goes on.
     bool LoginImpl(CallContext& call, const HostCredentials& host, Ref<Credentials>* credentials,
-                   String* message = nullptr, uint32_t timeout = 0);
+                   String* message = nullptr);
     bool Logout(CallContext& call);
 
     // Waits for what is under way, and logs out.
@@ -82,7 +92,6 @@ private:
     void UnregisterAllProtocols();
 
     Network::Reference mNetwork;
-    uint32_t mLoginTimeout = 30'000;
     Ref<Credentials> mCredentials;
     Ref<ServerProtocol> mNotificationEventManager; // from the login to the logout
     Ref<Job> mLoginJob, mLogoutJob, mTerminateJob; // the latest of each kind

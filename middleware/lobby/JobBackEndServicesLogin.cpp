@@ -8,9 +8,9 @@ namespace Nimbrel {
 
 JobBackEndServicesLogin::JobBackEndServicesLogin(BackEndServices& backEnd, CallContext& call,
                                                  const HostCredentials& host, Ref<Credentials>* credentials,
-                                                 String* message, uint32_t timeout)
+                                                 String* message)
     : ServiceJob(call), mBackEnd(backEnd), mHost(host), mDestination(credentials), mMessage(message),
-      mDeadline(Time::ConvertTimeoutToDeadline(timeout)) {
+      mDeadline(Time::ConvertTimeoutToDeadline(host.mTimeout)) {
     if (credentials) *credentials = nullptr;
     SetStep(&JobBackEndServicesLogin::ValidateArguments);
 }
@@ -35,7 +35,7 @@ void JobBackEndServicesLogin::CompleteJob() {
 
 void JobBackEndServicesLogin::ValidateArguments() {
     if (mBackEnd.GetCredentials()) return Complete(kAlreadyLoggedIn);
-    if (mHost.mUser.empty() || mHost.mPassword.empty()) return Complete(qResult::kInvalidArgument);
+    if (!mHost.IsValid()) return Complete(qResult::kInvalidArgument);
     if (!mBackEnd.CreateCredentials()) return Complete(qResult::kInitializationFailure);
     GetCredentials().SetName(mHost.mUser);
     GetCredentials().SetPassword(mHost.mPassword);

@@ -13,7 +13,7 @@ namespace Nimbrel {
 class JobBackEndServicesLogin : public ServiceJob {
 public:
     JobBackEndServicesLogin(BackEndServices& backEnd, CallContext& call, const HostCredentials& host,
-                            Ref<Credentials>* credentials, String* message, uint32_t timeout);
+                            Ref<Credentials>* credentials, String* message);
 
 private:
     // ---- The steps
