@@ -12,6 +12,7 @@
 #include "meta/shell/WayIn.h"
 #include "meta/songselect/SongSelectInit.h"
 #include "net/Net.h"
+#include "net/link/Link.h"
 #include "online/Online.h"
 #include "render/Splash.h"
 #include "render/console/PostProc.h"
@@ -75,9 +76,9 @@ static constexpr AppPart kParts[] = {
     {.mName = "stage", .mInit = StageInit, .mTerminate = StageTerminate},
     {.mName = "game", .mInit = GameInit, .mTerminate = GameTerminate},
     {.mName = "network",
-     .mInit = [] { TheNet.Init(); },
+     .mInit = LinkInit,
      .mPoll = [] { TheNet.Poll(); },
-     .mTerminate = [] { TheNet.Terminate(); }},
+     .mTerminate = LinkTerminate},
     {.mName = "online service", .mInit = OnlineInit, .mPoll = OnlinePoll, .mTerminate = OnlineTerminate},
     {.mName = "profile and songs",
      .mInit = SongSelectInit,

@@ -24,7 +24,7 @@ int MemAllocSize(const void* block);
 
 // ---- The current heap
 
-// The heap of that name, or -1. The game asks for "main", "fast", "rnd" and "net".
+// The heap of that name, or -1. The game asks for "main", "fast", "rnd" and "server_login".
 int MemFindHeap(const char* name);
 // Other threads wait for memory until the heap is popped. -1 is the C library's memory.
 void MemPushHeap(int heap);

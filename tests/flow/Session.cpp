@@ -21,7 +21,8 @@
 Session::Session(const Machine& machine) : mStorage(TempFolder::MakeFolder()) {
     setenv("FALWEN_DISC", FALWEN_BINARY_DIR "/disc", 1);
     setenv("FALWEN_STORAGE", mStorage.c_str(), 1);
-    setenv("FALWEN_CLOCK", "step", 1);
+    setenv("FALWEN_CLOCK", machine.mAddress.empty() ? "step" : "", 1);
+    setenv("FALWEN_ADDRESS", machine.mAddress.c_str(), 1);
     setenv("FALWEN_VIDEO", "offscreen", 1);
     setenv("FALWEN_SCREEN", machine.mWidescreen ? "" : "standard", 1);
     setenv("FALWEN_SOUND", "/dev/null", 1);

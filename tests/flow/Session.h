@@ -23,6 +23,7 @@ public:
     struct Machine {
         bool mWidescreen = true;
         std::string mMicrophones = {};              // as in FALWEN_MIC
+        std::string mAddress = {};                  // that others reach it at: then it runs in real time
         std::vector<const char*> mSongOptions = {}; // "-song" and so on: the session begins in that song
     };
     struct Member {

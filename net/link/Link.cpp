@@ -1,0 +1,61 @@
+#include "net/link/Link.h"
+
+#include "core/Config.h"
+#include "core/CriticalSection.h"
+#include "core/DataArray.h"
+#include "core/DataFunc.h"
+#include "core/MemMgr.h"
+#include "middleware/duplication/Session.h"
+#include "middleware/runtime/MemoryManager.h"
+#include "middleware/runtime/RC4Encryption.h"
+#include "net/Net.h"
+#include "net/link/MiddlewareLink.h"
+
+#include <cstring>
+#include <memory>
+
+static std::unique_ptr<MiddlewareLink> sLink;
+
+// The middleware has a heap of its own, and what doesn't fit there comes from the current one. Which that is
+// must not change in between.
+static void* NimbrelAlloc(std::size_t size) {
+    static CriticalSection lock;
+    static const int heap = MemFindHeap("server_login");
+    const CritSecTracker locked(&lock);
+    const int bytes = static_cast<int>(size);
+    int blocks = 0, total = 0, largest = 0;
+    if (heap >= 0) MemFreeBlockStats(heap, blocks, total, largest);
+    constexpr int kReserve = 32;
+    if (largest <= bytes + kReserve) return MemAlloc(bytes, 0);
+    const MemHeapScope own(heap);
+    return MemAlloc(bytes, 0);
+}
+
+// What all consoles and the lobby must have alike.
+static void SetKeys() {
+    const DataArray* settings = SystemConfig("net");
+    const char* text = "";
+    if (settings && settings->FindData("cipher_key", text, false))
+        Nimbrel::RC4Encryption::SetDefaultKey(Nimbrel::Key(text, std::strlen(text)));
+    if (settings && settings->FindData("discovery_key", text, false))
+        Nimbrel::LANSessionDiscovery::SetDiscoveryKey(text);
+}
+
+void LinkInit() {
+    Nimbrel::Core::s_bUsesThreads = false; // the link has one that serves it all
+    Nimbrel::MemoryManager::s_fcnMalloc = NimbrelAlloc;
+    Nimbrel::MemoryManager::s_fcnFree = MemFree;
+    Nimbrel::Session::s_bUseDynamicPort = true; // for a second copy at one address
+    SetKeys();
+    sLink = std::make_unique<MiddlewareLink>();
+    TheNet.Init();
+    DataRegisterFunc("set_bandwidth_logging", [](DataArray* call) {
+        if (sLink) sLink->LogBandwidth(call->Int(1) != 0);
+        return DataNode(0);
+    });
+}
+
+void LinkTerminate() {
+    TheNet.Terminate();
+    sLink.reset();
+}
