@@ -39,15 +39,15 @@ struct UserMessage {
     DateTime mTime = DateTime::Never; // set by the service
     uint32_t mLifetime = 0;           // in seconds; services may ignore it
     uint32_t mIsStored = 0;           // 1 for one that waits in the mailbox, 0 for one that is only pushed
-    String mSubject;
-    String mSenderName;
+    String mSubject{};
+    String mSenderName{};
 };
 
 struct TextMessage {
     static constexpr const char* kType = "TextMessage";
 
     UserMessage mMessage;
-    String mBody;
+    String mBody{};
 };
 
 } // namespace Nimbrel

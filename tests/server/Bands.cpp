@@ -1,0 +1,181 @@
+// Bands that players publish, find and join.
+
+#include "middleware/lobby/MatchMakingClient.h"
+#include "middleware/lobby/NATTraversalClient.h"
+#include "middleware/lobby/SecureConnectionProtocol.h"
+#include "online/protocols/CustomMatchMaking.h"
+#include "tests/server/TestServer.h"
+
+#include <algorithm>
+
+using namespace Nimbrel;
+
+namespace {
+
+struct BandLobby : testing::Test {
+    Stations stations;
+    TestServer server{stations};
+    TestPlayer ann{server, "Ann"}, bob{server, "Bob"};
+
+    // An open band: channel 0, and the instruments that it still needs.
+    static KelvaneGathering Band(std::array<int32_t, 9> values = {0, 1, 1, 1}) {
+        return {.mBase = {}, .mGameMode = 7, .mIsPublic = true, .mCustomValues = values};
+    }
+    static uint32_t Publish(TestPlayer& host, const KelvaneGathering& band) {
+        uint32_t id = 0;
+        EXPECT_EQ(host.Call(MatchMakingProtocol::kID, MatchMakingProtocol::kRegisterGathering, {&id},
+                            {KelvaneGathering::kType, band}),
+                  qResult::kSuccess);
+        EXPECT_EQ(Host(host, MatchMakingProtocol::kLaunchSession, id, String()), qResult::kSuccess);
+        return id;
+    }
+    template <class M, class... A> static qResult Host(TestPlayer& player, M method, const A&... arguments) {
+        return player.Call(MatchMakingProtocol::kID, method, {}, arguments...);
+    }
+
+    struct Search {
+        int32_t mQuery = CustomMatchMaking::kByInstruments;
+        int32_t mGameMode = 7;
+        bool mIsRanked = false;
+        qVector<int32_t> mValues = {0, 1, 0, 0};
+        ResultRange mRange{ResultRange::kNoOffset, 8};
+    };
+    static std::vector<uint32_t> Find(TestPlayer& player, const Search& search) {
+        qVector<AnyGathering> found;
+        EXPECT_EQ(player.Call(CustomMatchMaking::kProtocolID, CustomMatchMaking::kCustomFind, {&found},
+                              search.mQuery, search.mGameMode, search.mIsRanked, search.mValues,
+                              search.mRange),
+                  qResult::kSuccess);
+        std::vector<uint32_t> ids;
+        for (const AnyGathering& any : found) {
+            Gathering gathering;
+            EXPECT_TRUE(any.Read(gathering));
+            ids.push_back(gathering.mID);
+        }
+        return ids;
+    }
+};
+
+} // namespace
+
+TEST_F(BandLobby, FindsWhatASearchAsksFor) {
+    const uint32_t band = Publish(ann, Band());
+    const std::vector<uint32_t> found = {band}, none;
+    EXPECT_EQ(Find(bob, {}), found);
+    EXPECT_EQ(Find(ann, {}), none); // her own
+    EXPECT_EQ(Find(bob, {.mGameMode = 8}), none);
+    EXPECT_EQ(Find(bob, {.mIsRanked = true}), none);
+    EXPECT_EQ(Find(bob, {.mValues = {1, 1, 0, 0}}), none); // another channel
+    EXPECT_EQ(Find(bob, {.mValues = {0, 0, 0, 2}}), none); // two guitarists for one place
+    EXPECT_EQ(Find(bob, {.mValues = {}}), none);
+    EXPECT_EQ(Find(bob, {.mRange = {1, 8}}), none);
+    EXPECT_EQ(Find(bob, {.mRange = {0, 0}}), none);
+    EXPECT_EQ(Find(bob, {.mQuery = CustomMatchMaking::kByDifficulty, .mValues = {0, 1}}), found);
+    EXPECT_EQ(Find(bob, {.mQuery = CustomMatchMaking::kByDifficulty, .mValues = {0, 2}}), none);
+
+    EXPECT_EQ(Host(ann, MatchMakingProtocol::kSetState, band, uint32_t(Gathering::kInGame)),
+              qResult::kSuccess);
+    EXPECT_EQ(Find(bob, {}), none);
+    EXPECT_EQ(Host(ann, MatchMakingProtocol::kSetState, band, uint32_t(Gathering::kBetweenGames)),
+              qResult::kSuccess);
+    EXPECT_EQ(Find(bob, {}), found);
+
+    KelvaneGathering hidden = Band();
+    hidden.mBase.mID = band;
+    hidden.mIsPublic = false;
+    EXPECT_EQ(Host(ann, MatchMakingProtocol::kUpdateGathering, AnyGathering(KelvaneGathering::kType, hidden)),
+              qResult::kSuccess);
+    EXPECT_EQ(Find(bob, {}), none);
+
+    AnyGathering invited; // but whoever knows its id finds it
+    EXPECT_EQ(
+        bob.Call(MatchMakingProtocol::kID, MatchMakingProtocol::kFindBySingleID, {nullptr, &invited}, band),
+        qResult::kSuccess);
+    EXPECT_TRUE(invited.Is(KelvaneGathering::kType));
+}
+
+TEST_F(BandLobby, ObeysOnlyTheHost) {
+    const uint32_t band = Publish(ann, Band());
+    KelvaneGathering stolen = Band();
+    stolen.mBase.mID = band;
+    const AnyGathering any(KelvaneGathering::kType, stolen);
+    EXPECT_EQ(Host(bob, MatchMakingProtocol::kUpdateGathering, any), kAccessDenied);
+    EXPECT_EQ(Host(bob, MatchMakingProtocol::kLaunchSession, band, String()), kAccessDenied);
+    EXPECT_EQ(Host(bob, MatchMakingProtocol::kSetState, band, 2u), kAccessDenied);
+    EXPECT_EQ(Host(bob, MatchMakingProtocol::kUnregisterGathering, band), kAccessDenied);
+    EXPECT_EQ(Host(bob, MatchMakingProtocol::kParticipate, band + 1, String()), qResult::kInvalidArgument);
+
+    stolen.mSession.SetContentSize(KelvaneGathering::kMaxDescription + 1);
+    EXPECT_EQ(Host(ann, MatchMakingProtocol::kUpdateGathering, AnyGathering(KelvaneGathering::kType, stolen)),
+              qResult::kInvalidArgument);
+    EXPECT_EQ(Host(ann, MatchMakingProtocol::kRegisterGathering, AnyGathering("Gathering", Gathering())),
+              qResult::kInvalidArgument);
+}
+
+TEST_F(BandLobby, CanBeTakenOverOnceTheHostHasLeft) {
+    const uint32_t band = Publish(ann, Band());
+    EXPECT_EQ(Host(ann, MatchMakingProtocol::kParticipate, band, String()), qResult::kSuccess);
+    EXPECT_EQ(Host(bob, MatchMakingProtocol::kParticipate, band, String()), qResult::kSuccess);
+    EXPECT_EQ(Host(bob, MatchMakingProtocol::kUpdateSessionHost, band), kAccessDenied);
+    EXPECT_EQ(Host(ann, MatchMakingProtocol::kCancelParticipation, band, String()), qResult::kSuccess);
+    EXPECT_EQ(Host(bob, MatchMakingProtocol::kUpdateSessionHost, band), qResult::kSuccess);
+    EXPECT_EQ(Find(ann, {}), std::vector<uint32_t>{band});
+}
+
+TEST_F(BandLobby, ForgetsABandWithItsHost) {
+    const uint32_t band = Publish(ann, Band());
+    const uint32_t next = Publish(ann, Band());
+    EXPECT_EQ(Find(bob, {}), std::vector<uint32_t>{next});
+    EXPECT_EQ(Host(bob, MatchMakingProtocol::kParticipate, band, String()), qResult::kInvalidArgument);
+    ann.Await([&](CallContext& call) { return ann.mBackEnd->Logout(call); });
+    EXPECT_EQ(Find(bob, {}), std::vector<uint32_t>());
+}
+
+TEST_F(BandLobby, TellsOnlyParticipantsWhereTheHostIs) {
+    const auto ask = [&](qVector<StationURL>* urls) {
+        return bob.Call(SecureConnectionProtocol::kID, SecureConnectionProtocol::kRequestURLs,
+                        {nullptr, urls}, 0, ann.GetID());
+    };
+    const uint32_t band = Publish(ann, Band());
+    qVector<StationURL> urls;
+    EXPECT_EQ(ask(&urls), kAccessDenied);
+    EXPECT_EQ(Host(bob, MatchMakingProtocol::kParticipate, band, String()), qResult::kSuccess);
+    ASSERT_EQ(ask(&urls), qResult::kSuccess);
+    ASSERT_FALSE(urls.empty());
+    for (const StationURL& url : urls) {
+        EXPECT_EQ(url.GetInetAddress(), InetAddress(TestNetwork::AddressOf(ann.mStation), 9103))
+            << url.GetURL();
+        EXPECT_EQ(url.GetSQConnectionID(), ann.mCredentials->GetConnectionID());
+    }
+    EXPECT_EQ(urls.back().GetType(), StationURL::kPublic);
+}
+
+// Ann wants to reach Bob: the server has Bob probe her, so that both sides have sent something.
+TEST_F(BandLobby, HasOthersProbeACaller) {
+    std::optional<NATTraversalClient> anns, bobs;
+    ann.At([&] { anns.emplace().Bind(ann.mCredentials.Get()); });
+    bob.At([&] { bobs.emplace().Bind(bob.mCredentials.Get()); });
+
+    int probes = 0;
+    stations.mNetwork.mWatch = [&](TestNetwork::Datagram& datagram) {
+        const bool isDirect = datagram.mFrom.GetAddress() == TestNetwork::AddressOf(bob.mStation) &&
+                              datagram.mTo.GetAddress() == TestNetwork::AddressOf(ann.mStation);
+        probes += isDirect;
+        return true;
+    };
+    StationURL url;
+    url.SetInetAddress(InetAddress(TestNetwork::AddressOf(bob.mStation), 9103));
+    url.SetSQConnectionID(bob.mCredentials->GetConnectionID());
+    StationProbeList list;
+    list.emplace_back(StationContactInfo({&url, 1}));
+    EXPECT_EQ(ann.Await([&](CallContext& call) {
+        return ConnectivityManager::GetInstance().ProbeStations(call, list, 5000);
+    }),
+              qResult::kSuccess);
+    EXPECT_TRUE(list.EveryoneReached());
+    EXPECT_GT(probes, 1); // not only answers
+    stations.mNetwork.mWatch = nullptr;
+
+    ann.At([&] { anns.reset(); });
+    bob.At([&] { bobs.reset(); });
+}

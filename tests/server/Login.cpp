@@ -1,0 +1,117 @@
+// How players get into the hall, and who does not.
+
+#include "middleware/lobby/AccountManagementProtocol.h"
+#include "middleware/lobby/NintendoManagementProtocol.h"
+#include "tests/server/TestServer.h"
+
+using namespace Nimbrel;
+using namespace LobbyServer;
+
+namespace {
+
+String KeyOf(const char* password) { return MD5KeyDerivation::InitializeKey(password).ToString(); }
+AnyObject Token(const char* token) { return {NintendoToken::kType, NintendoToken{token}}; }
+
+struct Login : testing::Test {
+    Stations stations;
+    TestServer server{stations};
+    TestVisitor guest{server}, player{server};
+
+    qResult CreateAccount(const String& name, const char* password, const char* token,
+                          uint32_t* id = nullptr) {
+        return guest.Call(AccountManagementProtocol::kID, AccountManagementProtocol::kCustomCreateAccount,
+                          {id}, name, KeyOf(password), 0, "", Token(token));
+    }
+};
+
+} // namespace
+
+TEST_F(Login, NeedsAnAccountThatAGuestMakes) {
+    EXPECT_EQ(player.Login("Ann", "secret"), kInvalidUsername);
+    EXPECT_EQ(guest.Login("guest", "wrong"), kInvalidPassword);
+    ASSERT_EQ(guest.Login("guest", "guest's password"), qResult::kSuccess);
+    uint32_t id = 0;
+    ASSERT_EQ(CreateAccount("Ann", "secret", "ann's token", &id), qResult::kSuccess);
+    EXPECT_EQ(id, 1000u);
+
+    EXPECT_EQ(player.Login("Ann", "other"), kInvalidPassword);
+    ASSERT_EQ(player.Login("ann", "secret"), qResult::kSuccess);
+    EXPECT_EQ(player.GetID(), id);
+    EXPECT_TRUE(player.mBackEnd->IsConnected());
+}
+
+TEST_F(Login, RefusesNamesForThreeReasons) {
+    ASSERT_EQ(guest.Login("guest", "guest's password"), qResult::kSuccess);
+    ASSERT_EQ(CreateAccount("Ann", "secret", "ann's token"), qResult::kSuccess);
+    struct Row {
+        const char* mName;
+        qResult mResult;
+    };
+    for (const auto& [name, result] : {Row{"Bob", qResult::kSuccess},
+                                       {"Zo\xC3\xAB \xE9\x9F\xB3\xE6\xA5\xBD", qResult::kSuccess},
+                                       {"0123456789abcdef", qResult::kSuccess},
+                                       {"0123456789abcdefg", kInvalidUsername},
+                                       {"", kInvalidUsername},
+                                       {" Bob", kInvalidUsername},
+                                       {"Bob ", kInvalidUsername},
+                                       {"a|b", kInvalidUsername},
+                                       {"a<b", kInvalidUsername},
+                                       {"a\nb", kInvalidUsername},
+                                       {"a\xC2\x85", kInvalidUsername},
+                                       {"a\xC3", kInvalidUsername},
+                                       {"a\xC0\xAF", kInvalidUsername},
+                                       {"a\xED\xA0\x80", kInvalidUsername},
+                                       {"a\xF4\x90\x80\x80", kInvalidUsername},
+                                       {"Add Friend", kInvalidUsername},
+                                       {"ANN", kInvalidPassword},
+                                       {"Guest", kInvalidPassword},
+                                       {"theAdmin", kNameIsRefused}})
+        EXPECT_EQ(CreateAccount(name, "other", "bob's token"), result) << name;
+}
+
+// Whoever lost the answer, or his saved games, asks again.
+TEST_F(Login, FindsTheAccountOfAnInstallationAgain) {
+    ASSERT_EQ(guest.Login("guest", "guest's password"), qResult::kSuccess);
+    uint32_t first = 0, again = 0, other = 0;
+    ASSERT_EQ(CreateAccount("Ann", "secret", "ann's token", &first), qResult::kSuccess);
+    EXPECT_EQ(CreateAccount("Anna", "secret", "ann's token", &again), qResult::kSuccess);
+    EXPECT_EQ(again, first);
+    EXPECT_EQ(CreateAccount("Eve", "eve's", "ann's token"), kAccessDenied); // a token alone is not enough
+    EXPECT_EQ(CreateAccount("Ann", "secret", "bob's token", &other), qResult::kSuccess);
+    EXPECT_EQ(other, first + 1);
+    EXPECT_EQ(player.Login("Anna", "secret"), qResult::kSuccess);
+}
+
+TEST_F(Login, LetsGuestsRenameOnlyTheirOwnAccount) {
+    TestPlayer ann(server, "Ann"), bob(server, "Bob");
+    const auto rename = [&](uint32_t id, const char* name) {
+        return guest.Call(NintendoManagementProtocol::kID,
+                          NintendoManagementProtocol::kUpdateAccountNameByGuest, {}, id, name);
+    };
+    guest.At([] { BackEndServices::GetCustomData() = Token("Ann's token"); });
+    ASSERT_EQ(guest.Login("guest", "guest's password"), qResult::kSuccess);
+    EXPECT_EQ(rename(bob.GetID(), "Eve"), kAccessDenied);
+    EXPECT_EQ(rename(ann.GetID(), "bob"), kInvalidPassword);
+    EXPECT_EQ(rename(ann.GetID(), "ANN"), qResult::kSuccess);
+    EXPECT_EQ(rename(ann.GetID(), "Anna"), qResult::kSuccess);
+    EXPECT_EQ(player.Login("Ann", "Ann's password"), kInvalidUsername);
+    EXPECT_EQ(player.Login("Anna", "Ann's password"), qResult::kSuccess);
+}
+
+TEST_F(Login, EndsAnEarlierOneOfTheSamePlayer) {
+    TestPlayer ann(server, "Ann");
+    ASSERT_EQ(player.Login("Ann", "Ann's password"), qResult::kSuccess);
+    EXPECT_EQ(server.mServer.GetLobby().mVisitors.GetNumber(), 1u);
+    EXPECT_TRUE(stations.RunUntil([&] { return !ann.mBackEnd->IsConnected(); }, 100'000));
+    EXPECT_TRUE(player.mBackEnd->IsConnected());
+}
+
+TEST_F(Login, ForgetsWhoLeavesWithOrWithoutAWord) {
+    const auto count = [&] { return server.mServer.GetLobby().mVisitors.GetNumber(); };
+    TestPlayer ann(server, "Ann"), bob(server, "Bob");
+    ASSERT_EQ(count(), 2u);
+    ann.Await([&](CallContext& call) { return ann.mBackEnd->Logout(call); });
+    EXPECT_EQ(count(), 1u);
+    stations.mNetwork.Cut(server.mServer.GetGateContext(), bob.mStation);
+    EXPECT_TRUE(stations.RunUntil([&] { return count() == 0; }, 100'000));
+}
