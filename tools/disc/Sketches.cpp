@@ -19,7 +19,9 @@
 //                                                     its x runs, which its y, and where it begins
 //     {ripple horizon length sway}                    see Canvas::Ripple
 //
-// A source "name.sketch" holds one such command, and becomes the picture file "name.png". A source
+// A source "name.sketch" holds one such command, and becomes the picture file "name.png". Behind it may stand
+// other files for the same picture: ("small/name.bmp" small) has a quarter of its width, ("name_gray.png" gray)
+// has lost its colours. A source
 // "name.film" holds {film width height frames ($time) shapes...} and becomes the film "name.ogv"; its time
 // runs from 0 to 1.
 #include "tools/disc/Disc.h"
@@ -210,11 +212,47 @@ std::string PictureFile(const std::string& source) {
 }
 
 // Pictures of their own are shown large and small, so they get their smaller levels.
+void SavePicture(RndBitmap& picture, const char* path) {
+    picture.GenerateMips();
+    FileStream file(path, FileStream::kWrite, kLittleEndian);
+    picture.Save(file);
+}
+
+RndBitmap Shrink(const RndBitmap& picture) {
+    constexpr int kQuarter = 2; // levels down
+    const RndBitmap* level = &picture;
+    for (int i = 0; i < kQuarter && level->NextMip(); ++i) level = level->NextMip();
+    RndBitmap small;
+    small.Create(*level, 32, RndBitmap::kOrderTiled);
+    return small;
+}
+
+RndBitmap WithoutColors(const RndBitmap& picture) {
+    RndBitmap gray;
+    gray.Create(picture, 32, RndBitmap::kOrderTiled);
+    for (int y = 0; y < gray.Height(); ++y)
+        for (int x = 0; x < gray.Width(); ++x) {
+            const GXColor color = gray.Pixel(x, y);
+            const auto light = static_cast<uint8_t>((3 * color.r + 6 * color.g + color.b) / 16); // and darker
+            gray.SetPixel(x, y, {light, light, light, color.a});
+        }
+    return gray;
+}
+
 void BuildPicture(const std::string& source) {
     RndBitmap picture = RunPictureSource(source);
-    picture.GenerateMips();
-    FileStream file(PictureFile(source).c_str(), FileStream::kWrite, kLittleEndian);
-    picture.Save(file);
+    SavePicture(picture, PictureFile(source).c_str());
+    FileStream text(source.c_str(), FileStream::kRead, kLittleEndian);
+    const DataArrayPtr entries(DataReadStream(&text, ScriptTrust::kDisc));
+    for (int i = 1; entries && i < entries->Size(); ++i) {
+        const DataArray* const form = entries->Type(i) == kDataArray ? entries->Array(i) : nullptr;
+        const Symbol kind = form && form->Size() == 2 ? form->Sym(1) : Symbol();
+        if (kind != "small" && kind != "gray") return void(Fault(nullptr, "a form is (file small) or (file gray)"));
+        const std::string path = FileMakePath(FileGetPath(source.c_str()), form->Str(0));
+        RndBitmap other = kind == "small" ? Shrink(picture) : WithoutColors(picture);
+        SavePicture(other, MakeString("%s/gen/%s.%s_wii", FileGetPath(path.c_str()), FileGetBase(path.c_str()),
+                                      FileGetExt(path.c_str())));
+    }
 }
 
 std::string FilmOf(const std::string& source) {
