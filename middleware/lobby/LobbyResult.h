@@ -3,6 +3,7 @@
 // How the lobby's services can refuse, besides the codes of the layers beneath.
 
 #include "middleware/runtime/Result.h"
+#include "middleware/runtime/String.h"
 
 namespace Nimbrel {
 
@@ -14,5 +15,8 @@ inline constexpr qResult kEncryptionFailure = 0x8003006A;
 inline constexpr qResult kInvalidPID = 0x8003006B;
 
 inline constexpr qResult kAccessDenied = 0x80010006; // the core's, for what the caller may not do
+
+// For a log: "Login - (Facility:Sombrai, ErrorCode:InvalidUsername) = 0x80030064".
+String FormatQErrorCodeString(const String& prefix, qResult result);
 
 } // namespace Nimbrel

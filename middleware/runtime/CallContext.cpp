@@ -80,6 +80,8 @@ bool CallContext::Reset() {
     if (mState == Available) return true;
     SetStateImpl(Available, {}, false);
     mDeadline = Time();
+    mConnection = nullptr;
+    mConnectionIdentifier = 0;
     mCompletionCallbacks.clear();
     mCancellationCallback = nullptr;
     return true;

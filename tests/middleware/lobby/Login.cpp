@@ -25,23 +25,23 @@ public:
         });
     }
 
-    // How it ended.
-    qResult Login(const HostCredentials& as) {
-        return Run([&] { return mBackEnd->LoginImpl(mCall, as, &mCredentials, &mMessage); });
-    }
-    qResult Logout() {
-        return Run([&] { return mBackEnd->Logout(mCall); });
-    }
-    template <class Work> qResult Run(Work work) {
+    // How the call ended that the work begins.
+    template <class Work> qResult Await(Work work) {
         EXPECT_TRUE(At(work));
         EXPECT_TRUE(mStations.RunUntil([&] { return mCall.CallIsComplete(); }, 100'000));
         return mCall.GetOutcome();
+    }
+    qResult Login(const HostCredentials& as) {
+        return Await([&] { return mBackEnd->LoginImpl(mCall, as, &mCredentials, &mMessage); });
+    }
+    qResult Logout() {
+        return Await([&] { return mBackEnd->Logout(mCall); });
     }
 
     Stations& mStations;
     const uint32_t mStation;
     std::optional<BackEndServices> mBackEnd;
-    CallContext mCall;
+    ProtocolCallContext mCall;
     Ref<Credentials> mCredentials;
     String mMessage;
 };
@@ -55,24 +55,195 @@ protected:
 
     Stations stations;
     TestLobby lobby{stations};
-    Visitor ann{stations};
+    Visitor ann{stations}, bob{stations};
+};
+
+// The title's own.
+constexpr Method<1, Results<String>(String)> kGreet;
+class Greeter : public ServerProtocol {
+public:
+    Greeter() {
+        SetProtocolID(110);
+        Serve(kGreet, &Greeter::Greet);
+    }
+
+private:
+    String Greet(const String& name) { return "hello " + name; }
 };
 
 } // namespace
 
 TEST_F(Login, LeadsPastTheDoorIntoTheHall) {
     EXPECT_FALSE(ann.mBackEnd->IsConnected());
+    ann.At([] { BackEndServices::GetCustomData() = AnyObject("Ticket stub", 7); });
     EXPECT_EQ(ann.Login(lobby.As("ann", "secret")), qResult::kSuccess);
     EXPECT_EQ(ann.mMessage, "welcome ann");
     ASSERT_TRUE(ann.mCredentials);
     EXPECT_EQ(ann.mCredentials->GetPrincipalID(), 1000u);
-    EXPECT_EQ(ann.mCredentials->GetConnectionID(), 101u);
-    EXPECT_TRUE(ann.At([&] { return ann.mBackEnd->IsConnected(); }));
+    EXPECT_TRUE(ann.mBackEnd->IsConnected());
     EXPECT_EQ(lobby.mDoor->mLeft, 1);
     EXPECT_EQ(lobby.mHall->mLeft, 0);
+
+    // What the hall knows of her, and she of it.
+    const uint32_t connection = ann.mCredentials->GetConnectionID();
+    ASSERT_TRUE(lobby.mRegistered.contains(connection));
+    EXPECT_GT(lobby.mRegistered[connection].front().GetStreamID(), 0);
+    EXPECT_TRUE(lobby.mCustomData.Is("Ticket stub"));
+    const auto countLobbyURLs = [&] {
+        return std::ranges::count(ann.At([] { return Network::GetInstance()->GetLocalURLs(); }), connection,
+                                  &StationURL::GetSQConnectionID);
+    };
+    EXPECT_EQ(countLobbyURLs(), 1);
 
     EXPECT_EQ(ann.Logout(), qResult::kSuccess);
     EXPECT_FALSE(ann.mBackEnd->IsConnected());
     EXPECT_FALSE(ann.mBackEnd->GetCredentials());
     EXPECT_EQ(lobby.mHall->mLeft, 1);
+    EXPECT_EQ(countLobbyURLs(), 0);
+    EXPECT_EQ(ann.Logout(), qResult::kSuccess); // there is nothing left to do
+}
+
+TEST_F(Login, LeavesNothingBehindWhenItFails) {
+    struct Row {
+        const char* mName;
+        const char* mPassword;
+        qResult mResult;
+        std::function<void()> mBefore = [] {};
+    };
+    const StationURL hall = lobby.mHallURL;
+    const Row kRows[] = {
+        {"eve", "secret", kInvalidUsername},
+        {"ann", "other", kInvalidPassword},
+        {"", "secret", qResult::kInvalidArgument},
+        {"ann", "", qResult::kInvalidArgument},
+        {"ann", "secret", qResult::kUnknown, [&] { lobby.mIsAsleep = true; }},
+        {"ann", "secret", kConnectionFailure, [&] { lobby.mTicketTarget = 1001; }},
+        {"ann", "secret", kConnectionFailure, [&] { lobby.mHallURL.SetPortNumber(1); }},
+        {"ann", "secret", kInvalidPID, [&] { lobby.mRegistrationResult = kInvalidPID; }},
+    };
+    for (const auto& [name, password, result, before] : kRows) {
+        before();
+        EXPECT_EQ(ann.Login(lobby.As(name, password)), result) << name << " " << password;
+        EXPECT_FALSE(ann.mCredentials);
+        EXPECT_FALSE(ann.mBackEnd->GetCredentials());
+
+        lobby.mIsAsleep = false;
+        lobby.mTicketTarget = 0;
+        lobby.mHallURL = hall;
+        lobby.mRegistrationResult = qResult::kSuccess;
+        const Time start = Time::GetTime();
+        EXPECT_EQ(ann.Login(lobby.As("ann", "secret")), qResult::kSuccess) << "after " << name << password;
+        EXPECT_LT(Time::GetTime() - start, 2000);
+        EXPECT_EQ(ann.Logout(), qResult::kSuccess);
+    }
+    EXPECT_EQ(lobby.mDoor->mLost, 0);
+}
+
+TEST_F(Login, KeepsTheFirstOfTwo) {
+    EXPECT_TRUE(
+        ann.At([&] { return ann.mBackEnd->LoginImpl(ann.mCall, lobby.As("ann", "secret"), nullptr); }));
+    CallContext other;
+    EXPECT_FALSE(ann.At([&] { return ann.mBackEnd->LoginImpl(other, lobby.As("bob", "other"), nullptr); }));
+    EXPECT_FALSE(ann.At([&] { return ann.mBackEnd->Logout(other); }));
+    ASSERT_TRUE(stations.RunUntil([&] { return ann.mCall.CallIsComplete(); }, 10'000));
+
+    EXPECT_EQ(ann.Login(lobby.As("bob", "other")), kAlreadyLoggedIn);
+    EXPECT_TRUE(ann.mBackEnd->IsConnected());
+    EXPECT_EQ(ann.mBackEnd->GetCredentials()->GetName(), "ann");
+}
+
+TEST_F(Login, CanBeTerminatedAtAnyTime) {
+    for (const uint32_t after : {0, 20, 100, 200, 300, 400, 500, 1000}) {
+        CallContext termination;
+        ann.At([&] { return ann.mBackEnd->LoginImpl(ann.mCall, lobby.As("ann", "secret"), nullptr); });
+        stations.Run(after);
+        EXPECT_TRUE(ann.At([&] { return ann.mBackEnd->Terminate(termination); }));
+        ASSERT_TRUE(stations.RunUntil([&] { return termination.CallIsComplete(); }, 10'000));
+        EXPECT_EQ(ann.mCall.GetOutcome(), qResult::kSuccess);
+        EXPECT_EQ(termination.GetOutcome(), qResult::kSuccess);
+        EXPECT_FALSE(ann.mBackEnd->GetCredentials());
+    }
+}
+
+TEST_F(Login, EndsCallsThatStillWaitWhenThePlayerLeaves) {
+    ASSERT_EQ(ann.Login(lobby.As("ann", "secret")), qResult::kSuccess);
+    ProtocolCallContext call;
+    uint32_t id = 0;
+    lobby.mIsAsleep = true;
+    EXPECT_TRUE(ann.At([&] { return ann.mBackEnd->GetAuthenticationClient()->GetPID(call, "bob", &id); }));
+    stations.Run(1000);
+    EXPECT_EQ(call.GetState(), CallContext::CallInProgress);
+    EXPECT_EQ(ann.Logout(), qResult::kSuccess);
+    EXPECT_EQ(call.GetOutcome(), qResult::kOperationAborted);
+}
+
+TEST_F(Login, SendsSomeProtocolsToAServerOfTheirOwn) {
+    lobby.mOtherProtocols = {110, TicketGrantingProtocol::kID};
+    stations.At(lobby.mOtherHallStation, [&] { lobby.mOtherHall->Add(MakeRef<Greeter>()); });
+    ASSERT_EQ(ann.Login(lobby.As("ann", "secret")), qResult::kSuccess);
+
+    SecureConnectionClient& client = *ann.mBackEnd->GetSecureConnectionClient();
+    const auto protocol = MakeRef<ClientProtocol>();
+    EXPECT_FALSE(ann.At([&] { return client.RegisterExtraProtocol(protocol, 99); }));
+    EXPECT_TRUE(ann.At([&] { return client.RegisterExtraProtocol(protocol, 110); }));
+    EXPECT_FALSE(ann.At([&] { return client.RegisterExtraProtocol(protocol, 110); }));
+    String answer;
+    EXPECT_EQ(ann.Await([&] { return protocol->Call(ann.mCall, kGreet, {&answer}, "ann"); }),
+              qResult::kSuccess);
+    EXPECT_EQ(answer, "hello ann");
+
+    // Tickets always come by the main way.
+    EXPECT_EQ(ann.mCredentials->GetConnection(TicketGrantingProtocol::kID),
+              ann.mCredentials->GetSecureConnection());
+    EXPECT_EQ(ann.Logout(), qResult::kSuccess);
+    EXPECT_EQ(lobby.mOtherHall->mLeft, 1);
+}
+
+// By tickets that the lobby gives them for each other.
+TEST_F(Login, LetsPlayersConnectToEachOther) {
+    ASSERT_EQ(ann.Login(lobby.As("ann", "secret")), qResult::kSuccess);
+    ASSERT_EQ(bob.Login(lobby.As("bob", "other")), qResult::kSuccess);
+    const StationURL url = bob.mBackEnd->GetSecureStream()->GetLocalURLs().at(0);
+    Ref<EndPoint> toBob;
+    const auto connect = [&] {
+        return ann.Await([&] {
+            return ann.mCredentials->GetStreamManager()->GetConnectionManager().Connect(ann.mCall, url,
+                                                                                        &toBob, 10'000);
+        });
+    };
+    const int tickets = lobby.mTickets;
+    ASSERT_EQ(connect(), qResult::kSuccess);
+    EXPECT_EQ(lobby.mTickets, tickets + 1);
+    EXPECT_TRUE(toBob->IsConnected());
+    EXPECT_EQ(toBob->GetPrincipalID(), 1001u);
+    const auto fromAnn = bob.At([&] {
+        return Ref<EndPoint>(bob.mCredentials->GetStreamManager()->GetStream().FindEndPointByPID(1000));
+    });
+    ASSERT_TRUE(fromAnn);
+
+    // He answers none of her requests: only the lobby may ask.
+    const auto greeter = MakeRef<Greeter>();
+    bob.At(
+        [&] { bob.mCredentials->GetStreamManager()->GetProtocolRequestBroker().RegisterProtocol(*greeter); });
+    const auto protocol = MakeRef<ClientProtocol>();
+    protocol->SetProtocolID(110);
+    protocol->SetOutgoingConnection(toBob.Get());
+    ann.At([&] {
+        ann.mCredentials->GetStreamManager()->GetProtocolRequestBroker().RegisterProtocol(*protocol);
+    });
+    ProtocolCallContext call;
+    EXPECT_TRUE(ann.At([&] { return protocol->Call(call, kGreet, {}, "ann"); }));
+    stations.Run(5000);
+    EXPECT_EQ(call.GetState(), CallContext::CallInProgress);
+    EXPECT_EQ(ann.Await([&] {
+        return ann.mCredentials->GetStreamManager()->GetConnectionManager().Disconnect(ann.mCall, toBob);
+    }),
+              qResult::kSuccess);
+}
+
+TEST(LobbyResult, IsNamedWhereItHasAName) {
+    EXPECT_EQ(FormatQErrorCodeString("Login", kInvalidUsername),
+              "Login - (Facility:Sombrai, ErrorCode:InvalidUsername) = 0x80030064");
+    EXPECT_EQ(FormatQErrorCodeString("Login", 0x80030003), "Login - 0x80030003");
+    EXPECT_EQ(FormatQErrorCodeString("Login", qResult::kSuccess), "Login - 0x10001");
 }

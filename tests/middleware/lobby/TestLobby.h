@@ -1,7 +1,7 @@
 #pragma once
 
-// A lobby for tests of its clients: a door and the hall behind it, two stations that know some accounts and
-// do just what a login needs.
+// A lobby for tests of its clients: a door and two halls behind it, stations that know some accounts and do
+// just what a login needs.
 //
 //     TestLobby lobby(stations);
 //     lobby.mAccounts["ann"] = {1000, "secret"};
@@ -19,38 +19,22 @@
 namespace Nimbrel {
 
 class TestLobby {
-    class TicketService;
-    class ConnectionService;
-
 public:
     static constexpr uint16_t kPort = 9200;
     static constexpr uint32_t kPrincipal = 2;
 
-    struct Account {
-        uint32_t mID = 0;
-        String mPassword;
-    };
-
     explicit TestLobby(Stations& stations)
-        : mStations(stations), mDoorStation(stations.Add()), mHallStation(stations.Add()) {
-        mHallURL = Format("prudps:/address=%s;port=%d;stream=3;sid=1;PID=%u;CID=1",
-                          AddressOf(mHallStation).c_str(), kPort, kPrincipal)
-                       .c_str();
+        : mStations(stations), mDoorStation(stations.Add()), mHallStation(stations.Add()),
+          mOtherHallStation(stations.Add()) {
         stations.At(mDoorStation, [&] {
             mDoor.emplace();
             mDoor->Add(MakeRef<TicketService>(*this));
         });
-        stations.At(mHallStation, [&] {
-            mHall.emplace();
-            mHall->Add(MakeRef<TicketService>(*this));
-            mHall->Add(MakeRef<ConnectionService>(*this));
-            mHall->GetConnectionManager().RegisterConnectionFilter(
-                [this](const Buffer& request, Buffer& reply, EndPoint& endPoint) {
-                    return LetIn(request, reply, endPoint);
-                });
-        });
+        mHallURL = Open(mHallStation, mHall);
+        mOtherHallURL = Open(mOtherHallStation, mOtherHall);
     }
     ~TestLobby() {
+        mStations.At(mOtherHallStation, [&] { mOtherHall.reset(); });
         mStations.At(mHallStation, [&] { mHall.reset(); });
         mStations.At(mDoorStation, [&] { mDoor.reset(); });
     }
@@ -61,21 +45,24 @@ public:
 
     // ---- What a test may change
 
+    struct Account {
+        uint32_t mID = 0;
+        String mPassword;
+    };
     std::map<String, Account> mAccounts;
-    StationURL mHallURL;    // where the door sends players
-    StationURL mSpecialURL; // and those protocols that have a server of their own
-    qList<uint8_t> mSpecialProtocols;
-    uint32_t mTicketTarget = 0; // for whom tickets are; 0: for whom they were asked
+    StationURL mHallURL, mOtherHallURL;
+    qList<uint8_t> mOtherProtocols; // for which the other hall is; none: nobody goes there
+    uint32_t mTicketTarget = 0;     // for whom tickets are; 0: for whom they were asked
     qResult mRegistrationResult = qResult::kSuccess;
-    bool mIsAsleep = false; // hears everything, and answers nothing
+    bool mIsAsleep = false; // hears calls, and answers them when it wakes up
 
     // ---- What has happened
 
     int mTickets = 0;
-    qVector<StationURL> mRegistered; // by the last player
-    AnyObject mCustomData;
+    std::map<uint32_t, qVector<StationURL>> mRegistered; // by connection
+    AnyObject mCustomData;                               // of the last registration
 
-    // One of the two stations.
+    // One of its stations.
     class Server : public StreamManager {
     public:
         Server() : StreamManager(Stream::kSQSecure, nullptr) {
@@ -87,26 +74,38 @@ public:
         }
 
         void Receive(EndPoint& endPoint, Buffer& message) override {
-            mGuest = &endPoint;
             GetProtocolRequestBroker().Receive(endPoint, message);
         }
         void PeerDisconnected(EndPoint&) override { mLeft++; }
         void FaultDetection(EndPoint&, uint32_t) override { mLost++; }
 
-        Ref<EndPoint> mGuest;     // who called last
-        int mLeft = 0, mLost = 0; // with and without a word
+        int mLeft = 0, mLost = 0; // players, with and without a word
 
     private:
         std::vector<Ref<ServerProtocol>> mServices;
     };
 
     Stations& mStations;
-    const uint32_t mDoorStation, mHallStation;
-    std::optional<Server> mDoor, mHall;
+    const uint32_t mDoorStation, mHallStation, mOtherHallStation;
+    std::optional<Server> mDoor, mHall, mOtherHall;
 
 private:
     static String AddressOf(uint32_t station) {
         return InetAddress(TestNetwork::AddressOf(station), 0).GetAddressText();
+    }
+
+    StationURL Open(uint32_t station, std::optional<Server>& hall) {
+        mStations.At(station, [&] {
+            hall.emplace();
+            hall->Add(MakeRef<TicketService>(*this));
+            hall->Add(MakeRef<ConnectionService>(*this));
+            hall->GetConnectionManager().RegisterConnectionFilter(
+                [this](const Buffer& request, Buffer& reply, EndPoint& endPoint) {
+                    return LetIn(request, reply, endPoint);
+                });
+        });
+        return StationURL(Format("prudps:/address=%s;port=%d;stream=3;sid=1;PID=%u;CID=1",
+                                 AddressOf(station).c_str(), kPort, kPrincipal));
     }
 
     bool LetIn(const Buffer& request, Buffer& reply, EndPoint& endPoint) {
@@ -119,10 +118,20 @@ private:
         return true;
     }
 
-    class TicketService : public ServerProtocol {
+    class Service : public ServerProtocol {
     public:
-        explicit TicketService(TestLobby& lobby) : mLobby(lobby) {
-            SetProtocolID(TicketGrantingProtocol::kID);
+        Service(TestLobby& lobby, uint8_t id) : mLobby(lobby) { SetProtocolID(id); }
+
+    protected:
+        void WaitForTheLobby() {
+            if (mLobby.mIsAsleep) GetCurrentOperation()->Postpone(1000);
+        }
+        TestLobby& mLobby;
+    };
+
+    class TicketService : public Service {
+    public:
+        explicit TicketService(TestLobby& lobby) : Service(lobby, TicketGrantingProtocol::kID) {
             Serve(TicketGrantingProtocol::kLogin, &TicketService::Login);
             Serve(TicketGrantingProtocol::kRequestTicket, &TicketService::RequestTicket);
             Serve(TicketGrantingProtocol::kGetPID, &TicketService::GetPID);
@@ -130,17 +139,15 @@ private:
 
     private:
         std::tuple<qResult, uint32_t, Buffer, SQConnectionData, String> Login(const String& name) {
-            if (mLobby.mIsAsleep) GetCurrentOperation()->Postpone(1000);
+            WaitForTheLobby();
             const auto account = mLobby.mAccounts.find(name);
             if (account == mLobby.mAccounts.end()) return {kInvalidUsername, 0, Buffer(), {}, ""};
             const auto& [id, password] = account->second;
+            SQConnectionData data{mLobby.mHallURL, mLobby.mOtherProtocols, {}};
+            if (!mLobby.mOtherProtocols.empty()) data.mSpecialProtocolsURL = mLobby.mOtherHallURL;
             Buffer response;
             KerberosEncryption::Encrypt(Buffer(), response, MD5KeyDerivation::CreateKey(id, password));
-            return {qResult::kSuccess,
-                    id,
-                    response,
-                    {mLobby.mHallURL, mLobby.mSpecialProtocols, mLobby.mSpecialURL},
-                    "welcome " + name};
+            return {qResult::kSuccess, id, response, data, "welcome " + name};
         }
 
         std::tuple<qResult, Buffer> RequestTicket(uint32_t source, uint32_t target) {
@@ -151,15 +158,15 @@ private:
             return {qResult::kSuccess, Ticket::MakeResponse(ticket, named, session, mLobby.KeyOf(source))};
         }
 
-        uint32_t GetPID(const String& name) { return mLobby.mAccounts[name].mID; }
-
-        TestLobby& mLobby;
+        uint32_t GetPID(const String& name) {
+            WaitForTheLobby();
+            return mLobby.mAccounts[name].mID;
+        }
     };
 
-    class ConnectionService : public ServerProtocol {
+    class ConnectionService : public Service {
     public:
-        explicit ConnectionService(TestLobby& lobby) : mLobby(lobby) {
-            SetProtocolID(SecureConnectionProtocol::kID);
+        explicit ConnectionService(TestLobby& lobby) : Service(lobby, SecureConnectionProtocol::kID) {
             Serve(SecureConnectionProtocol::kRegister, &ConnectionService::Register);
             Serve(SecureConnectionProtocol::kRegisterEx, &ConnectionService::RegisterEx);
             Serve(SecureConnectionProtocol::kRequestConnectionData,
@@ -172,15 +179,13 @@ private:
         }
         std::tuple<qResult, uint32_t, StationURL> RegisterEx(const qVector<StationURL>& urls,
                                                              const AnyObject& customData) {
-            mLobby.mRegistered = urls;
+            mLobby.mRegistered[GetCallerCID()] = urls;
             mLobby.mCustomData = customData;
             return {mLobby.mRegistrationResult, GetCallerCID(), GetIncomingConnection()->GetURL()};
         }
         std::tuple<bool, qVector<ConnectionData>> RequestConnectionData(uint32_t connection, uint32_t) {
-            return {true, {{mLobby.mRegistered.front(), connection}}};
+            return {true, {{mLobby.mRegistered[connection].front(), connection}}};
         }
-
-        TestLobby& mLobby;
     };
 
     Key KeyOf(uint32_t principal) const {
