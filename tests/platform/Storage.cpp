@@ -1,5 +1,6 @@
 #include "platform/CNT.h"
 #include "platform/NAND.h"
+#include "platform/NWC24.h"
 
 #include "platform/SC.h"
 
@@ -125,6 +126,29 @@ TEST(SystemConfiguration, LanguageAndRegionFollowTheLocale) {
         EXPECT_EQ(SCGetRegion(), row.mRegion) << row.mLocale;
     }
     unsetenv("LC_ALL");
+}
+
+// The player's account hangs on it.
+TEST(OnlineIdentity, IsMadeOnceAndKeptForItsOwner) {
+    const auto identity = NWC24GetIdentity();
+    ASSERT_TRUE(identity);
+    EXPECT_EQ(identity->token.size(), 32u);
+    EXPECT_EQ(NWC24GetIdentity()->token, identity->token);
+    uint64_t id = 0;
+    EXPECT_TRUE(NWC24GetMyUserId(id));
+    EXPECT_EQ(id, identity->userId);
+
+    using std::filesystem::perms;
+    const std::filesystem::path file = std::filesystem::path(NANDFolder()) / "online_id";
+    EXPECT_EQ(std::filesystem::status(file).permissions(), perms::owner_read | perms::owner_write);
+
+    std::ofstream(file) << "damaged";
+    EXPECT_FALSE(NWC24GetIdentity());
+    EXPECT_FALSE(NWC24GetMyUserId(id));
+    EXPECT_EQ(Read("online_id"), "damaged");
+    NANDDelete("online_id");
+    EXPECT_NE(NWC24GetIdentity()->token, identity->token);
+    NANDDelete("online_id");
 }
 
 } // namespace
