@@ -12,8 +12,6 @@ using namespace Nimbrel;
 
 namespace LobbyServer {
 
-Key Account::GetUserKey() const { return MD5KeyDerivation::FinalizeKey(mID, Key(std::span(mKey))); }
-
 qBuffer DigestOf(const String& token) {
     qBuffer digest(32);
     hash_state state;
@@ -63,7 +61,7 @@ qResult Accounts::TestName(const String& name, uint32_t owner) const {
 
     const String lower = ToLower(name);
     const auto holds = [&](const String& word) { return lower.find(ToLower(word)) != lower.npos; };
-    if (std::ranges::any_of(mRefusedWords, holds)) return kNameIsRefused;
+    if (std::ranges::any_of(mSettings.mRefusedWords, holds)) return kNameIsRefused;
 
     const auto holder = Find(name);
     return lower == kGuestName || (holder && holder->mID != owner) ? kInvalidPassword : qResult::kSuccess;
@@ -86,6 +84,16 @@ std::optional<Account> Accounts::Find(const String& name) const {
 String Accounts::GetName(uint32_t id) const {
     const auto account = Find(id);
     return account ? account->mName : String();
+}
+
+std::optional<Key> Accounts::FindUserKey(uint32_t id) {
+    if (id == kGuestID) {
+        if (!mGuestKey) mGuestKey = MD5KeyDerivation::CreateKey(kGuestID, mSettings.mGuestPassword);
+        return mGuestKey;
+    }
+    const auto account = Find(id);
+    if (!account) return {};
+    return MD5KeyDerivation::FinalizeKey(id, Key(std::span(account->mKey)));
 }
 
 static std::optional<qBuffer> ReadKey(const String& text) {

@@ -4,9 +4,7 @@
 // its name is only a label, and may change.
 
 #include "middleware/lobby/LobbyResult.h"
-#include "middleware/runtime/Key.h"
-
-#include <optional>
+#include "server/Settings.h"
 
 namespace LobbyServer {
 
@@ -24,8 +22,6 @@ struct Account {
     Nimbrel::qBuffer mKey;   // derived from the password, before the last step (MD5KeyDerivation)
     Nimbrel::qBuffer mToken; // its digest: the token itself is kept nowhere
     int8_t mHardcore = 0;
-
-    Nimbrel::Key GetUserKey() const; // what the server enciphers with, for this player
 };
 
 // What the server compares tokens by.
@@ -33,12 +29,14 @@ Nimbrel::qBuffer DigestOf(const Nimbrel::String& token);
 
 class Accounts {
 public:
-    Accounts(Database& database, Nimbrel::qVector<Nimbrel::String> refusedWords)
-        : mDatabase(database), mRefusedWords(std::move(refusedWords)) {}
+    Accounts(Database& database, const Settings& settings) : mDatabase(database), mSettings(settings) {}
 
     std::optional<Account> Find(uint32_t id) const;
     std::optional<Account> Find(const Nimbrel::String& name) const; // in any case
     Nimbrel::String GetName(uint32_t id) const;
+
+    // What the server enciphers with for that principal; none for one that nobody is.
+    std::optional<Nimbrel::Key> FindUserKey(uint32_t id);
 
     // An installation that lost its account's id, or the answer to this very call, gets the same one again,
     // under the new name. The key is the hexadecimal text that a player's game sends.
@@ -51,7 +49,8 @@ private:
     Nimbrel::qResult TestName(const Nimbrel::String& name, uint32_t owner) const;
 
     Database& mDatabase;
-    const Nimbrel::qVector<Nimbrel::String> mRefusedWords;
+    const Settings& mSettings;
+    std::optional<Nimbrel::Key> mGuestKey; // from its first use on
 };
 
 } // namespace LobbyServer

@@ -17,9 +17,8 @@ namespace LobbyServer {
 class Lobby {
 public:
     Lobby(const Settings& settings, Database& database)
-        : mSettings(settings), mDatabase(database), mAccounts(database, settings.mRefusedWords),
-          mFriends(database), mMailboxes(database), mBoards(database),
-          mGuestKey(Nimbrel::MD5KeyDerivation::CreateKey(kGuestID, settings.mGuestPassword)) {}
+        : mSettings(settings), mDatabase(database), mAccounts(database, mSettings), mFriends(database),
+          mMailboxes(database), mBoards(database) {}
 
     const Settings mSettings;
     Database& mDatabase;
@@ -34,7 +33,6 @@ public:
     TicketOffice mTickets;
     Visitors mVisitors;
     Bands mBands;
-    const Nimbrel::Key mGuestKey;
 };
 
 } // namespace LobbyServer

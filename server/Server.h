@@ -44,7 +44,9 @@ public:
     bool Open(); // false: somebody else has one of the ports
     uint32_t GetGateContext() const { return mGateContext; }
     uint32_t GetHallContext() const { return mHallContext; }
-    const Lobby& GetLobby() const { return mLobby; }
+    Lobby& GetLobby() { return mLobby; }
+    Half& GetGate() { return *mGate; } // once it is open
+    Half& GetHall() { return *mHall; }
 
 private:
     bool OpenGate();

@@ -8,14 +8,8 @@ namespace LobbyServer {
 
 using TicketResults = std::tuple<qResult, Buffer>;
 
-static std::optional<Key> FindUserKey(const Lobby& lobby, uint32_t principal) {
-    if (principal == kGuestID) return lobby.mGuestKey;
-    const auto account = lobby.mAccounts.Find(principal);
-    return account ? account->GetUserKey() : std::optional<Key>();
-}
-
 static TicketResults IssueTicket(Lobby& lobby, const EndPoint& asker, uint32_t source, uint32_t target) {
-    const auto key = FindUserKey(lobby, source);
+    const auto key = lobby.mAccounts.FindUserKey(source);
     if (!key || target != kServerID) return {kInvalidPID, Buffer()};
     return {qResult::kSuccess,
             lobby.mTickets.Issue(source, *key, asker.GetURL().GetInetAddress().GetAddress())};
@@ -33,7 +27,7 @@ GateTicketService::GateTicketService(Lobby& lobby) : Service(lobby, TicketGranti
 GateTicketService::LoginResults GateTicketService::Login(const String& name) {
     const auto account = mLobby.mAccounts.Find(name);
     const uint32_t principal = name == kGuestName ? kGuestID : account ? account->mID : 0;
-    const auto key = FindUserKey(mLobby, principal);
+    const auto key = mLobby.mAccounts.FindUserKey(principal);
     if (!key) return {kInvalidUsername, 0, Buffer(), SQConnectionData(), String()};
 
     // What is known must not go under a player's key: only the key itself is to be tried.
