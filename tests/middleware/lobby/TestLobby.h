@@ -43,6 +43,13 @@ public:
         return {AddressOf(mDoorStation), kPort, std::move(name), std::move(password)};
     }
 
+    // A principal's own key.
+    Key KeyOf(uint32_t principal) const {
+        for (const auto& [name, account] : mAccounts)
+            if (account.mID == principal) return MD5KeyDerivation::CreateKey(principal, account.mPassword);
+        return mHallKey;
+    }
+
     // ---- What a test may change
 
     struct Account {
@@ -74,10 +81,14 @@ public:
         }
 
         void Receive(EndPoint& endPoint, Buffer& message) override {
-            GetProtocolRequestBroker().Receive(endPoint, message);
+            if (!mAnswer || !mAnswer(endPoint, message))
+                GetProtocolRequestBroker().Receive(endPoint, message);
         }
         void PeerDisconnected(EndPoint&) override { mLeft++; }
         void FaultDetection(EndPoint&, uint32_t) override { mLost++; }
+
+        // Answers a request itself, or leaves it to the services.
+        std::function<bool(EndPoint&, Buffer&)> mAnswer;
 
         int mLeft = 0, mLost = 0; // players, with and without a word
 
@@ -184,15 +195,11 @@ private:
             return {mLobby.mRegistrationResult, GetCallerCID(), GetIncomingConnection()->GetURL()};
         }
         std::tuple<bool, qVector<ConnectionData>> RequestConnectionData(uint32_t connection, uint32_t) {
-            return {true, {{mLobby.mRegistered[connection].front(), connection}}};
+            const auto station = mLobby.mRegistered.find(connection);
+            if (station == mLobby.mRegistered.end()) return {false, {}};
+            return {true, {{station->second.front(), connection}}};
         }
     };
-
-    Key KeyOf(uint32_t principal) const {
-        for (const auto& [name, account] : mAccounts)
-            if (account.mID == principal) return MD5KeyDerivation::CreateKey(principal, account.mPassword);
-        return mHallKey;
-    }
 
     const Key mHallKey = MD5KeyDerivation::CreateKey(kPrincipal, "hall");
     uint32_t mConnections = 100;
