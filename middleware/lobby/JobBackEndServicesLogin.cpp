@@ -38,7 +38,6 @@ void JobBackEndServicesLogin::ValidateArguments() {
     if (!mHost.IsValid()) return Complete(qResult::kInvalidArgument);
     if (!mBackEnd.CreateCredentials()) return Complete(qResult::kInitializationFailure);
     GetCredentials().SetName(mHost.mUser);
-    GetCredentials().SetPassword(mHost.mPassword);
     SetStep(&JobBackEndServicesLogin::ConnectToAuthenticationService);
 }
 
@@ -131,8 +130,10 @@ void JobBackEndServicesLogin::CompleteLogin() {
         if (!mRegistration.mResult) return Fail(mRegistration.mResult);
         GetCredentials().SetConnectionID(mRegistration.mConnectionID);
     }
-    mRegistration.mPublicURL.SetSQConnectionID(GetCredentials().GetConnectionID());
-    Network::GetInstance()->AddLocalURL(mRegistration.mPublicURL);
+    if (StationURL& url = mRegistration.mPublicURL; !IsEmpty(url)) {
+        url.SetSQConnectionID(GetCredentials().GetConnectionID());
+        Network::GetInstance()->AddLocalURL(url);
+    }
     mBackEnd.RegisterProtocols();
     SetStep(&JobBackEndServicesLogin::DisconnectFromAuthenticationService);
 }

@@ -260,6 +260,20 @@ TEST_F(Login, LetsPlayersConnectToEachOther) {
               qResult::kSuccess);
 }
 
+TEST(StreamManagers, ShareAPortButNoStream) {
+    Stations stations;
+    const uint32_t station = stations.Add();
+    stations.At(station, [] {
+        ClientStreamManager first(Stream::kSQSecure), second(Stream::kSQSecure), third(Stream::kSQSecure);
+        EXPECT_TRUE(first.Initialize(9103, 1, 0));
+        EXPECT_FALSE(first.Initialize(9104, 2, 0));
+        EXPECT_FALSE(second.Initialize(9103, 1, StreamManager::kInsists));
+        EXPECT_TRUE(third.Initialize(9103, 1, 0));
+        EXPECT_EQ(third.GetPort(), 9103);
+        EXPECT_NE(third.GetStream().GetStreamID(), 1);
+    });
+}
+
 TEST(LobbyResult, IsNamedWhereItHasAName) {
     EXPECT_EQ(FormatQErrorCodeString("Login", kInvalidUsername),
               "Login - (Facility:Sombrai, ErrorCode:InvalidUsername) = 0x80030064");
