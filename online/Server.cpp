@@ -217,7 +217,7 @@ void Server::FailLogin(unsigned result, std::optional<NamingResult> refusal) {
     mLoginError = static_cast<int>(result & 0xFFFF);
     mNewUsername = "";
     ThePlatformMgr.CloseNintendoConnection();
-    if (result) TheDebug.Notify(MakeString("Signing in has failed with %08x", result));
+    if (result) TheDebug.Notify(Nimbrel::FormatQErrorCodeString("Signing in has failed", result).c_str());
     if (!refusal) refusal = NamingResultOf(result);
     if (refusal) RefuseName(*refusal);
     Export(ServerStatusChangedMsg(false), false);
