@@ -14,6 +14,7 @@
 #include <gtest/gtest.h>
 
 #include <list>
+#include <optional>
 
 namespace {
 
@@ -29,11 +30,11 @@ protected:
     const char* const mSong = std::get<0>(GetParam());
     const Difficulty mDifficulty = std::get<1>(GetParam());
 };
-INSTANTIATE_TEST_SUITE_P(Songs, DiscSong,
-                         testing::Combine(testing::Values("gaslight", "lanterns", "oddsocks"),
-                                          testing::Values(kDifficultyEasy, kDifficultyMedium, kDifficultyHard,
-                                                          kDifficultyExpert)),
-                         NameOf);
+INSTANTIATE_TEST_SUITE_P(
+    Songs, DiscSong,
+    testing::Combine(testing::Values("gaslight", "lanterns", "oddsocks", "teacup", "wireless", "saltrope"),
+                     testing::Values(kDifficultyEasy, kDifficultyMedium, kDifficultyHard, kDifficultyExpert)),
+    NameOf);
 
 // What mashing one lane throughout the free part of the ending pays; a drum kit has one lane for all five.
 int CodaPoints(const Player& player) {
@@ -56,11 +57,19 @@ int Worth(const Player& player) {
     return value * (1 + 2 + 3 + 4 * (phrases - 3)) + tambourine + player.GetBaseBonusPoints();
 }
 
-TEST_P(DiscSong, PaysAPerfectBandWhatTheChartIsWorth) {
+std::vector<Stage::Part> PartsOf(Symbol song, bool autoplay) {
     StartGame();
+    std::vector<Stage::Part> parts;
+    for (const char* part : {"guitar", "bass", "drum", "vocals"})
+        if (TheSongMgr->SongPartRank(song, part) > 0) parts.push_back({part, autoplay});
+    return parts;
+}
+
+TEST_P(DiscSong, PaysAPerfectBandWhatTheChartIsWorth) {
+    const std::vector<Stage::Part> band = PartsOf(mSong, true);
     String complaints;
     TextStream* const log = TheDebug.SetLog(&complaints);
-    Stage stage(mSong, mDifficulty, {{"guitar"}, {"bass"}, {"drum"}, {"vocals"}});
+    Stage stage(mSong, mDifficulty, band);
     stage.Play();
     TheDebug.SetLog(log);
     EXPECT_STREQ(complaints.c_str(), "");
@@ -98,16 +107,15 @@ float GivesUpMs(const Player& player) {
 
 TEST_P(DiscSong, IsLostWhenNobodyPlays) {
     if (mDifficulty == kDifficultyEasy) { // where nobody can lose
-        Stage stage(mSong, mDifficulty,
-                    {{"guitar", false}, {"bass", false}, {"drum", false}, {"vocals", false}});
+        Stage stage(mSong, mDifficulty, PartsOf(mSong, false));
         stage.Play();
         EXPECT_FALSE(stage.GetGame().GetMainPerformer()->IsLost());
         EXPECT_EQ(stage.GetGame().GetMainPerformer()->GetScore(), 0);
         return;
     }
-    for (const char* track : {"guitar", "bass", "drum", "vocals"}) {
-        SCOPED_TRACE(track);
-        Stage stage(mSong, mDifficulty, {{track, false}});
+    for (const Stage::Part& part : PartsOf(mSong, false)) {
+        SCOPED_TRACE(part.mTrack);
+        Stage stage(mSong, mDifficulty, {part});
         stage.Play();
         const RovuPerformer& band = *stage.GetGame().GetMainPerformer();
         EXPECT_TRUE(band.IsLost());
@@ -125,14 +133,17 @@ TEST_P(DiscSong, IsLostWhenNobodyPlays) {
 
 // Late, early, missing and extra presses, and an unsure voice, for the first half minute.
 std::vector<float> PlayWithMistakes(const char* song, Difficulty difficulty) {
-    Stage stage(song, difficulty, {{"guitar", false}, {"bass", false}, {"drum", false}, {"vocals", false}});
+    Stage stage(song, difficulty, PartsOf(song, false));
     stage.mEnergy = true;
     std::list<Hands> band;
     for (const Player* player : stage.GetGame().GetActivePlayers())
         if (player->GetTrackType() != kTrackVocals) band.emplace_back(*player, Skill{130, 0.15f});
     stage.Screen().StartGame();
     stage.PlayTo(0);
-    const Voices singer({{*TheSongDB->GetVocalNoteList(0), {.mUnsure = 2, .mNoise = 0.1f}}});
+    std::optional<Voices> singer;
+    if (TheSongDB->GetVocalNoteListCount())
+        singer.emplace(
+            std::vector<Voices::Voice>{{*TheSongDB->GetVocalNoteList(0), {.mUnsure = 2, .mNoise = 0.1f}}});
     stage.PlayTo(30000, [&] {
         for (Hands& hands : band) hands.Frame(stage.GetGame().GetSongMs());
     });

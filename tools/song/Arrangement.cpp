@@ -204,6 +204,13 @@ private:
         }
     }
 
+    // Where only the lead sings, the others have rests and no words.
+    static bool Sounds(const Melody& melody) {
+        return std::any_of(melody.bars.begin(), melody.bars.end(), [](const Bar& bar) {
+            return std::any_of(bar.begin(), bar.end(), [](const Token& token) { return token.text != "-"; });
+        });
+    }
+
     void AddVoice(const std::string& name, const std::vector<Melody>& melodies) {
         Voice& voice = mSong.voices[name];
         int bar = 0;
@@ -211,7 +218,7 @@ private:
             const Melody& melody = melodies[i];
             std::string lyrics = melody.lyrics;
             const auto lead = mSection->voices.find("lead");
-            if (lyrics.empty() && lead != mSection->voices.end() && i < lead->second.size())
+            if (lyrics.empty() && Sounds(melody) && lead != mSection->voices.end() && i < lead->second.size())
                 lyrics = lead->second[i].lyrics;
             AddMelody(voice, melody.bars, bar, SplitLyrics(lyrics));
             bar += int(melody.bars.size());

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 #include <sstream>
 
 namespace song {
@@ -59,7 +60,44 @@ std::string SoundEntry(const std::string& name, const Arrangement& song,
     return entry.str();
 }
 
+std::string Ranks(const Score& score) {
+    const std::vector<std::string> ranks = Words(score.Header("rank"));
+    if (ranks == std::vector<std::string>{"none"}) return "";
+    std::string list = "   (rank";
+    for (size_t i = 0; i + 1 < ranks.size(); i += 2) list += " (" + ranks[i] + " " + ranks[i + 1] + ")";
+    return list + ")\n";
+}
+
+// Why the game would leave the song out, or nobody could play it.
+std::string FaultOf(const std::string& key, const std::string& value) {
+    const auto isNumber = [](const std::string& text) {
+        return !text.empty() && text.size() < 10 &&
+               text.find_first_not_of("0123456789") == std::string::npos && std::stoi(text) > 0;
+    };
+    if (value.empty()) return "the song needs a line \"" + key + "\"";
+    if (key != "rank") return isNumber(value) ? "" : key + " " + value + " is no number from 1 up";
+    const std::vector<std::string> words = Words(value);
+    if (words == std::vector<std::string>{"none"}) return "";
+    for (size_t i = 0; i < words.size(); i += 2) {
+        if (!std::set<std::string>{"drum", "bass", "guitar", "vocals", "rovu"}.contains(words[i]))
+            return "rank knows drum, bass, guitar, vocals and rovu, but no " + words[i];
+        if (i + 1 == words.size() || !isNumber(words[i + 1]))
+            return "rank " + words[i] + " needs a number from 1 up";
+    }
+    return "";
+}
+
 } // namespace
+
+void CheckEntry(const Score& score, const std::string& fileName) {
+    for (const std::string key : {"id", "rank", "tempo"}) {
+        const std::string fault = FaultOf(key, score.Header(key));
+        if (fault.empty()) continue;
+        const auto line = score.headerLines.find(key);
+        throw ScoreError(fileName + ":" + std::to_string(line == score.headerLines.end() ? 1 : line->second) +
+                         ": " + fault);
+    }
+}
 
 double PreviewStart(const Score& score, const Arrangement& song) {
     const std::string section = score.Header("preview");
@@ -87,17 +125,16 @@ std::string CatalogueEntry(const Score& score, const Arrangement& song,
     if (score.header.count("venue")) entry << "   (venue " << score.Header("venue") << ")\n";
     for (const char* flag : {"unlockable", "private"}) // has to be earned; is in no list
         if (score.header.count(flag)) entry << "   (" << flag << " 1)\n";
-    if (score.header.count("loading_sounds"))
-        entry << "   (loading_sounds " << Quoted(score.Header("loading_sounds")) << ")\n";
+    for (const char* file : {"loading_sounds", "video"})
+        if (score.header.count(file)) entry << "   (" << file << " " << Quoted(score.Header(file)) << ")\n";
+    if (score.header.count("visualizer")) entry << "   (visualizer " << score.Header("visualizer") << ")\n";
     if (score.header.count("medley")) entry << "   (medley " << score.Header("medley") << ")\n";
     if (score.header.count("keynote"))
         entry << "   (vocal_tonic_note " << score.Number("keynote", 0) << ")\n";
     if (score.header.count("scroll")) entry << "   (song_scroll_speed " << score.Number("scroll", 0) << ")\n";
     const int preview = int(std::lround(1000 * PreviewStart(score, song)));
-    entry << "   (preview " << preview << " " << preview + 15000 << ")\n   (rank";
-    const std::vector<std::string> ranks = Words(score.Header("rank"));
-    for (size_t i = 0; i + 1 < ranks.size(); i += 2) entry << " (" << ranks[i] << " " << ranks[i + 1] << ")";
-    entry << ")\n" << SoundEntry(name, song, channels) << ")\n";
+    entry << "   (preview " << preview << " " << preview + 15000 << ")\n" << Ranks(score);
+    entry << SoundEntry(name, song, channels) << ")\n";
     return entry.str();
 }
 

@@ -8,6 +8,9 @@ namespace song {
 
 std::string CatalogueEntry(const Score& score, const Arrangement& song, const std::vector<Channel>& channels);
 
+// Refuses, by its line, what the game would leave out: a song without a number, a part or a speed.
+void CheckEntry(const Score& score, const std::string& fileName);
+
 double PreviewStart(const Score& score, const Arrangement& song); // seconds
 
 } // namespace song

@@ -86,7 +86,9 @@ void WriteWaves(const std::string& path, const Recording& recording) {
 
 void MakeSong(const std::string& folder, const Options& options) {
     const std::filesystem::path source = std::filesystem::path(folder) / "";
-    const Score score = ReadScore((source / "song.txt").string());
+    const std::string file = (source / "song.txt").string();
+    const Score score = ReadScore(file);
+    CheckEntry(score, file);
     const Arrangement arrangement = Arrange(score);
     const std::string path = options.out + "/songs/" + score.shortName + "/" + score.shortName;
     WriteBytes(path + ".mid", MidiFile(WriteChart(arrangement, score.shortName)));

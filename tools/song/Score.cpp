@@ -103,6 +103,7 @@ public:
     explicit ScoreParser(Score& score) : mScore(score) {}
 
     void Line(std::string_view line) {
+        ++mLine;
         if (line.empty() || Trim(line).empty() || line[0] == '#') return;
         const bool inside = line[0] == ' ' || line[0] == '\t';
         const auto [key, rest] = SplitKey(Trim(line));
@@ -140,6 +141,7 @@ private:
             mScore.sounds[part] = preset;
         } else if (key != "drums" && key != "riff") {
             mScore.header[key] = rest;
+            mScore.headerLines[key] = mLine;
         }
     }
 
@@ -316,6 +318,7 @@ private:
     }
 
     Score& mScore;
+    int mLine = 0;
     std::string mBlock, mName;
     std::map<std::string, std::vector<Bar>> mRiffs;
     std::map<std::string, std::vector<DrumBar>> mDrums;

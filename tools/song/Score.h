@@ -81,6 +81,7 @@ struct Section {
 struct Score {
     std::string shortName;                     // the folder's name
     std::map<std::string, std::string> header; // title, artist, ...
+    std::map<std::string, int> headerLines;    // where in the file they stand
     std::map<std::string, std::string> sounds; // part -> preset and settings
     std::vector<Section> sections;
 

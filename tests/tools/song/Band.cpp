@@ -9,7 +9,8 @@
 namespace {
 
 class PerfectBand : public testing::TestWithParam<std::string> {};
-INSTANTIATE_TEST_SUITE_P(Songs, PerfectBand, testing::ValuesIn(song::SongNames()),
+INSTANTIATE_TEST_SUITE_P(Songs, PerfectBand,
+                         testing::ValuesIn(song::SongNames({"guitar", "bass", "drum", "vocals"})),
                          [](const auto& info) { return info.param; });
 
 TEST_P(PerfectBand, EarnsEverythingThereIs) {

@@ -30,6 +30,25 @@ TEST(CatalogueTest, GivesEachPartItsChannels) {
     EXPECT_EQ(tracks->LiteralArray(2)->LiteralArray(1)->LiteralInt(1), 4);
 }
 
+TEST(CatalogueTest, RefusesByLineWhatTheGameWouldLeaveOut) {
+    const auto refusal = [](const char* header) -> std::string {
+        const std::string text = std::string(header) + "\nsection one\n  chords | C |\n";
+        try {
+            CheckEntry(ParseScore(text, "song.txt"), "song.txt");
+            return "";
+        } catch (const ScoreError& error) {
+            return error.what();
+        }
+    };
+    EXPECT_EQ(refusal("id 7\nrank guitar 100 drum 80\ntempo 120"), "");
+    EXPECT_EQ(refusal("id 7\nrank none\ntempo 120"), "") << "a lesson";
+    EXPECT_EQ(refusal("rank guitar 100\ntempo 120"), "song.txt:1: the song needs a line \"id\"");
+    EXPECT_EQ(refusal("id 7\ntempo 120\nrank guitar"), "song.txt:3: rank guitar needs a number from 1 up");
+    EXPECT_EQ(refusal("id 7\nrank flute 9\ntempo 120"),
+              "song.txt:2: rank knows drum, bass, guitar, vocals and rovu, but no flute");
+    EXPECT_EQ(refusal("id 7\nrank bass 9\ntempo 0"), "song.txt:3: tempo 0 is no number from 1 up");
+}
+
 } // namespace
 
 } // namespace song

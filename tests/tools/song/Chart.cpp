@@ -22,7 +22,7 @@ class EachSong : public testing::TestWithParam<std::string> {
 protected:
     const Arrangement mSong = Arrange(ReadSong(GetParam()));
 };
-INSTANTIATE_TEST_SUITE_P(Songs, EachSong, testing::ValuesIn(SongNames()),
+INSTANTIATE_TEST_SUITE_P(Songs, EachSong, testing::ValuesIn(SongNames({"guitar", "bass", "drum"})),
                          [](const auto& info) { return info.param; });
 
 std::set<int> Ticks(const std::vector<Gem>& gems) {
@@ -157,8 +157,9 @@ public:
 TEST_P(EachSong, ReadsInTheGameAsItWasWritten) {
     GameReader game(mSong);
     EXPECT_FALSE(game.mFailed);
-    EXPECT_EQ(game.mTracks,
-              (std::vector<std::string>{"PART DRUMS", "PART BASS", "PART GUITAR", "PART VOCALS"}));
+    std::vector<std::string> tracks = {"PART DRUMS", "PART BASS", "PART GUITAR"};
+    if (!mSong.voices.empty()) tracks.push_back("PART VOCALS");
+    EXPECT_EQ(game.mTracks, tracks);
     EXPECT_EQ(game.mRefused, 0);
     EXPECT_EQ(game.mMixes, kDifficulties);
     EXPECT_LT(game.mWorstDrift, 0.001);
@@ -200,19 +201,24 @@ TEST(AllSongs, UseWhatTheGameKnows) {
         for (const auto& [part, spans] : song.solos) solos.insert(part);
         for (const auto& bar : song.bars)
             metres.insert(std::to_string(bar.metre.numerator) + "/" + std::to_string(bar.metre.denominator));
-        for (const SungNote& note : song.voices.at("lead").notes) {
-            spoken += note.spoken;
-            slides += note.Slides();
-        }
-        for (const Span& a : song.energy.at("guitar"))
-            for (const Span& b : song.energy.at("bass")) together += a.tick == b.tick;
+        for (const auto& [part, voice] : song.voices)
+            for (const SungNote& note : voice.notes) {
+                spoken += note.spoken;
+                slides += note.Slides();
+            }
+        const auto energy = [&](const char* part) {
+            const auto spans = song.energy.find(part);
+            return spans == song.energy.end() ? std::vector<Span>() : spans->second;
+        };
+        for (const Span& a : energy("guitar"))
+            for (const Span& b : energy("bass")) together += a.tick == b.tick;
         fills += song.fills.size();
         endings += song.ending.end > song.ending.tick;
         tambourine += song.tambourine.size();
         voices = std::max(voices, song.voices.size());
         tempos = std::max(tempos, song.clock.Changes().size());
     }
-    EXPECT_EQ(solos, (std::set<std::string>{"guitar"}));
+    EXPECT_EQ(solos, (std::set<std::string>{"drums", "guitar"}));
     EXPECT_GE(metres.size(), 4u);
     EXPECT_EQ(voices, 3u);
     for (size_t count : {fills, endings, tambourine, spoken, slides, together, tempos}) EXPECT_GT(count, 0u);
