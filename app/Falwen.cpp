@@ -27,6 +27,8 @@
 #include "world/Dir.h"
 #include "world/World.h"
 
+#include <algorithm>
+#include <cstring>
 #include <memory>
 
 static std::unique_ptr<RovuUI> sUI;
@@ -75,10 +77,7 @@ static constexpr AppPart kParts[] = {
      .mTerminate = WorldTerminate},
     {.mName = "stage", .mInit = StageInit, .mTerminate = StageTerminate},
     {.mName = "game", .mInit = GameInit, .mTerminate = GameTerminate},
-    {.mName = "network",
-     .mInit = LinkInit,
-     .mPoll = [] { TheNet.Poll(); },
-     .mTerminate = LinkTerminate},
+    {.mName = "network", .mInit = LinkInit, .mPoll = [] { TheNet.Poll(); }, .mTerminate = LinkTerminate},
     {.mName = "online service", .mInit = OnlineInit, .mPoll = OnlinePoll, .mTerminate = OnlineTerminate},
     {.mName = "profile and songs",
      .mInit = SongSelectInit,
@@ -96,4 +95,9 @@ static void DrawFrame() {
     TheRnd->EndDrawing();
 }
 
-App StartFalwen(int argc, char** argv) { return App(argc, argv, kParts, DrawFrame, AdvanceSplash); }
+App StartFalwen(int argc, char** argv, const char* before) {
+    const auto end = std::find_if(std::begin(kParts), std::end(kParts), [before](const AppPart& part) {
+        return before && !std::strcmp(part.mName, before);
+    });
+    return App(argc, argv, {std::begin(kParts), end}, DrawFrame, AdvanceSplash);
+}

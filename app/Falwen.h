@@ -4,4 +4,5 @@
 
 #include "system/App.h"
 
-App StartFalwen(int argc, char** argv);
+// With a name, only the parts before that one: songs play without the network and the menus.
+App StartFalwen(int argc, char** argv, const char* before = nullptr);

@@ -59,7 +59,7 @@ void GameMode::SetMode(Symbol mode) {
     for (auto entry = line.rbegin(); entry != line.rend(); ++entry)
         for (int i = 1; i < (*entry)->Size(); ++i)
             if (const DataArray* property = (*entry)->Node(i).LiteralArray())
-                SetProperty(property->Sym(0), property->Value(1));
+                Props().SetKeyValue(property->Sym(0), property->Value(1));
     Export(Message("mode_changed"), true);
 }
 

@@ -21,6 +21,5 @@ void OnlinePoll() {
 void OnlineTerminate() {
     TheLeaderboards.Terminate();
     Vessary.Terminate();
-    TheInvitations.Terminate();
     TheServer.Terminate();
 }

@@ -35,6 +35,7 @@ void Credentials::Logout() {
     mAuthenticationConnection = mSecureConnection = mSpecialSecureConnection = nullptr;
     mSpecialProtocols.clear();
     mName.clear();
+    mPassword.clear();
 }
 
 } // namespace Nimbrel

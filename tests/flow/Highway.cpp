@@ -276,6 +276,8 @@ TEST(Highway, ArrivesShowsEnergySoloAndEndingAndLeaves) {
     EXPECT_EQ(highway.Mood(TakeLivePicture(session, "highway_solo")), "solo");
     session.Until("its result", [&] { return highway.Shows("player_feedback", "card.grp"); });
     EXPECT_FALSE(highway.Shows("player_feedback", "solo.grp"));
+    EXPECT_GT(std::atoi(highway.Part<UILabel>("player_feedback", "score.lbl").DisplayText()), 0)
+        << "its bonus";
     session.Frames(8);
     TakeLivePicture(session, "highway_solo_result");
 

@@ -3,6 +3,7 @@
 #include "app/Falwen.h"
 #include "core/Debug.h"
 #include "core/Dir.h"
+#include "core/Slip.h"
 #include "game/Game.h"
 #include "game/GameMode.h"
 #include "game/RovuUserMgr.h"
@@ -28,15 +29,23 @@ Session::Session(const Machine& machine) : mStorage(TempFolder::MakeFolder()) {
     setenv("FALWEN_SOUND", "/dev/null", 1);
     setenv("FALWEN_INPUT", "/dev/null", 1);
     setenv("FALWEN_MIC", machine.mMicrophones.c_str(), 1);
+    SetSlipListener([](const char* what) { ADD_FAILURE() << what; });
     mArguments = machine.mSongOptions;
     mArguments.insert(mArguments.begin(), "falwen");
     mApp = StartFalwen(static_cast<int>(mArguments.size()), const_cast<char**>(mArguments.data()));
+    mLog = TheDebug.SetLog(this); // until now it told how far the start was
     machine.mSongOptions.empty() ? PassNotice() : UntilScreen("play_screen");
 }
 
 Session::~Session() {
     TheDebug.Exit(EXIT_SUCCESS, false);
+    SetSlipListener(nullptr);
+    TheDebug.SetLog(mLog);
     std::filesystem::remove_all(mStorage);
+}
+
+void Session::Print(const char* text) {
+    if (!mExpectsNotices && *text != '\n') ADD_FAILURE() << text;
 }
 
 // The game says first that it saves by itself.

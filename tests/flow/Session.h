@@ -4,7 +4,10 @@
 //
 // Drawing is what takes time: frames are only drawn where a test says so. When FALWEN_TEST_PICTURES names a
 // folder, the pictures that tests take are left in it for people to look at.
+//
+// A notice fails the test, and so does a slip in the disc's scripts and scenes: a name that finds nothing.
 
+#include "core/TextStream.h"
 #include "game/TrackType.h"
 #include "platform/Pads.h"
 #include "platform/VI.h"
@@ -18,7 +21,7 @@
 
 class RovuUser;
 
-class Session {
+class Session : private TextStream {
 public:
     struct Machine {
         bool mWidescreen = true;
@@ -35,7 +38,9 @@ public:
 
     Session() : Session(Machine()) {}
     explicit Session(const Machine& machine);
-    ~Session();
+    ~Session() override;
+
+    bool mExpectsNotices = false;
 
     // Time. Waiting for what doesn't come within some minutes of the game's time fails and ends the test.
     void Frames(int count = 1);
@@ -58,9 +63,11 @@ public:
     void StartLoading(const char* song, const std::vector<Member>& band, const char* mode = nullptr);
 
 private:
+    void Print(const char* text) override;
     void PassNotice();
 
     std::filesystem::path mStorage;
     std::vector<const char*> mArguments;
     std::optional<App> mApp;
+    TextStream* mLog;
 };

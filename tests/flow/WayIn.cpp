@@ -85,10 +85,9 @@ std::string SilentMicrophone(const TempFolder& folder) {
 }
 
 // A session in which no script or scene may complain.
-class Visit : public Session, private TextStream {
+class Visit : public Session {
 public:
-    explicit Visit(const Machine& machine = {}) : Session(machine), mLog(TheDebug.SetLog(this)) {}
-    ~Visit() override { TheDebug.SetLog(mLog); }
+    explicit Visit(const Machine& machine = {}) : Session(machine) {}
 
     int Plug(PadKind kind, PadSource source) {
         const int pad = PadsConnect(kind, source);
@@ -140,15 +139,6 @@ public:
         Frames(15);
         TakePicture(name);
     }
-
-    bool mExpectsNotices = false;
-
-private:
-    void Print(const char* text) override {
-        if (!mExpectsNotices && *text != '\n') ADD_FAILURE() << text;
-    }
-
-    TextStream* mLog;
 };
 
 // ---- What the way promises
@@ -173,8 +163,10 @@ TEST(WayIn, KeysAloneLeadThroughASongAndBackAndKeepNoMemory) {
     MemTrackInit();
     // The queue of presses moves on from its first block, which is older than the tracker.
     for (int i = 0; i < 40; ++i) visit.Keys({SDL_SCANCODE_LEFT});
-    // A class's table of properties is made when somebody first asks; a press during a change of screens does.
-    ObjectDir::sMainDir->Find<Yrn::Object>("matchmaking_screen")->Property("allowed_transition_actions", false);
+    // A class's table of properties is made when somebody first asks; a press during a change of screens
+    // does.
+    ObjectDir::sMainDir->Find<Yrn::Object>("matchmaking_screen")
+        ->Property("allowed_transition_actions", false);
     int used[3];
     for (int round = 0; round < 3; ++round) {
         press({kEnter}, "matchmaking_screen");

@@ -118,6 +118,64 @@ TEST(GemPlayer, AFailureLosesOneSoloOnly) {
     EXPECT_EQ(player.GetStats().mSoloPercentage, 100);
 }
 
+// Four free beats, and half a beat of grace.
+TEST(GemPlayer, AfterTheFreePartAWrongSwingBlowsTheBigEnding) {
+    Band band({"guitar"});
+    band.Chart().Track("PART GUITAR");
+    AddGems(band, 4, 20);
+    for (int lane = 0; lane < 5; ++lane) band.Phrase(20, 4, 120 + lane);
+    band.Gem(27).Gem(28).Marker(20, "coda").Load();
+    GemPlayer& player = band.Gems();
+    band.Autoplay({true});
+    const auto blows = [&](float beat) {
+        band.PlayTo(beat);
+        const int streak = player.GetCurrentStreak();
+        const float crowd = player.GetRawCrowdRating();
+        player.Miss(0, 0, beat * kBeatMs, -1);
+        EXPECT_EQ(player.GetCurrentStreak(), streak) << "it costs the ending alone";
+        EXPECT_EQ(player.GetRawCrowdRating(), crowd);
+        return player.IsCodaBlown();
+    };
+    EXPECT_FALSE(blows(22));
+    EXPECT_FALSE(blows(24.3f));
+    EXPECT_TRUE(blows(25.5f));
+}
+
+TEST(GemPlayer, GemsUnderAPlayedFillAreIgnored) {
+    Band band({"drum"});
+    band.Chart().Track("PART DRUMS");
+    AddGems(band, 4, 40);
+    band.Load();
+    GemPlayer& drums = band.Gems();
+    band.Autoplay({true});
+    band.PlayTo(10.5f);
+    band.Autoplay({false});
+    drums.FillSwing(0, 1, 2, Band::Tick(11), true, false);
+    drums.FillComplete(1, Band::Tick(14));
+    const int streak = drums.GetCurrentStreak();
+    band.PlayTo(14.8f);
+    EXPECT_EQ(drums.GetCurrentStreak(), streak);
+    band.PlayTo(15.8f);
+    EXPECT_EQ(drums.GetCurrentStreak(), 0) << "the next one counts again";
+}
+
+TEST(GemPlayer, IsJudgedByTheProfilesSyncOffset) {
+    struct Late : ProfileHost {
+        Late() { TheProfiles.Provide(this); }
+        ~Late() override { TheProfiles.Provide(nullptr); }
+        float GetSyncOffset(int) const override { return 150; }
+    } late;
+    Band band({"guitar"});
+    band.Chart().Track("PART GUITAR");
+    AddGems(band, 4, 8);
+    band.Load();
+    band.Autoplay({true});
+    band.PlayTo(4 - 170 / kBeatMs);
+    EXPECT_EQ(band.GetPlayer(0).GetCurrentStreak(), 0);
+    band.PlayTo(4 - 100 / kBeatMs);
+    EXPECT_EQ(band.GetPlayer(0).GetCurrentStreak(), 1);
+}
+
 TEST(GemPlayer, ADrumFillDeploysWithItsCrash) {
     Band band({"drum"});
     band.Chart().Track("PART DRUMS");

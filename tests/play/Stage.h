@@ -3,22 +3,20 @@
 #include <cstdlib>
 #include <functional>
 #include <limits>
+#include <optional>
 #include <vector>
 
 #include "../TempFolder.h"
-#include "beatmatch/MidiParser.h"
+#include "app/Falwen.h"
 #include "core/Task.h"
 #include "game/ContentMgr.h"
 #include "game/Game.h"
-#include "game/GameInit.h"
 #include "game/GameMode.h"
 #include "game/PlayScreen.h"
 #include "game/RovuUserMgr.h"
 #include "game/TrackDisplay.h"
 #include "platform/Clock.h"
 #include "platform/PadSources.h"
-#include "synth/Synth.h"
-#include "system/System.h"
 
 inline const std::filesystem::path& StageFolder() {
     static const TempFolder sFolder;
@@ -26,27 +24,22 @@ inline const std::filesystem::path& StageFolder() {
 }
 inline std::filesystem::path SoundPath() { return StageFolder() / "sound.wav"; }
 
-inline void StartGame() {
-    static bool sStarted = false;
-    if (std::exchange(sStarted, true)) return;
+inline App& StartGame() {
+    static std::optional<App> sApp;
+    if (sApp) return *sApp;
     setenv("FALWEN_DISC", FALWEN_BINARY_DIR "/disc", 1);
     setenv("FALWEN_STORAGE", (StageFolder() / "storage").c_str(), 1);
     setenv("FALWEN_SOUND", SoundPath().c_str(), 1);
     setenv("FALWEN_VIDEO", "offscreen", 1);
-    ClockSetStepped(true);
+    setenv("FALWEN_CLOCK", "step", 1);
     static char program[] = "stage";
     char* arguments[] = {program, nullptr};
-    SystemPreInit(1, arguments, "config/falwen_preinit.dta");
-    SystemInit("config/falwen.dta");
-    Synth::Init();
-    BeatMatchInit();
-    GameInit();
+    sApp = StartFalwen(1, arguments, "network");
+    return *sApp;
 }
 
 inline void NextFrame() {
-    SystemPoll();
-    TheSynth->Poll();
-    TheContentMgr->PollRefresh();
+    StartGame().Poll();
     TheTaskMgr.Poll();
     ClockNextFrame();
 }

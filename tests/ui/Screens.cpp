@@ -91,6 +91,19 @@ TEST_F(Screens, APushedScreenLeavesWhatTheOneBelowShows) {
     EXPECT_FALSE(mUI->InTransition()) << "nothing is left to pop";
 }
 
+TEST_F(Screens, AResetLeavesNothingPushed) {
+    mUI->PushScreen(b);
+    Settle();
+    mUI->ResetScreen(c);
+    Settle();
+    EXPECT_EQ(mUI->CurrentScreen(), c);
+    EXPECT_EQ(mUI->BottomScreen(), c);
+    mUI->GotoScreen(b, false, false);
+    mUI->ResetScreen(a); // in place of a change that has begun
+    Settle();
+    EXPECT_EQ(mUI->CurrentScreen(), a);
+}
+
 TEST_F(Screens, PushingWhileAPushLoadsKeepsTheWayBack) {
     Panel("q")->mReady = false;
     mUI->PushScreen(b);
