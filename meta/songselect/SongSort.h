@@ -44,14 +44,15 @@ public:
     bool IsActive(int data) const override { return mShortcuts[data]->IsActive(); }
 
 protected:
-    // Where a song belongs. Songs of one place make a group, which the token names.
+    // Where a song belongs. Songs of one place make a group, which the token names. A sort that builds a tree
+    // of its own says nothing of it.
     struct Group {
         Symbol mToken;
         bool mLocalize = true;
     };
     virtual void Init() {}
-    virtual std::shared_ptr<const SongSortCmp> NewCmp(const SongRecord& song) const = 0;
-    virtual Group GetGroup(const SongRecord& song) const = 0;
+    virtual std::shared_ptr<const SongSortCmp> NewCmp(const SongRecord&) const { return nullptr; }
+    virtual Group GetGroup(const SongRecord&) const { return {}; }
     virtual bool HasFunctions() const { return true; }
 
     void Insert(std::unique_ptr<ShortcutNode> shortcut);

@@ -8,7 +8,7 @@
 #include "meta/songselect/SongRecord.h"
 #include "meta/songselect/SongSort.h"
 #include "meta/songselect/SongSortMgr.h"
-#include "meta/story/Story.h"
+#include "meta/songselect/StorySort.h"
 
 #include <cstring>
 
@@ -204,5 +204,6 @@ std::vector<std::unique_ptr<SongSort>> MakeSongSorts() {
     sorts.push_back(std::make_unique<SongSortByAlbum>());
     sorts.push_back(std::make_unique<SongSortByVocalParts>());
     sorts.push_back(std::make_unique<SongSortByVenue>());
+    sorts.push_back(std::make_unique<SongSortByChapter>());
     return sorts;
 }

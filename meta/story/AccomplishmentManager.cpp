@@ -2,11 +2,42 @@
 
 #include "core/Config.h"
 #include "core/DataArray.h"
+#include "core/Debug.h"
 #include "core/Dir.h"
 #include "core/Locale.h"
+#include "core/MakeString.h"
 #include "game/RovuUserMgr.h"
 #include "meta/profile/ProfileMgr.h"
 #include "meta/shell/PassiveMessagesPanel.h"
+#include "meta/story/Story.h"
+#include "meta/story/StoryPerformer.h"
+#include "meta/story/TitleAccomplishments.h"
+#include "net/NetSession.h"
+
+#include <algorithm>
+
+// The leader's story has earned one for everybody who plays along.
+class AccomplishmentMsg : public NetMessage {
+    NET_MESSAGE(AccomplishmentMsg);
+    AccomplishmentMsg() = default;
+    explicit AccomplishmentMsg(Symbol name) : mName(name) {}
+    void SyncRecord(Record& record) override { record(mName); }
+
+    // Nothing but what a story awards.
+    void Dispatch() override {
+        const StoryPerformer* const performer = TheStory ? TheStory->GetPerformer() : nullptr;
+        if (!performer || performer->IsLocal()) return;
+        const auto& awarded = TheStory->GetAccomplishments();
+        const bool known = mName == TitleAccomplishments::kHalfDay ||
+                           std::any_of(awarded.begin(), awarded.end(), [this](const auto& accomplishment) {
+                               return accomplishment.GetAccomplishmentSym() == mName;
+                           });
+        if (known) TheAccomplishmentMgr.EarnAccomplishmentForAllParticipants(mName);
+    }
+
+private:
+    Symbol mName;
+};
 
 AccomplishmentManager& TheAccomplishmentMgr = *new AccomplishmentManager;
 
@@ -21,6 +52,10 @@ const Properties<AccomplishmentManager> AccomplishmentManager::kProperties;
 // (accomplishment_rewards (leaderboard (0 0) (1 10) (2 25) (3 50)) (icon ...)): a pair for each status
 void AccomplishmentManager::Init() {
     SetName("acc_mgr", ObjectDir::sMainDir);
+    TheNetMessageFactory.Register<AccomplishmentMsg>();
+    mAccomplishments.clear();
+    if (const DataArray* const definitions = SystemConfig("accomplishments"))
+        ReadAccomplishments(definitions);
     const DataArray* rewards = SystemConfig("accomplishment_rewards");
     if (!rewards || rewards->Size() < 3) return;
     const auto read = [](const DataArray* pairs, Thresholds& thresholds) {
@@ -29,6 +64,25 @@ void AccomplishmentManager::Init() {
     };
     read(rewards->Array(1), mLeaderboardThresholds);
     read(rewards->Array(2), mIconThresholds);
+}
+
+void AccomplishmentManager::ReadAccomplishments(const DataArray* definitions) {
+    for (int i = 1; i < definitions->Size(); ++i) {
+        std::unique_ptr<Accomplishment> accomplishment = Accomplishment::Create(definitions->Array(i), i);
+        if (!accomplishment) continue;
+        const Symbol name = accomplishment->GetName();
+        if (GetAccomplishment(name))
+            return TheDebug.Notify(
+                MakeString("There are two accomplishments \"%s\": the list ends there", name));
+        mAccomplishments.push_back(std::move(accomplishment));
+    }
+}
+
+const Accomplishment* AccomplishmentManager::GetAccomplishment(Symbol name) const {
+    const auto found =
+        std::find_if(mAccomplishments.begin(), mAccomplishments.end(),
+                     [&](const auto& accomplishment) { return accomplishment->GetName() == name; });
+    return found == mAccomplishments.end() ? nullptr : found->get();
 }
 
 // ---- Earning
@@ -52,7 +106,17 @@ void AccomplishmentManager::EarnAccomplishmentForAllParticipants(Symbol name) {
     for (LocalRovuUser* user : Participants()) EarnAccomplishment(user, name);
 }
 
-void AccomplishmentManager::CheckForFinishedAccomplishmentsForUser(LocalRovuUser*) {}
+void AccomplishmentManager::EarnAccomplishmentForAllRemoteParticipants(Symbol name) {
+    if (TheNetSession) TheNetSession->SendMsgToAll(AccomplishmentMsg(name), kPacketReliable);
+}
+
+void AccomplishmentManager::CheckForFinishedAccomplishmentsForUser(LocalRovuUser* user) {
+    const Profile* const profile = TheProfileMgr.GetSaveData(user, true);
+    if (!profile) return;
+    for (const auto& accomplishment : mAccomplishments)
+        if (!profile->HasAccomplishment(accomplishment->GetName()) && accomplishment->IsFulfilled(*profile))
+            EarnAccomplishment(user, accomplishment->GetName());
+}
 
 void AccomplishmentManager::CheckForFinishedAccomplishments() {
     for (LocalRovuUser* user : Participants()) CheckForFinishedAccomplishmentsForUser(user);

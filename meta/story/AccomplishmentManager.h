@@ -3,6 +3,7 @@
 // hardcore status. It is the object "acc_mgr".
 
 #include "core/Object.h"
+#include "meta/story/Accomplishment.h"
 
 #include <array>
 
@@ -15,10 +16,17 @@ class AccomplishmentManager : public Yrn::Object {
 public:
     static constexpr int kNumHardCoreStatus = 4;
 
-    void Init(); // reads the configuration
+    void Init(); // reads the configuration; the story must stand
+
+    // In the configuration's order
+    const std::vector<std::unique_ptr<Accomplishment>>& GetAccomplishments() const {
+        return mAccomplishments;
+    }
+    const Accomplishment* GetAccomplishment(Symbol name) const; // null for an unknown one
 
     void EarnAccomplishment(LocalRovuUser* user, Symbol name);
-    void EarnAccomplishmentForAllParticipants(Symbol name);
+    void EarnAccomplishmentForAllParticipants(Symbol name); // of this console
+    void EarnAccomplishmentForAllRemoteParticipants(Symbol name);
     void CheckForFinishedAccomplishmentsForUser(LocalRovuUser* user);
     void CheckForFinishedAccomplishments();
 
@@ -34,6 +42,9 @@ private:
     using Thresholds = std::array<int, kNumHardCoreStatus>;
     static int StatusOf(const Thresholds& thresholds, int numEarned);
 
+    void ReadAccomplishments(const DataArray* definitions);
+
+    std::vector<std::unique_ptr<Accomplishment>> mAccomplishments;
     Thresholds mLeaderboardThresholds{};
     Thresholds mIconThresholds{};
 };

@@ -222,16 +222,19 @@ const auto* FindTest(Symbol name) {
     return found == std::end(kTests) ? nullptr : found;
 }
 
+// Each once, as the statistics of a song hold all the times that it was played.
 Songs SongsToTest(const Songs& names) {
     Songs songs;
+    const StoryPerformer* const performer = TheStory->GetPerformer();
+    const auto add = [&](Symbol song) {
+        const bool isNew = std::find(songs.begin(), songs.end(), song) == songs.end();
+        if (isNew && (!performer || performer->CanPlaySong(song))) songs.push_back(song);
+    };
     for (Symbol name : names) {
-        if (const StoryChapter* const chapter = TheStory->FindChapter(name))
-            songs.insert(songs.end(), chapter->Songs().begin(), chapter->Songs().end());
-        else
-            songs.push_back(name);
+        const StoryChapter* const chapter = TheStory->FindChapter(name);
+        if (!chapter) add(name);
+        for (int i = 0; chapter && i < chapter->NumSongs(); ++i) add(chapter->GetSong(i));
     }
-    if (const StoryPerformer* const performer = TheStory->GetPerformer())
-        std::erase_if(songs, [&](Symbol song) { return !performer->CanPlaySong(song); });
     return songs;
 }
 

@@ -79,6 +79,12 @@ public:
     // With another collection, that one's songs take the place of those that the criteria name.
     bool IsCompletionCriteriaMet(const DataDrivenCollection* other = nullptr) const;
 
+    // For whoever writes one
+    void SetCollectionName(Symbol name) { mName = name; }
+    void AddAsset(const CollectionAsset& asset) { mAssets.push_back(asset); }
+    void SetUnlockedBy(const UnlockedByNode& node) { mUnlockedBy = node; }
+    void AddCriterion(const CompletionCriterion& criterion) { mCompletionCriteria.push_back(criterion); }
+
     void SyncRecord(Record& record) override;
     void SyncFields(Record& record, int revision);
     OBJECT_COPIES_FIELDS(DataDrivenCollection, kRevision, Yrn::Object);

@@ -17,32 +17,35 @@ static bool AnyPerfectHarmony(const Stats& stats, float (Stats::*percentage)(int
     return false;
 }
 
-CriteriaStats::CriteriaStats(const Player& player)
-    : mUser(player.GetUserGuid()), mTrackType(player.GetTrackType()) {
+CriteriaStats CriteriaStats::Of(const Player& player) {
     const Stats& stats = player.GetStats();
-    mHitFraction = stats.mNotesHitFraction;
-    mLongestStreak = player.GetLongestStreakInCurrentSong();
-    mPaused = stats.mPausedBySystemUI;
+    CriteriaStats facts;
+    facts.mUser = player.GetUserGuid();
+    facts.mTrackType = player.GetTrackType();
+    facts.mHitFraction = stats.mNotesHitFraction;
+    facts.mLongestStreak = player.GetLongestStreakInCurrentSong();
+    facts.mPaused = stats.mPausedBySystemUI;
 
-    mUsedOverdrive = stats.mDeployed;
-    mFailedOverdrive = stats.mFailedDeploy;
-    mMissedUnison = stats.mMissedUnisonPhrase;
-    mWonEnding = player.IsCodaFinished() && !player.IsCodaBlown();
+    facts.mUsedOverdrive = stats.mDeployed;
+    facts.mFailedOverdrive = stats.mFailedDeploy;
+    facts.mMissedUnison = stats.mMissedUnisonPhrase;
+    facts.mWonEnding = player.IsCodaFinished() && !player.IsCodaBlown();
 
-    mAllSolosPerfect = stats.mAllSolosPerfect;
-    mBestSolo = stats.mSoloPercentage;
-    mWhammiedAllSustains = !stats.mMissedGem && stats.mWhammyCount >= stats.mGemsHit;
-    mPlayedFill = stats.mFillHitCount > 0;
-    mMissedFill = stats.mFillReset;
+    facts.mAllSolosPerfect = stats.mAllSolosPerfect;
+    facts.mBestSolo = stats.mSoloPercentage;
+    facts.mWhammiedAllSustains = !stats.mMissedGem && stats.mWhammyCount >= stats.mGemsHit;
+    facts.mPlayedFill = stats.mFillHitCount > 0;
+    facts.mMissedFill = stats.mFillReset;
     // Somebody at another console is played by the computer here, so these notes are not known.
     const Player::HitCount hopos = player.IsNet() ? Player::HitCount() : player.CountHopos();
-    const Player::HitCount kicks = player.IsNet() ? Player::HitCount() : player.CountKicks();
-    mHitAllHopos = hopos.mHit >= hopos.mAll;
-    mMissedKicks = mTrackType == kTrackDrum && !player.IsNet() ? kicks.mAll - kicks.mHit : -1;
+    facts.mHitAllHopos = hopos.mHit >= hopos.mAll;
+    const Player::HitCount kicks = player.CountKicks();
+    if (facts.mTrackType == kTrackDrum && !player.IsNet()) facts.mMissedKicks = kicks.mAll - kicks.mHit;
 
-    mMissedTambourine = stats.mTambourineFailed;
-    mPerfectHarmony = AnyPerfectHarmony(stats, &Stats::GetVocalPartPercentage);
-    mPerfectHarmonyPhrase = AnyPerfectHarmony(stats, &Stats::GetMaxVocalPhrasePercentage);
+    facts.mMissedTambourine = stats.mTambourineFailed;
+    facts.mPerfectHarmony = AnyPerfectHarmony(stats, &Stats::GetVocalPartPercentage);
+    facts.mPerfectHarmonyPhrase = AnyPerfectHarmony(stats, &Stats::GetMaxVocalPhrasePercentage);
+    return facts;
 }
 
 void CriteriaStats::Merge(const CriteriaStats& again) {
@@ -64,35 +67,42 @@ void CriteriaStats::Merge(const CriteriaStats& again) {
     for (const auto flag : kEachTime) this->*flag &= again.*flag;
 }
 
-int SetlistStatKeeper::RovuStats::GetStatIndexForPlayer(const Player* player) const {
-    const auto found = std::find_if(mPlayers.begin(), mPlayers.end(), [player](const CriteriaStats& stats) {
-        return player && stats.mUser == player->GetUserGuid();
-    });
+int SetlistStatKeeper::RovuStats::GetStatIndexForPlayer(const UserGuid& user) const {
+    const auto found = std::find_if(mPlayers.begin(), mPlayers.end(),
+                                    [&](const CriteriaStats& player) { return player.mUser == user; });
     return found == mPlayers.end() ? -1 : static_cast<int>(found - mPlayers.begin());
 }
 
-// Who joins for a song that was played before is not judged by it.
 void SetlistStatKeeper::AddSongStats(Symbol song) {
-    const int id = TheSongMgr->GetSongIDFromShortName(song, true);
-    if (id == 0) return;
-    const bool again = mSongs.contains(id);
-    RovuStats& stats = mSongs[id];
+    RovuStats play;
     const RovuPerformer* band = nullptr;
     std::vector<RovuUser*> users;
     TheRovuUserMgr->GetParticipatingRovuUsers(users);
     for (const RovuUser* user : users) {
         const Player* const player = user->GetPlayer();
-        const int known = stats.GetStatIndexForPlayer(player);
-        if (!player || (again && known < 0)) continue;
-        if (again)
-            stats.mPlayers[known].Merge(CriteriaStats(*player));
-        else
-            stats.mPlayers.emplace_back(*player);
+        if (!player) continue;
+        play.mPlayers.push_back(CriteriaStats::Of(*player));
         if (!band) band = player->GetRovuPerformer();
     }
-    if (!band) return;
-    stats.mStars += band->GetNumStars();
-    stats.mCrowdWasBad |= !band->CrowdWasNeverBad();
+    if (band) {
+        play.mStars = band->GetNumStars();
+        play.mCrowdWasBad = !band->CrowdWasNeverBad();
+    }
+    AddSongStats(song, play);
+}
+
+// Who joins for a song that was played before is not judged by it.
+void SetlistStatKeeper::AddSongStats(Symbol song, const RovuStats& play) {
+    const int id = TheSongMgr->GetSongIDFromShortName(song, true);
+    if (id == 0) return;
+    const auto [stored, isNew] = mSongs.emplace(id, play);
+    if (isNew) return;
+    RovuStats& stats = stored->second;
+    for (const CriteriaStats& player : play.mPlayers)
+        if (const int known = stats.GetStatIndexForPlayer(player.mUser); known >= 0)
+            stats.mPlayers[known].Merge(player);
+    stats.mStars += play.mStars;
+    stats.mCrowdWasBad |= play.mCrowdWasBad;
 }
 
 const SetlistStatKeeper::RovuStats* SetlistStatKeeper::GetSongStats(Symbol song) const {

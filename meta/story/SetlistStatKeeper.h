@@ -16,35 +16,36 @@ public:
     // One player's song. When it is played again, both count: what was missed once stays missed, and what was
     // reached must be reached each time.
     struct CriteriaStats {
-        explicit CriteriaStats(const Player& player);
+        static CriteriaStats Of(const Player& player);
         void Merge(const CriteriaStats& again);
 
         UserGuid mUser;
-        TrackType mTrackType;
+        TrackType mTrackType = kTrackNone;
         int mPlays = 1;
-        float mHitFraction; // the mean
-        int mLongestStreak;
-        bool mPaused;
+        float mHitFraction = 0; // the mean
+        int mLongestStreak = 0;
+        bool mPaused = false;
 
         // Energy and the big ending
-        bool mUsedOverdrive;
-        bool mFailedOverdrive; // tried with too little
-        bool mMissedUnison;
-        bool mWonEnding; // played to its end without a miss
+        bool mUsedOverdrive = false;
+        bool mFailedOverdrive = false; // tried with too little
+        bool mMissedUnison = false;
+        bool mWonEnding = false; // played to its end without a miss
 
         // Instruments
-        bool mAllSolosPerfect;
-        int mBestSolo; // percent
-        bool mHitAllHopos;
-        bool mWhammiedAllSustains;
-        bool mPlayedFill;
-        bool mMissedFill;
-        int mMissedKicks; // -1: not counted
+        bool mAllSolosPerfect = false;
+        int mBestSolo = 0; // percent
+        bool mHitAllHopos = false;
+        bool mWhammiedAllSustains = false;
+        bool mPlayedFill = false;
+        bool mMissedFill = false;
+        int mMissedKicks = kNotCounted;
+        static constexpr int kNotCounted = -1;
 
-        // Singers, of the parts after the first
-        bool mMissedTambourine;
-        bool mPerfectHarmony;
-        bool mPerfectHarmonyPhrase;
+        // Singers; the harmonies are the parts after the first
+        bool mMissedTambourine = false;
+        bool mPerfectHarmony = false;
+        bool mPerfectHarmonyPhrase = false;
     };
 
     struct RovuStats {
@@ -52,11 +53,12 @@ public:
         int mStars = 0;                      // of all plays
         bool mCrowdWasBad = false;
 
-        int GetStatIndexForPlayer(const Player* player) const; // -1 for none
+        int GetStatIndexForPlayer(const UserGuid& user) const; // -1 for none
     };
 
     void ReInit() { mSongs.clear(); }
-    void AddSongStats(Symbol song);                   // the one that was just finished
+    void AddSongStats(Symbol song); // the one that the band has just finished
+    void AddSongStats(Symbol song, const RovuStats& play);
     const RovuStats* GetSongStats(Symbol song) const; // null when it was not played in this set
 
 private:

@@ -94,6 +94,7 @@ public:
     void HandleCompleteSongSet(const StoryChapter& chapter, Symbol songSet, int stars, int score,
                                int difficulty, int players, int numSongs);
     void SetAttemptedChapter(const StoryChapter& chapter); // a challenge that was lost
+    void EarnStoryAccomplishment(Symbol name);             // for everybody who plays
 
     const LastSetState& GetLastSet() const { return mLastSet; }
     int GetLastSetTotalStars() const;
@@ -165,7 +166,6 @@ private:
     void UnlockMemorabilia(Symbol name);
     void UnlockBonusSong(Symbol song);
     void UnlockMedia(Symbol name);
-    void EarnStoryAccomplishment(Symbol name);
 
     void ShowBankedCredits();
 

@@ -69,15 +69,14 @@ void LastSetState::Clear() {
 
 // ---- The whole, in the save file
 
-static constexpr int kMaxSongNames = 30; // bonus songs; media
 static constexpr int kMaxNewItems = 230;
 static constexpr int kMaxHints = 20;
 
-static constexpr int MaxChapters(int version) { return version < 49 ? 15 : 25; }
-static constexpr int MaxMemorabilia(int version) { return version < 51 ? 125 : 200; }
+static constexpr int MaxChapters(int version) { return version < 49 ? 15 : StoryRecord::kMaxChapters; }
+static constexpr int MaxMemorabilia(int version) { return version < 51 ? 125 : StoryRecord::kMaxMemorabilia; }
 
 // What older versions kept besides: a set of names; two tables of 75 names with a value.
-static constexpr int kOldNames = 4 + kMaxSongNames * FixedSizeSaveable::kSymbolSize;
+static constexpr int kOldNames = 4 + StoryRecord::kMaxSongNames * FixedSizeSaveable::kSymbolSize;
 static constexpr int kOldTables = 2 * (4 + 75 * FixedSizeSaveable::kSymbolValueSize);
 
 int StoryRecord::SaveSize(int version) {

@@ -93,6 +93,11 @@ struct StoryRecord : FixedSizeSaveable {
 
     enum NewGroup { kNewMemorabilia = 1, kNewBonusSongs = 4 };
 
+    // What the save file has room for
+    static constexpr int kMaxChapters = 25;
+    static constexpr int kMaxMemorabilia = 200;
+    static constexpr int kMaxSongNames = 30; // bonus songs; media
+
     static int SaveSize(int version);
     void Save(BinStream& stream) const override;
     void Load(BinStream& stream, int version) override;

@@ -104,6 +104,7 @@ void StoryProgress::HandleChapterFinished(const StoryChapter& chapter) {
 void StoryProgress::EarnStoryAccomplishment(Symbol name) {
     TheAccomplishmentMgr.EarnAccomplishment(GetProgressOwner(), name);
     TheAccomplishmentMgr.EarnAccomplishmentForAllParticipants(name);
+    TheAccomplishmentMgr.EarnAccomplishmentForAllRemoteParticipants(name);
 }
 
 // ---- What is collected

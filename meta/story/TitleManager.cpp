@@ -4,6 +4,7 @@
 #include "meta/story/CollectionTests.h"
 #include "meta/story/Story.h"
 #include "meta/story/StoryProgress.h"
+#include "meta/story/TitleAccomplishments.h"
 
 namespace {
 
@@ -15,10 +16,18 @@ public:
     }
     void Terminate() override { QLMDataDrivenCollectionHook::Remove(); }
 
-    void CheckForUniqueAccomplishments(Symbol, LocalRovuUser*) override {}
-    void UpdateAccomplishmentProgress(Symbol, LocalRovuUser*) override {}
-    void UpdateChapterAccomplishmentProgress(Symbol, LocalRovuUser*) override {}
-    void CheckForStoryCompletedAccomplishments(StoryProgress&) override {}
+    void CheckForUniqueAccomplishments(Symbol song, LocalRovuUser* user) override {
+        TitleAccomplishments::CheckForUniqueAccomplishments(song, user);
+    }
+    void UpdateAccomplishmentProgress(Symbol song, LocalRovuUser* user) override {
+        TitleAccomplishments::UpdateAccomplishmentProgress(song, user);
+    }
+    void UpdateChapterAccomplishmentProgress(Symbol chapter, LocalRovuUser* user) override {
+        TitleAccomplishments::UpdateChapterAccomplishmentProgress(chapter, user);
+    }
+    void CheckForStoryCompletedAccomplishments(StoryProgress& progress) override {
+        TitleAccomplishments::CheckForStoryCompletedAccomplishments(progress);
+    }
 
     std::unique_ptr<Story> CreateStory(const DataArray* config) override {
         return std::make_unique<Story>(config);

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+class ObjectDir;
 class RndBitmap;
 class RndTex;
 struct GXColor;
@@ -41,6 +42,7 @@ void AddClips();      // {sample ...} and {visemes ...}
 void AddKeyframes();  // {keys ...}, {drive ...}, {play_style ...} and {fill ...}
 void AddMetres();     // {metres}
 void AddStaging();    // {view ...}, {show_crowd ...}, {look ...} and {seat ...}
+void AddStory();      // {holds ...}, {opens_by ...} and {complete_when ...}
 
 // What several of them need.
 std::string FindFont(const std::string& name); // the system's file of that name, or nothing
@@ -50,3 +52,5 @@ void SetTexels(RndTex& tex, int width, int height, const GXColor* rows);
 bool WriteFilm(const char* file, int width, int height, int frames,
                const std::function<std::vector<GXColor>(float time)>& paint);
 RndBitmap RunPictureSource(const std::string& source); // what its one command makes of a texture
+// Names the story's collections in a scene, and says what is wrong with them.
+void FinishCollections(ObjectDir& scene);

@@ -14,6 +14,7 @@
 #include "core/Trig.h"
 #include "hud/Hud.h"
 #include "meta/shell/RovuInit.h"
+#include "meta/story/TitleManager.h"
 #include "render/Rnd.h"
 #include "system/Archive.h"
 #include "stage/Stage.h"
@@ -112,6 +113,7 @@ void StartObjects() {
     RovuInit();
     WorldInit();
     StageInit();
+    TheTitleManager.Init();
 }
 
 } // namespace

@@ -99,6 +99,7 @@ std::unique_ptr<ObjectDir> BuildScene(const DataArray& scene) {
         ApplySettings(*object, *entry);
         CheckProxies(*dir, *entry, proxyFiles);
     }
+    FinishCollections(*dir);
     return dir;
 }
 
@@ -160,4 +161,5 @@ void AddSceneWords() {
     AddKeyframes();
     AddMetres();
     AddStaging();
+    AddStory();
 }

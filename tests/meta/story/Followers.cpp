@@ -1,0 +1,70 @@
+// A console that follows another one's story.
+#include "StoryHome.h"
+
+#include "core/MemStream.h"
+
+namespace {
+
+class Followers : public StoryHome {
+protected:
+    // What the leader's console sends
+    std::string Sent(unsigned mask = ~0u) {
+        MemStream stream(kLittleEndian);
+        Performer().SyncSave(stream, mask);
+        return {stream.Buffer(), static_cast<std::size_t>(stream.Size())};
+    }
+    void Receive(const std::string& bytes) {
+        MemStream stream(kLittleEndian);
+        stream.Write(bytes.data(), static_cast<int>(bytes.size()));
+        stream.Seek(0, BinStream::kSeekBegin);
+        mStory->GetPerformer()->SyncLoad(stream, ~0u);
+    }
+};
+
+TEST_F(Followers, SeeTheSaveAndTheSet) {
+    Begin().AddCreditsEarned(12);
+    PlaySong("harbour", "lanterns", 5);
+    Performer().SetCurrentSong("gaslight");
+    const std::string whole = Sent();
+    Progress().SetDirty(false, StoryProgress::kDirtySave);
+    Performer().SetCurrentSong("lanterns");
+    const std::string setAlone = Sent(0xF);
+    EXPECT_LT(setAlone.size(), 100u);
+
+    mStory->CreateAndSetRemotePerformer();
+    EXPECT_EQ(mStory->GetMode(), Story::kPlaysCopyAlone);
+    Receive(whole);
+    EXPECT_EQ(mStory->GetPerformer()->Song(), "gaslight");
+    EXPECT_EQ(Progress().GetCreditsBanked(), 12);
+    EXPECT_TRUE(Progress().IsMemorabiliaUnlocked("memo_3star_lanterns"));
+    EXPECT_EQ(Progress().GetOwner(), nullptr);
+    Receive(setAlone);
+    EXPECT_EQ(mStory->GetPerformer()->Song(), "lanterns");
+    EXPECT_EQ(Progress().GetCreditsBanked(), 12);
+
+    for (std::size_t size = 0; size < whole.size(); size += 97) Receive(whole.substr(0, size));
+    EXPECT_EQ(mStory->GetPerformer()->Song(), "lanterns") << "a damaged one changes nothing";
+}
+
+TEST_F(Followers, TakeOnlyWhatTheyKnow) {
+    StoryRecord theirs = Begin().GetRecord();
+    theirs.mUnlockedMedia = {"intro_movie", "../../secret"};
+    theirs.mUnlockedMemorabilia = {"memo_3star_lanterns", "memo_of_nobody"};
+    theirs.mVenueIntrosSeen = {1, 77};
+    Progress().Assign(theirs);
+    const std::string known = Sent();
+    Performer().SetCurrentSong("no_such_song");
+    const std::string unknown = Sent();
+
+    mStory->CreateAndSetRemotePerformer();
+    Receive(unknown);
+    EXPECT_EQ(mStory->GetPerformer()->NumSongs(), 0);
+    Receive(known);
+    EXPECT_FALSE(Progress().IsMediaUnlocked("../../secret"));
+    EXPECT_FALSE(Progress().IsMemorabiliaUnlocked("memo_of_nobody"));
+    EXPECT_TRUE(Progress().IsMemorabiliaUnlocked("memo_3star_lanterns"));
+    EXPECT_TRUE(Progress().HasSeenChapterVenueIntro(1));
+    EXPECT_FALSE(Progress().HasSeenChapterVenueIntro(77));
+}
+
+} // namespace
