@@ -41,7 +41,7 @@ int ChapterSortCmp::Compare(const SongSortCmp& other, SongNodeType level) const 
 }
 
 // The rows live only while somebody plays the story, but may be drawn once more after that.
-static StoryProgress* Progress() { return TheStory->GetProgress(); }
+static StoryProgress* Progress() { return TheStory ? TheStory->GetProgress() : nullptr; }
 static StoryPerformerLocal* LocalPerformer() {
     return dynamic_cast<StoryPerformerLocal*>(TheStory->GetPerformer());
 }
