@@ -169,6 +169,7 @@ void NetSession::Reset(LocalUser* host, bool viaJobQueue) {
     OpenSessionJob open(true);
     WaitFor([&] { return open.IsFinished(); });
     const std::unique_ptr<Job> job = PrepareRegisterHostSessionJob();
+    if (!job) return OnRegisterSessionJobComplete(false);
     job->Start();
     WaitFor([&] { return job->IsFinished(); });
     job->OnCompletion(this);
@@ -179,7 +180,8 @@ void NetSession::OnCreateSessionJobComplete() {
     switch (mState) {
     case kCreating:
         SetState(kRegistering);
-        return QueueAwaited(PrepareRegisterHostSessionJob());
+        if (std::unique_ptr<Job> job = PrepareRegisterHostSessionJob()) return QueueAwaited(std::move(job));
+        return OnRegisterSessionJobComplete(false);
     case kJoinCreating:
         SetState(kConnecting);
         if (std::unique_ptr<Job> job = PrepareConnectSessionJob()) return QueueAwaited(std::move(job));

@@ -141,6 +141,7 @@ public:
     virtual void MigrateHost() {}
 
 protected:
+    // Null where that cannot be done.
     virtual std::unique_ptr<Job> PrepareRegisterHostSessionJob(); // makes the session known to the lobby
     virtual std::unique_ptr<Job> PrepareConnectSessionJob() { return nullptr; } // to the one that is joined
     virtual std::unique_ptr<Job> PrepareRegisterArbitrationJob() { return nullptr; }

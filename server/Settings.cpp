@@ -2,7 +2,6 @@
 
 #include "core/DataFile.h"
 
-#include <charconv>
 #include <cstdio>
 #include <fstream>
 #include <sstream>
@@ -10,16 +9,6 @@
 using namespace Nimbrel;
 
 namespace LobbyServer {
-
-// None when the text is no row of bytes in hexadecimal.
-static Key ReadKey(std::string_view text) {
-    qBuffer bytes(text.size() / 2);
-    for (std::size_t i = 0; i < bytes.size(); i++) {
-        const char* digits = text.data() + i * 2;
-        if (std::from_chars(digits, digits + 2, bytes[i], 16).ptr != digits + 2) return {};
-    }
-    return Key(std::span(bytes));
-}
 
 std::optional<Settings> ReadSettings(const char* file) {
     std::ostringstream text;
@@ -39,7 +28,7 @@ std::optional<Settings> ReadSettings(const char* file) {
     for (int i = 0; i < words->Size(); i++) settings.mRefusedWords.emplace_back(words->Str(i));
     const char* cipherKey = "";
     net->FindData("cipher_key", cipherKey, false);
-    settings.mCipherKey = ReadKey(cipherKey);
+    settings.mCipherKey = Key::FromString(cipherKey);
     config->Release();
     return settings;
 }

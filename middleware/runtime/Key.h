@@ -20,6 +20,7 @@ public:
     bool operator==(const Key&) const = default;
 
     String ToString() const; // two lower-case hexadecimal digits a byte
+    static Key FromString(std::string_view hexadecimal); // empty when the text is nothing of the kind
 
 private:
     qVector<uint8_t> mBytes;

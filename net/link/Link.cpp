@@ -10,8 +10,8 @@
 #include "middleware/runtime/RC4Encryption.h"
 #include "net/Net.h"
 #include "net/link/MiddlewareLink.h"
+#include "net/link/SQSession.h"
 
-#include <cstring>
 #include <memory>
 
 static std::unique_ptr<MiddlewareLink> sLink;
@@ -36,7 +36,7 @@ static void SetKeys() {
     const DataArray* settings = SystemConfig("net");
     const char* text = "";
     if (settings && settings->FindData("cipher_key", text, false))
-        Nimbrel::RC4Encryption::SetDefaultKey(Nimbrel::Key(text, std::strlen(text)));
+        Nimbrel::RC4Encryption::SetDefaultKey(Nimbrel::Key::FromString(text));
     if (settings && settings->FindData("discovery_key", text, false))
         Nimbrel::LANSessionDiscovery::SetDiscoveryKey(text);
 }
@@ -48,7 +48,7 @@ void LinkInit() {
     Nimbrel::Session::s_bUseDynamicPort = true; // for a second copy at one address
     SetKeys();
     sLink = std::make_unique<MiddlewareLink>();
-    TheNet.Init();
+    TheNet.Init([]() -> std::unique_ptr<NetSession> { return std::make_unique<SQSession>(*sLink); });
     DataRegisterFunc("set_bandwidth_logging", [](DataArray* call) {
         if (sLink) sLink->LogBandwidth(call->Int(1) != 0);
         return DataNode(0);

@@ -6,6 +6,7 @@
 #include "middleware/duplication/Session.h"
 #include "middleware/duplication/SessionClock.h"
 #include "middleware/duplication/Station.h"
+#include "middleware/runtime/Log.h"
 #include "middleware/runtime/Platform.h"
 #include "middleware/runtime/Thread.h"
 #include "middleware/transport/RootTransport.h"
@@ -55,6 +56,8 @@ MiddlewareLink::~MiddlewareLink() {
     CloseSession();
     for (int waited = 0; mDeparting && !mDeparting->HasLeft() && waited < kPatience; ++waited) Wait();
     mService.reset();
+    if (mDeparting && !mDeparting->HasLeft())
+        Nimbrel::Log::s_pfDevice = [](const char*) {}; // as good as gone
     mDeparting.reset();
     TheNetLink.Provide(nullptr);
 }

@@ -1,0 +1,145 @@
+#include "net/link/SQSession.h"
+
+#include "core/MemStream.h"
+#include "middleware/duplication/Session.h"
+#include "middleware/lobby/MatchMakingClient.h"
+#include "net/Net.h"
+#include "net/NetGameData.h"
+#include "net/SessionMessages.h"
+#include "net/link/MiddlewareLink.h"
+#include "net/link/SessionJobs.h"
+#include "online/Invitations.h"
+#include "online/Server.h"
+
+#include <algorithm>
+#include <utility>
+
+using Nimbrel::KelvaneGathering;
+using Nimbrel::MatchMakingClient;
+using Nimbrel::ProtocolCallContext;
+
+const Messages<SQSession> SQSession::kMessages = {
+    {"update_finished",
+     [](SQSession& session) {
+         session.mUpdateJob.reset();
+         return 1;
+     }},
+};
+const Properties<SQSession> SQSession::kProperties;
+
+// ---- What the lobby knows of it
+
+// A joiner reads the settings as the host saved them; the lobby compares the numbers beside them.
+void SQSession::DescribeSession() {
+    NetSearchResult result;
+    result.mData = mData;
+    MemStream session(kLittleEndian);
+    Record record(session, Record::kSave);
+    result.SyncRecord(record);
+    mGathering->mSession = Nimbrel::Buffer(
+        std::span(reinterpret_cast<const uint8_t*>(session.Buffer()), static_cast<size_t>(session.Size())));
+
+    mGathering->mCustomValues = {};
+    const int values = std::min<int>(mSettings.NumCustomSettings(), mGathering->mCustomValues.size());
+    for (int i = 0; i < values; ++i) mGathering->mCustomValues[i] = mSettings.GetCustomValue(i);
+    mGathering->mGameMode = mSettings.ModeID();
+    mGathering->mIsRanked = mSettings.IsRanked();
+    mGathering->mIsPublic = mSettings.IsPublic();
+}
+
+std::unique_ptr<Job> SQSession::PrepareRegisterHostSessionJob() {
+    if (TheNet.GetGameData()->IsLocalNetwork()) return NetSession::PrepareRegisterHostSessionJob();
+    if (!mLink.CanBeJoined()) return nullptr;
+    if (getenv("FALWEN_TRIAL_HOST")) return NetSession::PrepareRegisterHostSessionJob();
+    mGathering.emplace();
+    mGathering->mBase.mMaxParticipants = static_cast<uint16_t>(TheNet.GetGameData()->GetNumPlayersAllowed());
+    mData.mHostPlayerID = TheServer.GetPlayerID(GetLocalHost()->GetPadNum());
+    DescribeSession();
+    return std::make_unique<MakeSessionJob>(*mGathering, mData);
+}
+
+void SQSession::UpdateSettings() {
+    if (!mGathering || !IsHost()) return;
+    DescribeSession();
+    if (!TheServer.IsConnected()) return;
+    CancelUpdate();
+    auto job = std::make_unique<UpdateSettingsJob>(*mGathering);
+    mUpdateJob = job->ID();
+    mJobs.QueueJob(std::move(job));
+}
+
+void SQSession::CancelUpdate() {
+    if (const auto job = std::exchange(mUpdateJob, std::nullopt)) mJobs.CancelJob(*job);
+}
+
+void SQSession::StartSession() {
+    NetSession::StartSession();
+    ChangeState(Nimbrel::Gathering::kInGame);
+}
+
+void SQSession::EndSession(bool flag) {
+    NetSession::EndSession(flag);
+    ChangeState(Nimbrel::Gathering::kBetweenGames);
+}
+
+void SQSession::ChangeState(Nimbrel::Gathering::_State state) {
+    if (mGathering && IsHost())
+        mJobs.QueueJob(std::make_unique<ChangeSessionStateJob>(mGathering->mBase.mID, state));
+}
+
+// ---- Joining and leaving
+
+std::unique_ptr<Job> SQSession::PrepareConnectSessionJob() {
+    return std::make_unique<JoinSessionJob>(*mPendingData);
+}
+
+void SQSession::FinishJoin(const JoinResponseMsg& response) {
+    if (TheNet.GetGameData()->IsLocalNetwork()) return;
+    if (!response.Joined()) return LeaveSession(*mPendingData);
+    DeleteSession(); // nobody shall come to the one before
+    mJoined = true;
+}
+
+// Calls the lobby without waiting for an answer.
+template <class Call> static void TellLobby(Call call) {
+    if (!TheServer.IsConnected()) return;
+    ProtocolCallContext* context = Nimbrel::MakeRef<ProtocolCallContext>().Release();
+    context->SetFlag(ProtocolCallContext::kReleaseItself);
+    call(*TheServer.GetMatchMakingClient(), *context);
+}
+
+void SQSession::LeaveSession(const SessionData& data) {
+    if (data.mGatheringID == 0) return;
+    TellLobby([&data](MatchMakingClient& lobby, ProtocolCallContext& call) {
+        lobby.CancelParticipation(call, data.mGatheringID, "");
+    });
+}
+
+void SQSession::DeleteSession() {
+    if (std::exchange(mJoined, false)) return LeaveSession(mData);
+    if (!mGathering) return;
+    CancelUpdate();
+    const uint32_t id = std::exchange(mGathering, std::nullopt)->mBase.mID;
+    if (id == 0) return;
+    TellLobby(
+        [id](MatchMakingClient& lobby, ProtocolCallContext& call) { lobby.UnregisterGathering(call, id); });
+}
+
+void SQSession::MigrateHost() {
+    if (!mJoined || !IsHost()) return;
+    mJoined = false;
+    if (IsLocal() || !TheServer.IsConnected()) return;
+    constexpr uint32_t kPatience = 10000; // ms
+    MatchMakingClient& lobby = *TheServer.GetMatchMakingClient();
+    LobbyCall<Nimbrel::AnyGathering> call;
+    const auto isDone = [&call] { return (*call).Wait(kPatience) && call.HasSucceeded(); };
+    if (!lobby.FindByID(*call, mData.mGatheringID, &call.mResult) || !isDone()) return;
+    KelvaneGathering gathering;
+    if (!call.mResult.Read(gathering)) return;
+    mGathering = std::move(gathering);
+    if (lobby.UpdateSessionHost(*call, mData.mGatheringID)) isDone();
+}
+
+void SQSession::InviteFriend(Friend* to, const char*, const char*) {
+    if (to) TheInvitations.Invite(*to, mData.mGatheringID);
+}

@@ -1,0 +1,40 @@
+#pragma once
+// The session as others find it: the host tells the lobby of it, and whoever wants to join learns there where
+// it is.
+
+#include "net/NetSession.h"
+#include "online/protocols/KelvaneGathering.h"
+
+#include <optional>
+
+class MiddlewareLink;
+
+class SQSession : public NetSession {
+    OBJECT_MIXIN(SQSession, "SQSession", NetSession);
+
+public:
+    explicit SQSession(const MiddlewareLink& link) : mLink(link) {}
+
+    void InviteFriend(Friend* to, const char* subject, const char* text) override;
+    void UpdateSettings() override;
+    void MigrateHost() override; // nobody calls it: a band ends with its leader
+
+protected:
+    std::unique_ptr<Job> PrepareRegisterHostSessionJob() override;
+    std::unique_ptr<Job> PrepareConnectSessionJob() override;
+    void FinishJoin(const JoinResponseMsg& response) override;
+    void DeleteSession() override;
+    void StartSession() override;
+    void EndSession(bool flag) override;
+
+private:
+    void DescribeSession();
+    void ChangeState(Nimbrel::Gathering::_State state);
+    void CancelUpdate();
+    static void LeaveSession(const SessionData& data);
+
+    const MiddlewareLink& mLink;
+    std::optional<Nimbrel::KelvaneGathering> mGathering; // while this console's session is published
+    bool mJoined = false;                                // another console's
+    std::optional<int> mUpdateJob;
+};
