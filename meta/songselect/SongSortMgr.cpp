@@ -144,6 +144,11 @@ void SongSortMgr::SetSort(int index) {
     GetCurrentSort().UpdateHighlight();
 }
 
+void SongSortMgr::ReplaceSort(std::unique_ptr<SongSort> sort) {
+    for (auto& old : mSorts)
+        if (old->SortName() == sort->SortName()) return void(old = std::move(sort));
+}
+
 void SongSortMgr::SetSort(Symbol name) {
     const auto found = std::find_if(mSorts.begin(), mSorts.end(),
                                     [&](const auto& sort) { return sort->SortName() == name; });

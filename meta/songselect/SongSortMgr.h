@@ -76,6 +76,9 @@ public:
     void InitData(RndDir* look) override { SortNode::InitData(look); }
     UIComponent::State ComponentStateOverride(int showing, int data, UIComponent::State state) const override;
 
+protected:
+    void ReplaceSort(std::unique_ptr<SongSort> sort); // the one of that name
+
 private:
     friend struct SyncSortMsg;
     friend struct SyncHighlightMsg;

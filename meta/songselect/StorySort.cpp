@@ -231,13 +231,36 @@ ShortcutNode& SongSortByChapter::AddShortcut(Symbol token, const ChapterSortCmp&
     return added;
 }
 
+void SongSortByChapter::AddChapter(const StoryChapter& chapter, ShortcutNode& shortcut) {
+    shortcut.Insert(std::make_unique<StoryHeaderSortNode>(chapter, &shortcut));
+}
+
+static bool IsInTown(const StoryChapter& chapter) {
+    return chapter.GetVenue() == TheStory->GetPerformer()->GetVenue();
+}
+
 void SongSortByChapter::BuildTree() {
     DeleteTree();
     if (!Progress()) return;
-    for (const auto& chapter : TheStory->GetChapterData()) {
-        if (chapter->GetVenue() != TheStory->GetPerformer()->GetVenue()) continue;
-        ShortcutNode& shortcut = AddShortcut(chapter->ChapterName(), PlaceOf(*chapter));
-        shortcut.Insert(std::make_unique<StoryHeaderSortNode>(*chapter, &shortcut));
+    for (const auto& chapter : TheStory->GetChapterData())
+        if (IsInTown(*chapter)) AddChapter(*chapter, AddShortcut(chapter->ChapterName(), PlaceOf(*chapter)));
+}
+
+void SongSortByChapterFalwen::BuildTree() {
+    DeleteTree();
+    if (!Progress()) return;
+    const ChapterData& chapters = TheStory->GetChapterData();
+    const ChapterSortCmp first(-1, ChapterSortCmp::kNoSong, true);
+    const ChapterSortCmp last(static_cast<int>(chapters.size()) + 1, ChapterSortCmp::kNoSong, true);
+    ShortcutNode& challenges = AddShortcut("challenge_header", first);
+    challenges.Insert(std::make_unique<HeaderSortNode>("challenge_header", true,
+                                                       std::make_shared<ChapterSortCmp>(first), &challenges));
+    challenges.Insert(std::make_unique<CredStoreHeaderSortNode>(
+        "challenge_unlock", true, std::make_shared<ChapterSortCmp>(last), &challenges));
+    for (const auto& chapter : chapters) {
+        if (!IsInTown(*chapter) || chapter->ValidSongCount() == 0) continue;
+        AddChapter(*chapter, chapter->IsChallenge() ? challenges
+                                                    : AddShortcut(chapter->ChapterName(), PlaceOf(*chapter)));
     }
 }
 

@@ -2,7 +2,7 @@
 // Song select in the story: the chapters of the town that the band is in, with their songs, and its
 // challenges, each of which is taken as a whole. Rows show how far the band's save has come.
 
-#include "meta/songselect/SongSort.h"
+#include "meta/songselect/SongSortMgr.h"
 
 class StoryChapter;
 
@@ -88,4 +88,15 @@ public:
 protected:
     bool HasFunctions() const override { return false; }
     ShortcutNode& AddShortcut(Symbol token, const ChapterSortCmp& place);
+    static void AddChapter(const StoryChapter& chapter, ShortcutNode& shortcut);
+};
+
+// The title's own: all challenges stand together behind the chapters, with the way to open more at their end.
+class SongSortByChapterFalwen : public SongSortByChapter {
+public:
+    void BuildTree() override;
+};
+class SongSortMgrFalwen : public SongSortMgr {
+public:
+    SongSortMgrFalwen() { ReplaceSort(std::make_unique<SongSortByChapterFalwen>()); }
 };

@@ -1,6 +1,6 @@
 #include "meta/story/TitleManager.h"
 
-#include "meta/songselect/SongSortMgr.h"
+#include "meta/songselect/StorySort.h"
 #include "meta/story/CollectionTests.h"
 #include "meta/story/Story.h"
 #include "meta/story/StoryProgress.h"
@@ -35,7 +35,7 @@ public:
     std::unique_ptr<StoryChapter> CreateStoryChapter(DataDrivenCollection& collection) override {
         return std::make_unique<StoryChapter>(collection);
     }
-    std::unique_ptr<SongSortMgr> CreateSongSortMgr() override { return std::make_unique<SongSortMgr>(); }
+    std::unique_ptr<SongSortMgr> CreateSongSortMgr() override { return std::make_unique<SongSortMgrFalwen>(); }
     std::unique_ptr<StoryProgress> CreateStoryProgress() override {
         return std::make_unique<StoryProgressFalwen>();
     }

@@ -37,13 +37,15 @@ protected:
 };
 
 TEST_F(SongList, GrowsWithTheRoad) {
-    EXPECT_EQ(Rows(), "[harbour] lanterns gaslight ");
+    EXPECT_EQ(Rows(), "[harbour] lanterns gaslight [challenge_header] [challenge_unlock] ");
     EXPECT_EQ(TheSongSortMgr->GetHighlightItem(), &Row("lanterns")) << "a chapter is no choice";
     PlaySong("harbour", "lanterns", 3);
     PlaySong("harbour", "gaslight", 3);
     Refresh();
-    EXPECT_EQ(Rows(), "[harbour] lanterns gaslight [marsh] oddsocks ");
-    EXPECT_TRUE(TheSongSortMgr->GetCurrentSort().IsHidden(3)) << "the locked marathon";
+    EXPECT_EQ(Rows(), "[harbour] lanterns gaslight [marsh] oddsocks [challenge_header] [challenge_unlock] ");
+    Performer().SetVenue("brackwane");
+    TheSongSortMgr->OnEnter();
+    EXPECT_EQ(Rows(), "[challenge_header] [challenge_unlock] ") << "another town";
 }
 
 TEST_F(SongList, TakesASongOrAWholeChallenge) {
@@ -51,12 +53,16 @@ TEST_F(SongList, TakesASongOrAWholeChallenge) {
     EXPECT_EQ(Performer().CurSongSet(), "gaslight");
     Progress().UnlockChapter(Chapter("gauntlet"));
     Refresh();
-    EXPECT_EQ(Rows(), "[harbour] lanterns gaslight [gauntlet] ");
+    EXPECT_EQ(Rows(), "[harbour] lanterns gaslight [challenge_header] [gauntlet] [challenge_unlock] ");
     SortNode& challenge = Row("gauntlet");
     EXPECT_TRUE(challenge.IsActive());
     challenge.OnSelect();
     EXPECT_EQ(Performer().CurSongSet(), "gauntlet");
     EXPECT_EQ(Performer().NumSongs(), 3);
+    Progress().UnlockChapter(Chapter("marathon"));
+    Refresh();
+    EXPECT_EQ(Rows(), "[harbour] lanterns gaslight [challenge_header] [gauntlet] [marathon] ")
+        << "there is nothing more to open";
 }
 
 } // namespace
