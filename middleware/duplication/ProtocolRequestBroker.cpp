@@ -79,8 +79,9 @@ ProtocolRequestBroker::~ProtocolRequestBroker() {
 
 bool ProtocolRequestBroker::RegisterProtocol(Protocol& protocol) {
     ScopedCS lock(Scheduler::GlobalSystemLock());
-    protocol.AssociateProtocolRequestBroker(this);
-    return mProtocols.emplace(protocol.GetKey(), &protocol).second;
+    const bool isFree = mProtocols.emplace(protocol.GetKey(), &protocol).second;
+    if (isFree) protocol.AssociateProtocolRequestBroker(this);
+    return isFree;
 }
 
 void ProtocolRequestBroker::UnregisterProtocol(Protocol& protocol) {

@@ -113,13 +113,14 @@ bool ServiceClient::RegisterExtraProtocol(Ref<Protocol> protocol, uint8_t id) {
 
 bool ServiceClient::UnregisterProtocol(const Protocol& protocol) {
     ScopedCS lock(Scheduler::GlobalSystemLock());
-    const auto known =
-        std::ranges::find_if(mProtocols, [&](const auto& listed) { return listed == &protocol; });
+    const auto known = std::ranges::find(mProtocols, &protocol, &Ref<Protocol>::Get);
     if (known == mProtocols.end()) return false;
-    if (ProtocolRequestBroker* broker = (*known)->GetProtocolRequestBroker())
-        broker->UnregisterProtocol(**known);
-    (*known)->SetOutgoingConnection(nullptr);
+    const Ref<Protocol> leaving = *known;
     mProtocols.erase(known);
+    if (ProtocolRequestBroker* broker = leaving->GetProtocolRequestBroker())
+        broker->UnregisterProtocol(*leaving);
+    leaving->AssociateProtocolRequestBroker(nullptr); // which may go before the protocol
+    leaving->SetOutgoingConnection(nullptr);
     return true;
 }
 
