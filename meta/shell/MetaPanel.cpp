@@ -23,8 +23,10 @@
 #include "meta/shell/TexLoadPanel.h"
 #include "meta/shell/Utl.h"
 #include "meta/shell/V6Label.h"
+#include "meta/training/DrumTutorialPanel.h"
+#include "meta/training/GuitarTutorialPanel.h"
 #include "meta/training/TutorialLevelProvider.h"
-#include "meta/training/TutorialPanel.h"
+#include "meta/training/VocalsTutorialPanel.h"
 #include "net/MetaMessages.h"
 #include "net/NetSession.h"
 #include "online/MiniLeaderboard.h"
@@ -54,7 +56,8 @@ void MetaPanel::Init() {
                 HeldButtonPanel, HelpBarPanel, LoadingPanel, MetaPanel, MicInputPanel, MoviePanel,
                 MultiSelectListPanel, NetworkBusyPanel, NextSongPanel, PassiveMessagesPanel, PreloadPanel,
                 RetryAudioPanel, RovuScreen, TexLoadPanel, VoiceoverPanel>();
-    RegisterAll<TutorialChallenge, TutorialLesson, TutorialPanel>();
+    RegisterAll<DrumTutorialPanel, GuitarTutorialPanel, TutorialChallenge, TutorialLesson, TutorialPanel,
+                VocalsTutorialPanel>();
     V6Label::Init();
     V6MiniLeaderboardDisplay::Init();
     UtlInit();
