@@ -27,12 +27,14 @@ const Messages<GameConfig> GameConfig::kMessages = {
     {"button_down", &GameConfig::OnButtonDown},
     {"reset", &GameConfig::Reset},
     {"set_practice_sections", &GameConfig::SetPracticeSections},
-    // The sections of the song that is loaded, by number; their ends are milliseconds.
+    // The sections of the song that is loaded, by number; their ends are milliseconds, or ticks.
     {"num_sections", [](GameConfig&) { return TheSongDB ? TheSongDB->GetNumSections() : 0; }},
     {"section_name",
      [](GameConfig&, Args args) { return TheSongDB ? TheSongDB->GetSectionName(args.Int(0)) : Symbol(); }},
     {"find_section",
      [](GameConfig&, Args args) { return TheSongDB ? TheSongDB->FindSection(args.Sym(0)) : -1; }},
+    {"section_start_tick", [](GameConfig& config, Args args) { return config.GetSectionTicks(args.Int(0)).first; }},
+    {"section_end_tick", [](GameConfig& config, Args args) { return config.GetSectionTicks(args.Int(0)).second; }},
     {"section_start", [](GameConfig& config, Args args) { return config.GetSectionEnds(args.Int(0)).first; }},
     {"section_end", [](GameConfig& config, Args args) { return config.GetSectionEnds(args.Int(0)).second; }},
     {"get_average_difficulty", &GameConfig::GetAverageDifficulty},
@@ -172,6 +174,12 @@ void GameConfig::GetSectionBounds(int section, float& startMs, float& endMs) con
     GetSectionBoundsTick(section, start, end);
     startMs = TickToMs(static_cast<float>(start));
     endMs = TickToMs(static_cast<float>(end));
+}
+
+std::pair<int, int> GameConfig::GetSectionTicks(int section) const {
+    std::pair<int, int> ends(0, 0);
+    if (TheSongDB) GetSectionBoundsTick(section, ends.first, ends.second);
+    return ends;
 }
 
 std::pair<float, float> GameConfig::GetSectionEnds(int section) const {

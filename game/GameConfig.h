@@ -51,7 +51,9 @@ private:
     static constexpr int kLastOfTheSong = -1;
 
     void OnButtonDown(Args args);
-    std::pair<float, float> GetSectionEnds(int section) const; // without a song, 0
+    // Without a song, 0
+    std::pair<int, int> GetSectionTicks(int section) const;
+    std::pair<float, float> GetSectionEnds(int section) const;
 
     PlayerTrackConfigList mTrackConfig{4};
     int mFirstSection = 0;

@@ -125,6 +125,17 @@ void Session::Play(const char* song, const std::vector<Member>& band, const char
 }
 
 void Session::StartLoading(const char* song, const std::vector<Member>& band, const char* mode) {
+    StartBand(band);
+    if (mode) TheGameMode->SetMode(mode);
+    static_cast<QuickplayPerformer*>(MetaPerformer::Current())->SetSongs({song});
+    GotoScreen("play_screen");
+}
+
+void Session::GotoScreen(const char* name) {
+    TheUI->GotoScreen(ObjectDir::sMainDir->Find<UIScreen>(name), false, false);
+}
+
+void Session::StartBand(const std::vector<Member>& band) {
     constexpr PadKind kKinds[] = {PadKind::Drums, PadKind::Guitar, PadKind::Plain};
     UnlockAllWiiJoypads();
     std::vector<LocalRovuUser*> players;
@@ -144,7 +155,4 @@ void Session::StartLoading(const char* song, const std::vector<Member>& band, co
     }
     TheSessionMgr->StartBand(players);
     Until("the session", [] { return !TheSessionMgr->IsAddingUser(); });
-    if (mode) TheGameMode->SetMode(mode);
-    static_cast<QuickplayPerformer*>(MetaPerformer::Current())->SetSongs({song});
-    TheUI->GotoScreen(ObjectDir::sMainDir->Find<UIScreen>("play_screen"), false, false);
 }

@@ -61,6 +61,9 @@ public:
     // Past the menus into the song's intro. The first member has the first pad and slot, and so on.
     void Play(const char* song, const std::vector<Member>& band, const char* mode = nullptr);
     void StartLoading(const char* song, const std::vector<Member>& band, const char* mode = nullptr);
+    // The lobby's work alone, and whatever screen the band goes to then.
+    void StartBand(const std::vector<Member>& band);
+    void GotoScreen(const char* name);
 
 private:
     void Print(const char* text) override;
