@@ -1,111 +1,196 @@
 // The lessons as somebody takes them who has never played.
+#include "beatmatch/TimeConversion.h"
+#include "core/DataUtl.h"
 #include "game/Game.h"
-#include "game/Player.h"
+#include "game/RovuUser.h"
 #include "game/SongDB.h"
+#include "game/VocalPlayer.h"
+#include "meta/profile/ProfileMgr.h"
 #include "meta/training/TutorialPanel.h"
+#include "platform/Clock.h"
 #include "platform/PadSources.h"
+#include "platform/SoundFile.h"
+#include "tests/TempFolder.h"
 #include "tests/flow/Session.h"
 
 #include <gtest/gtest.h>
 
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cmath>
 #include <set>
 
 namespace {
 
-// Somebody who plays every note of the first player's part, on time.
-class Hands {
+const Player& ThePupil() { return *TheGame->GetActivePlayer(0); }
+DataNode Ask(const char* question) { return TheTutorialPanel->Handle(Message(question), false); }
+std::string State() {
+    return TheTutorialPanel ? TutorialPanel::GetTutorialStateString(TheTutorialPanel->GetTutorialState())
+                            : "";
+}
+
+// The first player's keys. Each change is an event of its own, and the game takes only so many in a frame.
+class Keys {
 public:
-    explicit Hands(std::vector<JoypadButton> lanes) : mLanes(std::move(lanes)) {}
-
-    void Frame() {
-        Strum(false);
-        const float now = TheGame->GetSongMs();
-        const int track = TheGame->GetActivePlayer(0)->GetTrackNum();
-        const GameGemList& gems = TheSongDB->GetGemList(track);
-        if (now < mLast) mNext = 0; // the song has jumped back
-        mLast = now;
-        while (mNext < gems.NumGems() && gems.GetGem(mNext).mMs < now - 30) ++mNext;
-        if (mNext < gems.NumGems() && gems.GetGem(mNext).mMs <= now + 10) {
-            const GameGem& gem = gems.GetGem(mNext++);
-            Hold(gem.mSlots);
-            Strum(true);
-            mHeldUntil = gem.mMs + (gem.mIgnoreDuration ? 60 : gem.mDurationMs);
-        } else if (now > mHeldUntil) {
-            Hold(0);
-        }
-    }
-    void Hold(int lanes) {
-        for (size_t lane = 0; lane < mLanes.size(); ++lane) Set(mLanes[lane], lanes >> lane & 1);
-    }
-    void Strum(bool down) { Set(kPadUp, down); }
-
-private:
-    // Each change is an event of its own, and the game takes only so many in a frame.
     void Set(JoypadButton button, bool down) {
         if (down == mDown.contains(button)) return;
         PadsSetButton(0, button, down);
         down ? void(mDown.insert(button)) : void(mDown.erase(button));
     }
 
+private:
     std::set<JoypadButton> mDown;
-    const std::vector<JoypadButton> mLanes;
+};
+
+// Hands that do whatever a challenge wants, frame by frame.
+class Hands : Keys {
+public:
+    explicit Hands(bool drums) : mDrums(drums) {}
+
+    void Frame() {
+        ++mFrame;
+        if (Ask("is_tuning").Int() == 1) { // a second for each fret, and three strums in it
+            Hold(1 << mFrame / 60 % 5);
+            Set(kPadUp, mFrame % 20 < 10);
+        } else if (Ask("is_hopo_training").Int() == 1) { // one strum, three frets
+            const int at = mFrame % 60;
+            Hold(at < 12 ? 1 : at < 24 ? 3 : at < 36 ? 7 : 0);
+            Set(kPadUp, at > 3 && at < 10);
+        } else if (TheGame->IsPaused()) { // each pad once
+            Hold(mFrame % 20 < 10 ? 1 << mFrame / 20 % 5 : 0);
+        } else {
+            PlayNotes();
+        }
+    }
+
+private:
+    void PlayNotes() {
+        const float now = TheGame->GetSongMs();
+        const GameGemList& gems = TheSongDB->GetGemList(ThePupil().GetTrackNum());
+        if (now < mLast) mNext = 0; // the song has jumped back
+        mLast = now;
+        while (mNext < gems.NumGems() && gems.GetGem(mNext).mMs < now - 30) ++mNext;
+        const bool plays = mNext < gems.NumGems() && gems.GetGem(mNext).mMs <= now + 10;
+        if (!mDrums) Set(kPadUp, plays);
+        if (!mDrums) Set(kPadSelect, ThePupil().CanDeployStarPower());
+        if (plays) {
+            const GameGem& gem = gems.GetGem(mNext++);
+            Hold(gem.mSlots);
+            mHeldUntil = gem.mMs + (gem.mIgnoreDuration ? 60 : gem.mDurationMs);
+        } else if (now > mHeldUntil) {
+            Hold(0);
+        }
+    }
+    void Hold(int lanes) {
+        static constexpr JoypadButton kFrets[] = {kPadSouth, kPadEast, kPadNorth, kPadWest, kPadL1};
+        static constexpr JoypadButton kPads[] = {kPadL1, kPadEast, kPadNorth, kPadWest, kPadSouth};
+        for (int lane = 0; lane < 5; ++lane) Set(mDrums ? kPads[lane] : kFrets[lane], lanes >> lane & 1);
+    }
+
+    const bool mDrums;
+    int mFrame = 0;
     int mNext = 0;
     float mLast = 0, mHeldUntil = 0;
 };
 
-class Lessons : public testing::Test {
-protected:
-    void Begin(const char* instrument, int level = 0) {
+class Pupil : public Session {
+public:
+    explicit Pupil(const char* instrument, const Machine& machine = {})
+        : Session(machine), mInstrument(instrument) {
         StartKeyboardPads();
-        mSession.Frames(2);
-        mSession.StartBand({{instrument, kDifficultyEasy, false}});
-        mSession.GotoScreen("lesson_screen");
-        mSession.UntilScreen("lesson_screen");
-        mSession.TakePicture("lesson_list");
-        for (int i = 0; i < level; ++i) mSession.Tap(0, kPadDown);
-        mSession.Tap(0, kPadSouth);
-        mSession.UntilScreen("tutorial_screen");
-    }
-    std::string State() const {
-        return TheTutorialPanel ? TutorialPanel::GetTutorialStateString(TheTutorialPanel->GetTutorialState()) : "";
+        Frames(2);
     }
 
-    static bool Ask(const char* question) { return TheTutorialPanel->Handle(Message(question), false).Int() == 1; }
+    void Begin(int level, const std::function<void(RovuUser&)>& choose = {}) {
+        StartBand({{mInstrument, kDifficultyEasy, false, choose}});
+        GotoScreen("lesson_screen");
+        UntilScreen("lesson_screen");
+        Frames(20);
+        TakePicture("lessons_" + std::string(mInstrument));
+        for (int i = 0; i < level; ++i) {
+            Tap(0, kPadDown);
+            Frames(15);
+        }
+        Tap(0, kPadSouth);
+        UntilScreen("tutorial_screen");
+    }
+    // Asked in every frame, it takes a picture of all that is said, once that has been there for a while.
+    void Look() {
+        if (!TheTutorialPanel) return;
+        const std::string said =
+            std::string(Ask("get_lesson").GetObj()->Name()) + "_" + State() + "_" + Property("line");
+        mSince = said == mSaid ? mSince + 1 : 0;
+        mSaid = said;
+        if (mSince == 100) TakePicture(std::to_string(100 + mPictures++) + said);
+    }
 
-    Session mSession;
+private:
+    static std::string Property(const char* name) { return TheTutorialPanel->Property(name)->Sym().Str(); }
+
+    const char* mInstrument;
+    std::string mSaid;
+    int mSince = 0, mPictures = 0;
 };
 
-TEST_F(Lessons, Look) {
-    const char* const level = std::getenv("LEVEL");
-    const std::string what = std::getenv("WHAT");
-    Begin(what.c_str(), level ? std::atoi(level) : 0);
-    Hands hands(what == "drum" ? std::vector<JoypadButton>{kPadL1, kPadEast, kPadNorth, kPadWest, kPadSouth} : std::vector<JoypadButton>{kPadSouth, kPadEast, kPadNorth, kPadWest, kPadL1});
-    std::string last;
-    int next = 0;
-    for (int frame = 0; frame < 60 * 250 && mSession.Screen() != "save_screen"; ++frame) {
-        const std::string state = State();
-        if (state == "challenge") {
-            if (Ask("is_tuning")) {
-                hands.Hold(1 << frame / 60 % 5);
-                hands.Strum(frame % 20 < 10);
-            } else if (Ask("is_hopo_training")) {
-                const int at = frame % 60;
-                hands.Hold(at < 12 ? 1 : at < 24 ? 3 : at < 36 ? 7 : 0);
-                hands.Strum(at > 3 && at < 10);
-            } else if (what == "drum" && TheTutorialPanel->Property("touched")->Array()->Size() < 5 && TheGame->IsPaused()) {
-                hands.Hold(frame % 20 < 10 ? 1 << frame / 20 % 5 : 0);
-            } else if (what != "vocals") {
-                hands.Frame();
-                if (what != "drum" && TheGame->GetActivePlayer(0)->GetEnergy() > 0.49f) PadsSetButton(0, kPadSelect, frame % 20 < 10);
-            }
-        }
-        mSession.Frames();
-        if (state != last || frame % 180 == 0) {
-            mSession.TakePicture("p_" + std::to_string(100 + next++) + "_" + state);
-            printf("%d %s %s %.0f\n", frame, state.c_str(), mSession.Screen().c_str(), TheGame ? TheGame->GetSongMs() : 0);
-        }
-        last = state;
-    }
+bool IsFinished(const char* level) { return TheProfileMgr.GetProfile()->IsLessonComplete(level); }
+
+struct Level {
+    const char* mInstrument;
+    int mNumber;
+    const char* mName;
+};
+std::ostream& operator<<(std::ostream& out, const Level& level) { return out << level.mName; }
+
+class Lessons : public testing::TestWithParam<Level> {};
+
+TEST_P(Lessons, ArePassedByPlaying) {
+    const Level& level = GetParam();
+    Pupil pupil(level.mInstrument);
+    pupil.Begin(level.mNumber);
+    Hands hands(std::string(level.mInstrument) == "drum");
+    pupil.Until("the last lesson", [&] {
+        if (State() == "challenge") hands.Frame();
+        pupil.Look();
+        EXPECT_NE(State(), "post_fail") << Ask("get_lesson").GetObj()->Name();
+        return !TheTutorialPanel || State() == "post_fail";
+    });
+    EXPECT_TRUE(IsFinished(level.mName));
+    pupil.Frames(300);
+    EXPECT_FALSE(TheProfileMgr.GetProfile()->IsUnsaved());
+    EXPECT_EQ(pupil.Screen(), "lesson_screen");
 }
+
+// Each lesson ends by itself, says what to do better, and can be left out.
+TEST_P(Lessons, AreNotPassedByDoingNothing) {
+    const Level& level = GetParam();
+    Pupil pupil(level.mInstrument);
+    pupil.Begin(level.mNumber);
+    std::set<std::string> failed, taken;
+    pupil.Until("the last lesson", [&] {
+        if (State() == "challenge") taken.insert(Ask("get_lesson").GetObj()->Name());
+        if (pupil.Screen() != "tutorial_fail_screen") return !TheTutorialPanel;
+        failed.insert(Ask("get_lesson").GetObj()->Name());
+        pupil.TakePicture("failed_" + *failed.rbegin());
+        pupil.Frames(10);
+        for (int row = 0; row < 2; ++row) { // to the next lesson
+            pupil.Tap(0, kPadDown);
+            pupil.Frames(15);
+        }
+        pupil.Tap(0, kPadSouth);
+        pupil.Frames(10);
+        return !TheTutorialPanel;
+    });
+    EXPECT_EQ(failed, taken);
+    EXPECT_FALSE(IsFinished(level.mName));
+    pupil.Frames(30);
+    EXPECT_EQ(pupil.Screen(), "lesson_screen");
+}
+
+INSTANTIATE_TEST_SUITE_P(All, Lessons,
+                         testing::Values(Level{"guitar", 0, "guitar_1"}, Level{"guitar", 1, "guitar_2"},
+                                         Level{"guitar", 2, "guitar_3"}, Level{"drum", 0, "drums_1"},
+                                         Level{"drum", 1, "drums_2"}),
+                         [](const auto& info) { return std::string(info.param.mName); });
 
 } // namespace
