@@ -57,9 +57,23 @@ const Properties<Leaderboard> Leaderboard::kProperties;
 Leaderboard::Leaderboard(std::unique_ptr<LeaderboardData> data, unsigned player, Symbol emptyText)
     : mData(std::move(data)), mPlayer(player), mEmptyText(emptyText) {}
 
-bool Leaderboard::Fail() {
-    CancelEnumerate();
-    TheLeaderboards.HandleIOError();
+bool Leaderboard::PollData(const LeaderboardData& data, const std::function<void()>& ask,
+                           const std::function<bool()>& take) {
+    switch (data.GetEnumState()) {
+    case LeaderboardData::kIdle:
+        ask();
+        return false;
+    case LeaderboardData::kEnumerating:
+        return false;
+    case LeaderboardData::kFailed:
+        CancelEnumerate();
+        TheLeaderboards.HandleIOError();
+        return false;
+    case LeaderboardData::kArrived:
+        return take();
+    case LeaderboardData::kReady:
+        return true;
+    }
     return false;
 }
 
@@ -78,7 +92,6 @@ bool Leaderboard::OnEnumComplete() {
         }
         mShown = mOffset = mUserPos = mFirstRank = 0;
         mData->SetReady();
-        if (TheLeaderboards.GetCurrentBoard() == this) ShowData();
         return true;
     }
     mMode == kAroundPlayer ? LayOutAroundPlayer(pageSize) : LayOutByRank(pageSize);
@@ -217,35 +230,14 @@ void LeaderboardLive::CancelEnumerate() {
 
 // The champion's row, then the page.
 bool LeaderboardLive::EnumComplete() {
-    switch (mChampion->GetEnumState()) {
-    case LeaderboardData::kIdle:
-        mChampion->EnumerateFromRank(1, 1);
-        return false;
-    case LeaderboardData::kEnumerating:
-        return false;
-    case LeaderboardData::kFailed:
-        return Fail();
-    case LeaderboardData::kArrived:
+    const auto askForChampion = [this] { mChampion->EnumerateFromRank(1, 1); };
+    const auto keepChampion = [this] {
         mChampion->SetReady();
-        RequestPage();
-        return false;
-    case LeaderboardData::kReady:
-        break;
-    }
-    switch (mData->GetEnumState()) {
-    case LeaderboardData::kIdle:
-        RequestPage();
-        return false;
-    case LeaderboardData::kEnumerating:
-        return false;
-    case LeaderboardData::kFailed:
-        return Fail();
-    case LeaderboardData::kArrived:
-        return OnEnumComplete();
-    case LeaderboardData::kReady:
-        break;
-    }
-    return true;
+        return true;
+    };
+    return PollData(*mChampion, askForChampion, keepChampion) &&
+           PollData(
+               *mData, [this] { RequestPage(); }, [this] { return OnEnumComplete(); });
 }
 
 void LeaderboardLive::RequestPage() {
@@ -294,21 +286,11 @@ const Messages<LeaderboardCached> LeaderboardCached::kMessages;
 const Properties<LeaderboardCached> LeaderboardCached::kProperties;
 
 bool LeaderboardCached::EnumComplete() {
-    switch (mData->GetEnumState()) {
-    case LeaderboardData::kIdle:
+    const auto askForAll = [this] {
         mMode = mPlayer ? kAroundPlayer : kByRank;
         SpecializedEnumerate();
-        return false;
-    case LeaderboardData::kEnumerating:
-        return false;
-    case LeaderboardData::kFailed:
-        return Fail();
-    case LeaderboardData::kArrived:
-        return OnEnumComplete();
-    case LeaderboardData::kReady:
-        break;
-    }
-    return true;
+    };
+    return PollData(*mData, askForAll, [this] { return OnEnumComplete(); });
 }
 
 void LeaderboardCached::RequestNewPage(bool down) {

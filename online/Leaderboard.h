@@ -7,6 +7,7 @@
 #include "online/LeaderboardData.h"
 #include "ui/UIListProvider.h"
 
+#include <functional>
 #include <memory>
 
 class Leaderboard;
@@ -67,7 +68,10 @@ protected:
 
     int NumReceived() const { return static_cast<int>(mData->GetRows().size()); }
     const PlayerResultRow* RowOnPage(int row) const { return mData->GetRowFromIndex(row + mOffset); }
-    bool Fail(); // as an answer of EnumComplete
+    // A step of getting rows: asks for them, waits, and takes them once they are there. True when that is
+    // done.
+    bool PollData(const LeaderboardData& data, const std::function<void()>& ask,
+                  const std::function<bool()>& take);
     bool OnEnumComplete();
 
     const std::unique_ptr<LeaderboardData> mData;

@@ -69,7 +69,7 @@ private:
 
     bool Advance();
     int OnFriendsListed();
-    void SetLimits(const DataArray* limits);
+    void SetLimits(DataArray* limits);
     const char* GetTrackTypeChar() const;
     unsigned GetPlayer() const;
     std::unique_ptr<LeaderboardData> MakeData() const;

@@ -21,5 +21,6 @@ void OnlinePoll() {
 void OnlineTerminate() {
     TheLeaderboards.Terminate();
     Vessary.Terminate();
+    TheInvitations.Terminate();
     TheServer.Terminate();
 }

@@ -10,16 +10,25 @@
 #include "core/Str.h"
 
 #include <memory>
+#include <optional>
+#include <utility>
 
 namespace Nimbrel {
 class ClientProtocol;
 class FriendsClient;
 class MatchMakingClient;
 class MessagingClient;
-class NintendoClient;
 class SecureConnectionClient;
 class ServiceClient;
 } // namespace Nimbrel
+
+enum NamingResult {
+    kNameAccepted,
+    kNameTaken,
+    kNameProfane,     // says the lobby
+    kNameProfaneHere, // says the console
+    kNameInvalid,
+};
 
 class Server : public MsgSource {
     OBJECT_MIXIN(Server, "Server", MsgSource);
@@ -33,11 +42,11 @@ public:
 
     // ---- The sign-in. Its listeners hear "server_status_changed".
 
-    bool HasAddress() const { return !mAddress.empty(); }
+    bool HasAddress() const { return !mHost.empty(); }
     void Login();
     void Logout();
-    bool IsConnected() const { return mConnected; }
-    bool IsLoggingIn() const { return mLoggingIn; }
+    bool IsConnected() const { return mStep == kConnected; }
+    bool IsLoggingIn() const { return mStep == kLookingUp || mStep == kLoggingIn; }
     int GetLoginError() const {
         return mLoginError;
     }                                    // of the last login: the low half of its result; 0 for none
@@ -45,14 +54,15 @@ public:
 
     // ---- The player's name. Its listeners hear "naming_result_msg".
 
-    bool HasName() const;                                            // a saved one, or a new one
-    void SetNewUsername(const String& name) { mNewUsername = name; } // for the next login
-    void RenameUser(const String& name);
-    bool ReturnedNamingError(); // once for each name that was refused
+    bool HasName() const;                                          // a saved one, or a new one
+    void SetNewUsername(const char* name) { mNewUsername = name; } // for the next login
+    void RenameUser(const char* name);
+    bool ReturnedNamingError() {
+        return std::exchange(mNamingError, false);
+    } // once for each name that was refused
 
     // ---- The lobby's services. Null while nobody is signed in.
 
-    Nimbrel::NintendoClient* GetNintendoClient() const; // knows the friend codes; there from the start
     Nimbrel::SecureConnectionClient* GetSecureConnectionClient() const;
     Nimbrel::MatchMakingClient* GetMatchMakingClient() const;
     Nimbrel::ClientProtocol* GetCustomMatchMakingClient() const; // online/protocols/CustomMatchMaking.h
@@ -62,11 +72,32 @@ public:
     Nimbrel::ServiceClient* GetPersistentStoreClient() const;
 
 private:
-    String mAddress;
-    String mNewUsername;
-    bool mConnected = false;
-    bool mLoggingIn = false;
+    enum Step { kOffline, kLookingUp, kLoggingIn, kConnected };
+    struct Lobby; // the middleware's side
+    struct Services;
+
+    void ReadSettings();
+    void PollLookup();
+    void PollLogin();
+    void PollRename();
+    void OnLoggedIn();
+    void FailLogin(unsigned result, std::optional<NamingResult> refusal = {});
+    void LogoutImpl(bool notify);
+    void RefuseName(NamingResult result);
+
+    String mHost;
+    int mPort = 0;
+    String mAddress; // the host's, once it was looked up
+
+    Step mStep = kOffline;
+    bool mLogoutPending = false;
     int mLoginError = 0;
+    String mNewUsername;
+    bool mIsNaming = false; // the login has a new name
+    bool mNamingError = false;
+
+    std::unique_ptr<Lobby> mLobby;       // since the first login
+    std::unique_ptr<Services> mServices; // while connected
 };
 
 extern Server& TheServer;
@@ -85,13 +116,6 @@ struct UserLoginMsg : Message {
     static Symbol Type() { return "user_login"; }
 };
 
-enum NamingResult {
-    kNameAccepted,
-    kNameTaken,
-    kNameProfane,     // says the lobby
-    kNameProfaneHere, // says the console
-    kNameInvalid,
-};
 struct NamingResultMsg : Message {
     explicit NamingResultMsg(NamingResult result) : Message(Type(), int(result)) {}
     static Symbol Type() { return "naming_result_msg"; }

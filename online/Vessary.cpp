@@ -145,6 +145,7 @@ int VessaryGateway::OnServerStatusChanged(bool connected) {
 
 void VessaryGateway::OnConnected() {
     mState = kLoggedIn;
+    Nimbrel::ScopedCS lock(Nimbrel::Scheduler::GlobalSystemLock());
     mProtocols = std::make_unique<Protocols>();
     const auto add = [](Nimbrel::ServiceClient& service, const auto& protocol) {
         service.RegisterExtraProtocol(protocol, protocol->kProtocolID);
@@ -161,7 +162,11 @@ void VessaryGateway::OnConnected() {
 }
 
 void VessaryGateway::OnDisconnected() {
-    mProtocols.reset();
+    {
+        Nimbrel::ScopedCS lock(Nimbrel::Scheduler::GlobalSystemLock());
+        mProtocols.reset();
+        mConfigCall.reset();
+    }
     const bool wasWanted = mState == kLoggingOut;
     mState = wasWanted ? kLoggedOut : kLoginFailed;
     RetryIn(wasWanted ? kRetryAfterLogoutMs : kRetryAfterFailureMs);
@@ -186,17 +191,22 @@ int VessaryGateway::OnProfileChanged(Profile* profile) {
 
 // ---- What the service wants the game to do
 
+// Tells the service the language.
 void VessaryGateway::RequestConfig() {
+    const DataArrayPtr locale(DataNode("locale"), DataNode(SystemLanguage()));
+    String request;
+    DataArrayPtr(DataNode(locale))->Print(request, kDataArray, true);
     mConfigCall = std::make_unique<ConfigCall>();
-    const DataArrayPtr locale(DataArrayPtr(DataNode("locale"), DataNode(SystemLanguage())));
     mProtocols->mConfig->Call(mConfigCall->mCall, DK::kGetConfig, {nullptr, &mConfigCall->mText},
-                              MakeString("%s", DataNode(locale)));
+                              request.c_str());
 }
 
 void VessaryGateway::PollConfig() {
     if (!mConfigCall || mConfigCall->mCall.GetState() == CallContext::CallInProgress) return;
-    const std::unique_ptr<ConfigCall> call = std::move(mConfigCall);
-    if (call->mCall.GetState() == CallContext::CallSuccess) ExecuteConfig(call->mText.c_str());
+    const bool success = mConfigCall->mCall.GetState() == CallContext::CallSuccess;
+    const Nimbrel::String text = success ? mConfigCall->mText : "";
+    mConfigCall.reset();
+    ExecuteConfig(text.c_str());
 }
 
 // "{news set_motd ...}", "(news set_motd ...)" and the same without a bracket mean one thing.

@@ -148,5 +148,5 @@ DataNode PassiveMessenger::OnVoiceChatDisabled() {
 }
 
 void PassiveMessenger::Poll() {
-    if (TheInvitations.InviteReceived()) TriggerGameInviteReceivedMsg(TheInvitations.GetInviterName());
+    if (TheInvitations.InviteReceived()) TriggerGameInviteReceivedMsg(TheInvitations.GetInviterName().c_str());
 }

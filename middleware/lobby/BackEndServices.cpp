@@ -46,7 +46,9 @@ bool BackEndServices::Terminate(CallContext& call) {
 }
 
 void BackEndServices::TerminateAndWait() {
+    ScopedCS lock(Scheduler::GlobalSystemLock());
     if (!mCredentials && !HasPendingJobs() && !IsInProgress(mTerminateJob)) return;
+    lock.EndScope();
     CallContext call;
     Terminate(call);
     Scheduler::WaitUntil([this] { return !IsInProgress(mTerminateJob); }, Time::kForever);

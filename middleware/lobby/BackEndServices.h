@@ -4,7 +4,7 @@
 // the lobby's services can be bound.
 //
 //     BackEndServices lobby;
-//     lobby.LoginImpl(call, {"lobby.example", 9200, "ann", password}, &credentials);
+//     lobby.LoginImpl(call, {"10.0.0.1", 9200, "ann", password}, &credentials);
 //     ...                                           // until the call is over
 //     friends.Bind(credentials.Get());
 
@@ -20,7 +20,7 @@ class SecureStream;
 
 // A lobby, and as whom to enter it.
 struct HostCredentials {
-    String mHost;
+    String mHost; // its address: a name would be looked up while everybody else waits
     uint16_t mPort = 0;
     String mUser;
     String mPassword;

@@ -35,7 +35,6 @@ void Credentials::Logout() {
     mAuthenticationConnection = mSecureConnection = mSpecialSecureConnection = nullptr;
     mSpecialProtocols.clear();
     mName.clear();
-    mPassword.clear();
 }
 
 } // namespace Nimbrel

@@ -24,8 +24,6 @@ public:
 
     const String& GetName() const { return mName; }
     void SetName(String name) { mName = std::move(name); }
-    const String& GetPassword() const { return mPassword; } // never for a log
-    void SetPassword(String password) { mPassword = std::move(password); }
 
     // ---- Connections
 
@@ -59,7 +57,7 @@ public:
 private:
     uint32_t mPrincipalID;
     uint32_t mConnectionID = 0;
-    String mName, mPassword;
+    String mName;
     std::unique_ptr<StreamManager> mStreamManager;
     Ref<EndPoint> mAuthenticationConnection, mSecureConnection, mSpecialSecureConnection;
     qList<uint8_t> mSpecialProtocols;

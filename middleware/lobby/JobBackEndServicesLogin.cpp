@@ -3,10 +3,6 @@
 #include "middleware/lobby/LobbyResult.h"
 #include "middleware/lobby/SecureStream.h"
 #include "middleware/lobby/StreamManager.h"
-#include "middleware/transport/TransportResult.h"
-#include "platform/SO.h"
-
-#include <thread>
 
 namespace Nimbrel {
 
@@ -40,26 +36,8 @@ void JobBackEndServicesLogin::CompleteJob() {
 void JobBackEndServicesLogin::ValidateArguments() {
     if (mBackEnd.GetCredentials()) return Complete(kAlreadyLoggedIn);
     if (!mHost.IsValid()) return Complete(qResult::kInvalidArgument);
-    SetStep(&JobBackEndServicesLogin::ResolveHost);
-}
-
-// A name server may take seconds, and nobody else could do anything meanwhile: a thread of its own asks it.
-void JobBackEndServicesLogin::ResolveHost() {
-    if (InetAddress::IsNumeric(mHost.mHost.c_str()))
-        return SetStep(&JobBackEndServicesLogin::ConnectToAuthenticationService);
-    if (!mHostAddress.valid()) {
-        std::promise<std::optional<uint32_t>> answer;
-        mHostAddress = answer.get_future();
-        std::thread([answer = std::move(answer), host = std::string(mHost.mHost)]() mutable {
-            answer.set_value(SOGetHostByName(host.c_str()));
-        }).detach();
-    }
-    if (Time::ConvertDeadlineToTimeout(mDeadline) == 0) return Complete(qResult::kTimeout);
-    if (mHostAddress.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return SetToWaiting(20);
-
-    const std::optional<uint32_t> address = mHostAddress.get();
-    if (!address) return Complete(kConnectionFailure);
-    mHost.mHost = InetAddress(*address, 0).GetAddressText();
+    if (!mBackEnd.CreateCredentials()) return Complete(qResult::kInitializationFailure);
+    GetCredentials().SetName(mHost.mUser);
     SetStep(&JobBackEndServicesLogin::ConnectToAuthenticationService);
 }
 
@@ -70,9 +48,6 @@ template <class Next> void JobBackEndServicesLogin::Connect(const StationURL& ur
 }
 
 void JobBackEndServicesLogin::ConnectToAuthenticationService() {
-    if (!mBackEnd.CreateCredentials()) return Complete(qResult::kInitializationFailure);
-    GetCredentials().SetName(mHost.mUser);
-    GetCredentials().SetPassword(mHost.mPassword);
     const String url =
         Format("prudp:/address=%s;port=%d;stream=3;sid=1;type=2", mHost.mHost.c_str(), mHost.mPort);
     Connect(url.c_str(), &JobBackEndServicesLogin::ProcessAuthConnectionResult);
@@ -155,8 +130,10 @@ void JobBackEndServicesLogin::CompleteLogin() {
         if (!mRegistration.mResult) return Fail(mRegistration.mResult);
         GetCredentials().SetConnectionID(mRegistration.mConnectionID);
     }
-    mRegistration.mPublicURL.SetSQConnectionID(GetCredentials().GetConnectionID());
-    Network::GetInstance()->AddLocalURL(mRegistration.mPublicURL);
+    if (StationURL& url = mRegistration.mPublicURL; !IsEmpty(url)) {
+        url.SetSQConnectionID(GetCredentials().GetConnectionID());
+        Network::GetInstance()->AddLocalURL(url);
+    }
     mBackEnd.RegisterProtocols();
     SetStep(&JobBackEndServicesLogin::DisconnectFromAuthenticationService);
 }

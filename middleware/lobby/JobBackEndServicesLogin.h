@@ -8,9 +8,6 @@
 #include "middleware/lobby/ServiceJob.h"
 #include "middleware/lobby/TicketManager.h"
 
-#include <future>
-#include <optional>
-
 namespace Nimbrel {
 
 class JobBackEndServicesLogin : public ServiceJob {
@@ -21,7 +18,6 @@ public:
 private:
     // ---- The steps
     void ValidateArguments();
-    void ResolveHost();
     void ConnectToAuthenticationService();
     void ProcessAuthConnectionResult();
     void Authenticate();
@@ -44,13 +40,12 @@ private:
     static constexpr uint32_t s_pidBackEnd = 2; // the lobby's own principal
 
     BackEndServices& mBackEnd;
-    HostCredentials mHost;
+    const HostCredentials mHost;
     Ref<Credentials>* const mDestination;
     String* const mMessage;
     const Time mDeadline;
     qResult mResult = qResult::kSuccess;
 
-    std::future<std::optional<uint32_t>> mHostAddress;
     CallContext mConnection; // connects, disconnects and the logout
     Ref<EndPoint> mEndPoint;
     ProtocolCallContext mCall;

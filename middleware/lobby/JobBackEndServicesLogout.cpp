@@ -47,11 +47,11 @@ void JobBackEndServicesLogout::MarkCredentialsInvalid() {
     mBackEnd.UnregisterAllProtocols();
     if (const uint32_t id = mCredentials->GetConnectionID()) Network::GetInstance()->RemoveLobbyURL(id);
     mStreamManager = mCredentials->MarkInvalid();
-    mStreamManager->Terminate();
     SetStep(&JobBackEndServicesLogout::WaitForStreamManagerTermination);
 }
 
 void JobBackEndServicesLogout::WaitForStreamManagerTermination() {
+    mStreamManager->Terminate();
     if (!mStreamManager->IsTerminated()) return SetToWaiting(50);
     mStreamManager = nullptr;
     mCredentials->Logout(); // whoever is still bound to them

@@ -13,6 +13,7 @@ inline constexpr qResult kInvalidUsername = 0x80030064; // nobody has that name
 inline constexpr qResult kInvalidPassword = 0x80030065; // in answer to a new name: somebody has it
 inline constexpr qResult kEncryptionFailure = 0x8003006A;
 inline constexpr qResult kInvalidPID = 0x8003006B;
+inline constexpr qResult kProfaneUsername = 0x80034E20; // it has a word that is refused
 
 inline constexpr qResult kAccessDenied = 0x80010006; // the core's, for what the caller may not do
 

@@ -105,6 +105,7 @@ bool ServiceClient::RegisterProtocol(Ref<Protocol> protocol) {
 
 bool ServiceClient::RegisterExtraProtocol(Ref<Protocol> protocol, uint8_t id) {
     constexpr uint8_t kFirstOfTitle = 100;
+    ScopedCS lock(Scheduler::GlobalSystemLock());
     if (id < kFirstOfTitle || !GetConnection(id)) return false;
     protocol->SetProtocolID(id);
     protocol->SetFlag(Protocol::kRegistersItself);

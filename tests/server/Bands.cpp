@@ -155,27 +155,33 @@ TEST_F(BandLobby, HasOthersProbeACaller) {
     std::optional<NATTraversalClient> anns, bobs;
     ann.At([&] { anns.emplace().Bind(ann.mCredentials.Get()); });
     bob.At([&] { bobs.emplace().Bind(bob.mCredentials.Get()); });
+    EXPECT_EQ(anns->GetEchoURL().GetInetAddress(),
+              InetAddress(TestNetwork::AddressOf(server.mServer.GetGateContext()), server.GetPort() + 1));
 
     int probes = 0;
-    stations.mNetwork.mWatch = [&](TestNetwork::Datagram& datagram) {
-        const bool isDirect = datagram.mFrom.GetAddress() == TestNetwork::AddressOf(bob.mStation) &&
-                              datagram.mTo.GetAddress() == TestNetwork::AddressOf(ann.mStation);
-        probes += isDirect;
+    stations.mNetwork.mWatch = [&](const TestNetwork::Datagram& datagram) {
+        probes += datagram.mFrom.GetAddress() == TestNetwork::AddressOf(bob.mStation) &&
+                  datagram.mTo.GetAddress() == TestNetwork::AddressOf(ann.mStation);
         return true;
     };
-    StationURL url;
-    url.SetInetAddress(InetAddress(TestNetwork::AddressOf(bob.mStation), 9103));
-    url.SetSQConnectionID(bob.mCredentials->GetConnectionID());
     StationProbeList list;
-    list.emplace_back(StationContactInfo({&url, 1}));
-    EXPECT_EQ(ann.Await([&](CallContext& call) {
-        return ConnectivityManager::GetInstance().ProbeStations(call, list, 5000);
-    }),
+    const auto probe = [&](uint32_t address, uint32_t connection) {
+        StationURL url;
+        url.SetInetAddress(InetAddress(address, 9103));
+        url.SetSQConnectionID(connection);
+        list.clear();
+        list.emplace_back(StationContactInfo({&url, 1}));
+        return ann.Await([&](CallContext& call) {
+            return ConnectivityManager::GetInstance().ProbeStations(call, list, 5000);
+        });
+    };
+    EXPECT_EQ(probe(TestNetwork::AddressOf(bob.mStation), bob.mCredentials->GetConnectionID()),
               qResult::kSuccess);
     EXPECT_TRUE(list.EveryoneReached());
     EXPECT_GT(probes, 1); // not only answers
-    stations.mNetwork.mWatch = nullptr;
+    EXPECT_EQ(probe(TestNetwork::AddressOf(99), 99), qResult::kTimeout);
 
+    stations.mNetwork.mWatch = nullptr;
     ann.At([&] { anns.reset(); });
     bob.At([&] { bobs.reset(); });
 }

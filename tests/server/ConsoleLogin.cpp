@@ -91,7 +91,10 @@ TEST_F(ConsoleLogin, RenamesItsOwnAccountAlone) {
     EXPECT_EQ(bob.Rename("Ann", "Eve"), kAccessDenied);
     EXPECT_EQ(ann.Rename("Nobody", "Anna"), kInvalidUsername);
     EXPECT_EQ(ann.Rename("Ann", "Bob"), kInvalidPassword);
+    ASSERT_EQ(ann.Login("Ann"), qResult::kSuccess); // and stays so, whatever the guest does beside her
     ASSERT_EQ(ann.Rename("Ann", "Anna"), qResult::kSuccess);
+    EXPECT_TRUE(ann.mClient->IsConnected());
+    ann.Logout();
     ASSERT_EQ(ann.Login("Anna"), qResult::kSuccess);
     EXPECT_EQ(ann.mCredentials->GetPrincipalID(), id);
 }

@@ -177,6 +177,25 @@ TEST_F(Login, EndsCallsThatStillWaitWhenThePlayerLeaves) {
     EXPECT_EQ(call.GetOutcome(), qResult::kOperationAborted);
 }
 
+TEST_F(Login, GivesUpConnectionsThatAreBeingMadeWhenThePlayerLeaves) {
+    ASSERT_EQ(ann.Login(lobby.As("ann", "secret")), qResult::kSuccess);
+    CallContext calls[2];
+    Ref<EndPoint> endPoints[2];
+    const StationURL urls[] = {"prudp:/address=10.0.0.99;port=1;sid=1",
+                               "prudps:/address=10.0.0.99;port=1;sid=1;PID=1001;CID=1"};
+    for (int i = 0; i < 2; i++) {
+        EXPECT_TRUE(ann.At([&] {
+            return ann.mCredentials->GetStreamManager()->GetConnectionManager().Connect(
+                calls[i], urls[i], &endPoints[i], 60'000);
+        }));
+    }
+    stations.Run(500);
+    EXPECT_EQ(ann.Logout(), qResult::kSuccess);
+    for (const CallContext& call : calls) EXPECT_TRUE(call.CallIsComplete() && !call.GetOutcome());
+    stations.Run(1000);
+    EXPECT_EQ(ann.Login(lobby.As("ann", "secret")), qResult::kSuccess);
+}
+
 TEST_F(Login, SendsSomeProtocolsToAServerOfTheirOwn) {
     lobby.mOtherProtocols = {110, TicketGrantingProtocol::kID};
     stations.At(lobby.mOtherHallStation, [&] { lobby.mOtherHall->Add(MakeRef<Greeter>()); });
@@ -239,6 +258,20 @@ TEST_F(Login, LetsPlayersConnectToEachOther) {
         return ann.mCredentials->GetStreamManager()->GetConnectionManager().Disconnect(ann.mCall, toBob);
     }),
               qResult::kSuccess);
+}
+
+TEST(StreamManagers, ShareAPortButNoStream) {
+    Stations stations;
+    const uint32_t station = stations.Add();
+    stations.At(station, [] {
+        ClientStreamManager first(Stream::kSQSecure), second(Stream::kSQSecure), third(Stream::kSQSecure);
+        EXPECT_TRUE(first.Initialize(9103, 1, 0));
+        EXPECT_FALSE(first.Initialize(9104, 2, 0));
+        EXPECT_FALSE(second.Initialize(9103, 1, StreamManager::kInsists));
+        EXPECT_TRUE(third.Initialize(9103, 1, 0));
+        EXPECT_EQ(third.GetPort(), 9103);
+        EXPECT_NE(third.GetStream().GetStreamID(), 1);
+    });
 }
 
 TEST(LobbyResult, IsNamedWhereItHasAName) {
