@@ -11,6 +11,7 @@
 #include "net/Net.h"
 #include "net/link/MiddlewareLink.h"
 #include "net/link/SQSession.h"
+#include "net/link/SQSessionSearcher.h"
 
 #include <memory>
 
@@ -48,7 +49,8 @@ void LinkInit() {
     Nimbrel::Session::s_bUseDynamicPort = true; // for a second copy at one address
     SetKeys();
     sLink = std::make_unique<MiddlewareLink>();
-    TheNet.Init([]() -> std::unique_ptr<NetSession> { return std::make_unique<SQSession>(*sLink); });
+    TheNet.Init([]() -> std::unique_ptr<NetSession> { return std::make_unique<SQSession>(*sLink); },
+                []() -> std::unique_ptr<SessionSearcher> { return std::make_unique<SQSessionSearcher>(); });
     DataRegisterFunc("set_bandwidth_logging", [](DataArray* call) {
         if (sLink) sLink->LogBandwidth(call->Int(1) != 0);
         return DataNode(0);
