@@ -17,6 +17,7 @@
 #include "core/DataFile.h"
 #include "core/DataFunc.h"
 #include "core/Dir.h"
+#include "core/File.h"
 #include "core/Locale.h"
 #include "core/MakeString.h"
 #include "meta/story/CollectionTests.h"
@@ -160,7 +161,11 @@ private:
             const std::string type = asset.mType.Str();
             if (type == "Song" && !isDownload && !mSongs.contains(asset.mName))
                 Refuse(collection, MakeString("holds a song that is not there: %s", asset.mName));
-            const bool isFile = type == "Media" || type == "Video" || type.find("Image") != type.npos;
+            const bool isPicture = type.find("Image") != type.npos;
+            const String picture = MakeString("ui/story/memo_art/%s_keep.sketch", asset.mName);
+            if (isPicture && FileGetStat(picture.c_str(), nullptr) < 0)
+                Refuse(collection, MakeString("holds a picture that nobody has drawn: %s", asset.mName));
+            const bool isFile = isPicture || type == "Media" || type == "Video";
             if (type != "Song" && !isFile && !collection.FindCollection(asset.mName))
                 Refuse(collection, MakeString("holds a collection that is not there: %s", asset.mName));
         }
@@ -191,6 +196,7 @@ private:
                                                                               : item.UnlockedBy().mElemName;
         if (owner == "all_songs" || (owner.Null() && !isPrize)) Refuse(item, "belongs to no song or chapter");
         if (isPrize && mSongs.contains(owner)) Refuse(item, "is a prize, and no song brings one");
+        CheckText(item, item.Name());
         for (const char* property : {"description_text", "how_to_earn_text", "how_was_earned_text"})
             CheckText(item, const_cast<DataDrivenCollection&>(item).Property(property)->ForceSym());
     }

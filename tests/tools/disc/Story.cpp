@@ -91,6 +91,8 @@ TEST_F(Stories, WhatNobodyCouldPlayOrSaveIsRefused) {
         {"(type Memorabilia) (award_number 1) {complete_when gaslight 3_star_all_songs}",
          "no song brings one"},
         {"(type Memorabilia) (description_text unsaid) {opens_by first}", "no text for \"unsaid\""},
+        {"(type Memorabilia) {holds (Image2 moon)} {opens_by first}",
+         "a picture that nobody has drawn: moon"},
         {"(type Song_Group) (chapter_number 2) (song_id 9004) (is_challenge 1)",
          "the same chapter_number, 2"},
         {"(type Song_Group) (chapter_number 4) (song_id 1001) (is_challenge 1)", "the same song_id, 1001"},
