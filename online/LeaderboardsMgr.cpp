@@ -1,7 +1,6 @@
 #include "online/LeaderboardsMgr.h"
 
 #include "core/Dir.h"
-#include "game/RovuUser.h"
 #include "meta/profile/ProfileMgr.h"
 #include "meta/shell/Utl.h"
 #include "online/Leaderboard.h"
@@ -27,7 +26,6 @@ const Messages<LeaderboardsMgr> LeaderboardsMgr::kMessages = {
      }},
     {"get_score_type", &LeaderboardsMgr::GetScoreType},
     {"get_track_type_char", &LeaderboardsMgr::GetTrackTypeChar},
-    {"set_rovu_user", [](LeaderboardsMgr& self, Args args) { self.mUser = ObjectId(args.Obj(0)); }},
     {"set_page_size", [](LeaderboardsMgr& self, Args args) { self.mPageSize = std::max(args.Int(0), 1); }},
     {"set_limits", &LeaderboardsMgr::SetLimits},
 
@@ -74,11 +72,6 @@ const char* LeaderboardsMgr::GetTrackTypeChar() const {
     return mScoreType == kScoreRovu ? "" : GetFontCharFromTrackType(ScoreTypeToTrackType(mScoreType));
 }
 
-unsigned LeaderboardsMgr::GetPlayer() const {
-    const auto* const user = dynamic_cast<LocalRovuUser*>(mUser.Get());
-    return user ? TheServer.GetPlayerID(user->GetPadNum()) : 0;
-}
-
 // ---- The boards
 
 std::unique_ptr<LeaderboardData> LeaderboardsMgr::MakeData() const {
@@ -87,7 +80,7 @@ std::unique_ptr<LeaderboardData> LeaderboardsMgr::MakeData() const {
 
 template <class Board, class... More>
 std::unique_ptr<Leaderboard> LeaderboardsMgr::MakeBoard(More... more) const {
-    auto board = std::make_unique<Board>(MakeData(), GetPlayer(), std::move(more)...);
+    auto board = std::make_unique<Board>(MakeData(), TheServer.GetPlayerID(0), std::move(more)...);
     board->InitData(dynamic_cast<RndDir*>(mListDir.Get()));
     return board;
 }

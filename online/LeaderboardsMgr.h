@@ -1,5 +1,5 @@
 #pragma once
-// What the leaderboards' screen shows. It is told the song, the kind of scores and the player, then gets the
+// What the leaderboards' screen shows. It is told the song and the kind of scores, then gets the
 // boards one after the other: friends, all players, this console. A filter says which of them is seen, and
 // the screen's list takes its rows from here. It is the object "leaderboards".
 //
@@ -71,7 +71,6 @@ private:
     int OnFriendsListed();
     void SetLimits(DataArray* limits);
     const char* GetTrackTypeChar() const;
-    unsigned GetPlayer() const;
     std::unique_ptr<LeaderboardData> MakeData() const;
     template <class Board, class... More> std::unique_ptr<Leaderboard> MakeBoard(More... more) const;
 
@@ -82,7 +81,6 @@ private:
     Filter mFilter = kFriends;
     int mPageSize = 1;
     int mBoardLimit = 0x7FFFFFFF;
-    ObjectId mUser; // the player whose place is looked for
     Symbol mSong;
     ScoreType mScoreType = kScoreGuitar;
 

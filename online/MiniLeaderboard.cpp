@@ -53,7 +53,8 @@ void V6MiniLeaderboardDisplay::Init() {
 
 V6MiniLeaderboardDisplay::~V6MiniLeaderboardDisplay() {
     Vessary.CancelOutstandingCalls(this);
-    if (auto* const list = FromLook<UIList>(*this, "leaderboard")) list->SetProvider(nullptr);
+    if (auto* const list = FromLook<UIList>(*this, "leaderboard"))
+        list->SetProvider(list); // it outlives the rows here
 }
 
 bool V6MiniLeaderboardDisplay::AnswerMessage(Args args, Symbol name, DataNode& result) {

@@ -19,6 +19,7 @@ const Messages<V6Label> V6Label::kOwnMessages = {
     {"set_star_rating",
      [](V6Label& label, Args args) { label.SetText(TheScoring->GetStarRating(args.Int(0)).Str()); }},
     {"set_motd", &V6Label::SetMotd},
+    {"set_poltiva", &V6Label::SetPoltiva},
     {"set_song_name", &V6Label::SetSongName},
     {"set_score_or_stars",
      [](V6Label& label, Args args) { label.SetScoreOrStars(args.Obj<MetaPerformer>(0), args.Int(1)); }},
@@ -86,6 +87,12 @@ void V6Label::SetLeaderboardTextFromRow(const PlayerResultRow* row, Symbol colum
 
 void V6Label::SetMotd(Yrn::Object* source) {
     if (source) SetText(source->Handle(Message("motd"), false).Str());
+}
+
+// How the last score ranks, as the online service says
+void V6Label::SetPoltiva() {
+    const MetaPerformer* const set = MetaPerformer::Current();
+    SetText(set && set->GetPoltiva() ? set->GetPoltiva()->Str().c_str() : "");
 }
 
 void V6Label::SetCreditsText(const DataArray* line, const UIListSlot* slot) {

@@ -22,6 +22,7 @@ public:
     void SetScoreOrStars(const MetaPerformer* set, int value);
     // What a leaderboard's row says in one of its columns; null: nothing
     void SetLeaderboardTextFromRow(const PlayerResultRow* row, Symbol column);
+    void SetPoltiva();
     void SetMotd(Yrn::Object* source); // the message of the day, which the source is asked for
     void SetMessageTitle(const char* text) { SetText(text); }
     // A line of the credits is (kind text ...); each kind has slots of its own in the list.

@@ -9,13 +9,12 @@
 #include "render/Rnd.h"
 #include "system/PlatformMgr.h"
 #include "system/VirtualKeyboard.h"
+#include "tests/flow/Keys.h"
 #include "tests/flow/Session.h"
 
-#include <SDL2/SDL.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 namespace {
@@ -30,20 +29,6 @@ struct Listener : Yrn::Object {
 
     std::string mHeard;
 };
-
-void PressKey(SDL_Keycode key) {
-    SDL_Event event = {};
-    event.type = SDL_KEYDOWN;
-    event.key.keysym.sym = key;
-    SDL_PushEvent(&event);
-}
-
-void TypeText(const char* text) {
-    SDL_Event event = {};
-    event.type = SDL_TEXTINPUT;
-    std::strcpy(event.text.text, text);
-    SDL_PushEvent(&event);
-}
 
 TEST(ScreenDump, GoesIntoTheNextFreeFileOfTheStorage) {
     Session session;
