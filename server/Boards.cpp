@@ -14,6 +14,12 @@ uint32_t RankOf(std::span<const Standing> standings, const Standing& standing) {
 
 // ---- One board
 
+Board::Board(Standings standings) : mOrder(std::move(standings)) {
+    std::ranges::sort(mOrder, std::less());
+    mByAccount.reserve(mOrder.size());
+    for (const Standing& standing : mOrder) mByAccount[standing.mAccount] = standing;
+}
+
 const Standing* Board::Find(uint32_t account) const {
     const auto standing = mByAccount.find(account);
     return standing != mByAccount.end() ? &standing->second : nullptr;
@@ -36,34 +42,30 @@ void Board::Put(const Standing& standing) {
 
 // ---- All of them
 
-Board& Boards::Load(const String& song, int8_t type) {
-    const auto [entry, isNew] = mBoards.try_emplace({song, type});
-    if (isNew) {
-        // From the worst to the best would move every row; this way each goes to the end.
-        for (const Standing& standing :
-             mDatabase.Select<Standing>("SELECT account, score, difficulty, players, arrival FROM score "
-                                        "WHERE song = ? AND type = ? ORDER BY score DESC, arrival",
-                                        song, type))
-            entry->second.Put(standing);
-    }
-    return entry->second;
+void Boards::Load() {
+    struct Name {
+        String mSong;
+        int8_t mType = 0;
+    };
+    mBoards.clear();
+    for (const auto& [song, type] : mDatabase.Select<Name>("SELECT DISTINCT song, type FROM score"))
+        mBoards[{song, type}] = Board(mDatabase.Select<Standing>(
+            "SELECT account, score, difficulty, players, arrival FROM score WHERE song = ? AND type = ?",
+            song, type));
+    mDatabase.EndTransaction(true);
 }
 
-// Whoever asks for boards that nobody is on leaves no trace.
-const Board& Boards::Get(const String& song, int8_t type) {
+const Board& Boards::Get(const String& song, int8_t type) const {
     static const Board kEmpty;
-    const Board& board = Load(song, type);
-    if (!board.GetAll().empty()) return board;
-    mBoards.erase({song, type});
-    return kEmpty;
+    const auto board = mBoards.find({song, type});
+    return board != mBoards.end() ? board->second : kEmpty;
 }
 
 bool Boards::Record(const String& song, int8_t type, Standing standing) {
     struct Arrival {
         int64_t mNumber = 0;
     };
-    Board& board = Load(song, type);
-    const Standing* best = board.Find(standing.mAccount);
+    const Standing* best = Get(song, type).Find(standing.mAccount);
     if (standing.mScore <= (best ? best->mScore : 0)) return false;
 
     mDatabase.Execute("INSERT OR REPLACE INTO score (song, type, account, score, difficulty, players) "
@@ -72,7 +74,7 @@ bool Boards::Record(const String& song, int8_t type, Standing standing) {
                       standing.mPlayers);
     for (const Arrival& arrival : mDatabase.Select<Arrival>("SELECT last_insert_rowid()")) {
         standing.mArrival = arrival.mNumber;
-        board.Put(standing);
+        mBoards[{song, type}].Put(standing);
     }
     return true;
 }

@@ -33,6 +33,9 @@ uint32_t RankOf(std::span<const Standing> standings, const Standing& standing);
 
 class Board {
 public:
+    Board() = default;
+    explicit Board(Standings standings); // in any order
+
     const Standings& GetAll() const { return mOrder; }
     Standings GetThoseOf(std::span<const uint32_t> accounts) const;
     const Standing* Find(uint32_t account) const;
@@ -47,18 +50,15 @@ class Boards {
 public:
     static constexpr const char* kCareer = "career"; // in place of a song: the scores of all songs together
 
-    explicit Boards(Database& database) : mDatabase(database) {}
+    explicit Boards(Database& database) : mDatabase(database) { Load(); }
+    void Load(); // again, after a failure
 
-    const Board& Get(const Nimbrel::String& song, int8_t type);
+    const Board& Get(const Nimbrel::String& song, int8_t type) const;
 
     // Keeps a score if it is better than the player's last. True if it is.
     bool Record(const Nimbrel::String& song, int8_t type, Standing standing);
 
-    void Forget() { mBoards.clear(); } // reads them again
-
 private:
-    Board& Load(const Nimbrel::String& song, int8_t type);
-
     Database& mDatabase;
     std::map<std::pair<Nimbrel::String, int8_t>, Board> mBoards;
 };

@@ -19,7 +19,7 @@ void Service::PerformCall(uint16_t, const std::function<void()>& call) {
     call();
     const bool succeeded = bool(GetCurrentOperation()->GetOutcome());
     if (mLobby.mDatabase.EndTransaction(succeeded)) return;
-    mLobby.mBoards.Forget(); // they may hold what was not kept
+    mLobby.mBoards.Load(); // they may hold what was not kept
     SetCallError(qResult::kUnknown);
 }
 

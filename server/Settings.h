@@ -11,11 +11,11 @@ namespace LobbyServer {
 // server has of its own.
 struct Settings {
     uint16_t mPort = 9200; // the gate's; the hall has the next one
-    Nimbrel::String mAccessKey;
-    Nimbrel::String mGuestPassword;
-    Nimbrel::qVector<Nimbrel::String> mRefusedWords;
-    Nimbrel::Key mCipherKey;  // of all packets; empty: the middleware's own
-    Nimbrel::String mMessage; // of the day; empty: none
+    Nimbrel::String mAccessKey{};
+    Nimbrel::String mGuestPassword{};
+    Nimbrel::qVector<Nimbrel::String> mRefusedWords{};
+    Nimbrel::Key mCipherKey{};  // of all packets; empty: the middleware's own
+    Nimbrel::String mMessage{}; // of the day; empty: none
 };
 
 // From the script file that the games' disc is made of. Nothing, and a word to the terminal, when there is

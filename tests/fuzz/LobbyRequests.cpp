@@ -130,7 +130,8 @@ std::string AsGuest() {
 }
 
 std::string AsPlayer() {
-    const KelvaneGathering band{.mBase = {}, .mGameMode = 1, .mIsPublic = true};
+    KelvaneGathering band;
+    band.mGameMode = band.mIsPublic = 1;
     const TextMessage message{.mMessage = {.mRecipient = {1001, 1}, .mIsStored = 1},
                               .mBody = "quickplay;4660"};
     const MessageRecipient mailbox{1000, 1};
