@@ -3,11 +3,11 @@
 #include <algorithm>
 
 #include "beatmatch/BeatMaster.h"
-#include "beatmatch/ChartReport.h"
 #include "beatmatch/PlayerTrackConfig.h"
 #include "beatmatch/SongData.h"
 #include "core/Debug.h"
 #include "core/Dir.h"
+#include "core/MakeString.h"
 #include "synth/Synth.h"
 
 // Building the mixer: its stream, channels, tracks and faders. How it answers play is in MasterAudioPlay.cpp.
@@ -103,7 +103,9 @@ void MasterAudio::ReadConfig(const DataArray* config, int participants) {
 
 bool MasterAudio::Load(DataArray* song, PlayerTrackConfigList* config) {
     if (!FitsTogether(song)) {
-        ReportChart("%s: the song's channels and tracks do not fit together", SongData::SongName(song));
+        TheDebug.Tell(MakeString(
+            "%s: every channel that \"tracks\" names needs its place in \"pans\", \"vols\" and \"cores\"",
+            SongData::SongName(song)));
         return false;
     }
     const char* name = song->FindArray("name_alt", false) ? song->FindStr("name_alt") : song->FindStr("name");

@@ -110,7 +110,7 @@ void Game::PollLoading() {
 
 void Game::Refuse(const char* why) {
     mState = kRefused;
-    TheDebug.Notify(MakeString("The song \"%s\" cannot be played: %s", mSong, why));
+    TheDebug.Tell(MakeString("The song \"%s\" cannot be played: %s", mSong, why));
 }
 
 // Players exist before the chart does, so only now they learn which track is theirs.

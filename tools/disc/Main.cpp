@@ -16,8 +16,8 @@
 #include "meta/shell/RovuInit.h"
 #include "meta/story/TitleManager.h"
 #include "render/Rnd.h"
-#include "system/Archive.h"
 #include "stage/Stage.h"
+#include "system/Archive.h"
 #include "tools/disc/Workshop.h"
 #include "track/Track.h"
 #include "ui/UI.h"
@@ -51,6 +51,7 @@ bool Pack(const Workshop::Files& files, const fs::path& disc) {
     ArchiveWriter archive(disc.c_str(), "gen/main_wii");
     for (const auto& [path, file] : files) {
         if (path.ends_with(".txt") || path.ends_with(".md")) continue; // for other tools, and for people
+        if (path.starts_with("packs/")) continue;                      // of songs that are not on the disc
         const std::string bytes = ReadWhole(file);
         archive.Add(path.c_str(), bytes.data(), static_cast<int>(bytes.size()));
     }

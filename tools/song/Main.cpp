@@ -17,21 +17,23 @@ namespace {
 using namespace song;
 
 constexpr const char* kUsage =
-    "falwen_song [--threads N] [--key DIGITS] [--chart] [--waves] OUT [SONG...] [--effects FILE...] [--music "
+    "falwen_song [--threads N] [--key DIGITS] [--chart] [--waves] [--pack] OUT [SONG...] [--effects "
     "FILE...]\n"
+    "            [--music FILE...]\n"
     "  SONG     a folder under data/songs: writes its chart, its sound, a preview and its entry in the "
     "catalogue\n"
     "           into a folder of its name under OUT/songs\n"
     "  effects  recipes: writes each sound as OUT/sfx/FILE/NAME.wav\n"
     "  music    scores without a singer: writes each as a loop, OUT/sfx/streams/NAME.mogg\n"
     "  --key enciphers the sound of songs and loops\n"
+    "  --pack lists the songs in OUT/songs.dta: the game plays them once OUT lies in its folder content/\n"
     "  --chart leaves the sound of the songs out, --waves adds their mix and every channel as wave files\n";
 
 struct Options {
     std::string out;
     std::vector<std::string> songs, effects, music;
     int threads = int(std::thread::hardware_concurrency());
-    bool sound = true, waves = false;
+    bool sound = true, waves = false, pack = false;
     std::optional<MoggKey> key;
 };
 
@@ -43,6 +45,8 @@ bool ReadOptions(int count, char** arguments, Options& options) {
             options.sound = false;
         else if (argument == "--waves")
             options.waves = true;
+        else if (argument == "--pack")
+            options.pack = true;
         else if (argument == "--threads" && i + 1 < count)
             options.threads = std::max(1, std::atoi(arguments[++i]));
         else if (argument == "--key" && i + 1 < count)
@@ -121,6 +125,15 @@ void MakeMusic(const std::string& fileName, const Options& options) {
     if (options.waves) WriteWave(path + ".wav", {&loop.left, &loop.right});
 }
 
+void ListSongs(const Options& options) {
+    std::string catalogue;
+    for (const std::string& folder : options.songs) {
+        const std::string name = std::filesystem::path(folder).lexically_normal().filename().string();
+        catalogue += ReadTextFile(options.out + "/songs/" + name + "/" + name + ".dta");
+    }
+    WriteFile(options.out + "/songs.dta", catalogue);
+}
+
 void MakeAll(const Options& options) {
     std::vector<std::function<void()>> tasks;
     const auto add = [&](const std::string& input, std::function<void()> task) {
@@ -135,6 +148,7 @@ void MakeAll(const Options& options) {
     for (const std::string& file : options.music) add(file, [&] { MakeMusic(file, options); });
     for (const std::string& file : options.effects) add(file, [&] { MakeEffectFile(file, options); });
     RunAll(tasks, options.threads);
+    if (options.pack) ListSongs(options);
 }
 
 } // namespace
