@@ -8,6 +8,7 @@
 
 #include "../TempFolder.h"
 #include "app/Falwen.h"
+#include "core/Debug.h"
 #include "core/Task.h"
 #include "game/ContentMgr.h"
 #include "game/Game.h"
@@ -18,14 +19,25 @@
 #include "platform/Clock.h"
 #include "platform/PadSources.h"
 
+#include <gtest/gtest.h>
+
 inline const std::filesystem::path& StageFolder() {
     static const TempFolder sFolder;
     return sFolder.Path();
 }
 inline std::filesystem::path SoundPath() { return StageFolder() / "sound.wav"; }
 
+inline std::optional<App> sApp;
+
+// Ends what was started once the last test is over.
+class GameEnd : public testing::Environment {
+    void TearDown() override {
+        if (sApp) TheDebug.Exit(EXIT_SUCCESS, false);
+    }
+};
+inline testing::Environment* const kGameEnd = testing::AddGlobalTestEnvironment(new GameEnd);
+
 inline App& StartGame() {
-    static std::optional<App> sApp;
     if (sApp) return *sApp;
     setenv("FALWEN_DISC", FALWEN_BINARY_DIR "/disc", 1);
     setenv("FALWEN_STORAGE", (StageFolder() / "storage").c_str(), 1);
