@@ -84,7 +84,7 @@ private:
     }
 
     void UseServices() {
-        ProtocolCallContext calls[6];
+        std::optional<std::array<ProtocolCallContext, 6>> calls;
         qVector<FriendData> friends;
         qVector<UserMessage> headers;
         qVector<AnyObject> messages;
@@ -97,19 +97,20 @@ private:
         std::optional<NATTraversalClient> natTraversalClient;
         Reader reader;
         At([&] {
+            calls.emplace();
             Credentials* credentials = mBackEnd->GetCredentials();
             friendsClient.emplace().Bind(credentials);
             messagingClient.emplace(true).Bind(credentials);
             messagingClient->RegisterMessagingNotificationHandler(&reader);
             matchMakingClient.emplace().Bind(credentials);
             natTraversalClient.emplace().Bind(credentials);
-            friendsClient->GetDetailedFriends(calls[0], &friends);
-            messagingClient->GetMessageHeaders(calls[1], {0, 10}, &headers);
-            messagingClient->RetrieveMessages(calls[2], {1}, &messages, false);
-            matchMakingClient->FindByID(calls[3], 1, &gathering);
+            friendsClient->GetDetailedFriends((*calls)[0], &friends);
+            messagingClient->GetMessageHeaders((*calls)[1], {0, 10}, &headers);
+            messagingClient->RetrieveMessages((*calls)[2], {1}, &messages, false);
+            matchMakingClient->FindByID((*calls)[3], 1, &gathering);
             SecureConnectionClient& connections = *mBackEnd->GetSecureConnectionClient();
-            connections.RequestConnectionData(calls[4], 1, 1, &stations);
-            connections.RequestURLs(calls[5], 1, &urls);
+            connections.RequestConnectionData((*calls)[4], 1, 1, &stations);
+            connections.RequestURLs((*calls)[5], 1, &urls);
         });
         mStations.Run(50);
         for (Gathering base; gathering.Read(base);) break;
@@ -119,6 +120,7 @@ private:
             matchMakingClient.reset();
             messagingClient.reset();
             friendsClient.reset();
+            calls.reset();
         });
     }
 
