@@ -7,10 +7,12 @@
 #include <net/if.h>
 #include <netdb.h>
 #include <netinet/in.h>
+#include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <mutex>
 
 namespace {
 
@@ -38,16 +40,34 @@ SOResult Failure() {
     return later ? SOResult::WouldBlock : SOResult::Error;
 }
 
+// All sockets of the process. Some may close while it ends, so the list outlives everything.
+std::mutex sOpenLock;
+std::vector<pollfd>& sOpen = *new std::vector<pollfd>;
+
 } // namespace
 
 int SOSocket() {
     const int socket = ::socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
+    if (socket < 0) return socket;
     const int on = 1;
-    if (socket >= 0) setsockopt(socket, SOL_SOCKET, SO_BROADCAST, &on, sizeof on);
+    setsockopt(socket, SOL_SOCKET, SO_BROADCAST, &on, sizeof on);
+    const std::scoped_lock lock(sOpenLock);
+    sOpen.push_back({socket, POLLIN, 0});
     return socket;
 }
 
-void SOClose(int socket) { close(socket); }
+void SOClose(int socket) {
+    const std::scoped_lock lock(sOpenLock);
+    std::erase_if(sOpen, [socket](const pollfd& open) { return open.fd == socket; });
+    close(socket);
+}
+
+void SOPoll(int milliseconds) {
+    std::unique_lock lock(sOpenLock);
+    std::vector<pollfd> open = sOpen;
+    lock.unlock();
+    poll(open.data(), open.size(), milliseconds);
+}
 
 bool SOBind(int socket, uint16_t port) {
     const auto own = OwnAddress();

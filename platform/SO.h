@@ -30,6 +30,9 @@ SOResult SOSendTo(int socket, std::span<const uint8_t> datagram, SOAddress to);
 // Shortens the span to what has arrived. A datagram that does not fit is an error, and is gone.
 SOResult SORecvFrom(int socket, std::span<uint8_t>& datagram, SOAddress& from);
 
+// Sleeps until a datagram waits at any socket of the process, or the time is over.
+void SOPoll(int milliseconds);
+
 // ---- Names
 
 std::optional<uint32_t> SOInetPtoN(const char* dotted);

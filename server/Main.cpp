@@ -1,9 +1,9 @@
 // The lobby's server, where players find each other.
 
 #include "core/Symbol.h"
-#include "middleware/runtime/Platform.h"
 #include "middleware/runtime/Socket.h"
 #include "platform/NAND.h"
+#include "platform/SO.h"
 #include "server/Server.h"
 
 #include <csignal>
@@ -44,9 +44,14 @@ static bool Read(int argc, char** argv, Options& options) {
 
 static volatile std::sig_atomic_t gStopped = 0;
 
+// Others reach this machine by its addresses in their networks; without any, it plays alone.
 static void SayWhereToFindIt(uint16_t port) {
-    std::printf("Open on the ports %d and %d. Players start the game with\n", port, port + 1);
-    for (const Nimbrel::InterfaceInfo& interface : Nimbrel::SocketDriver::GetInstance().GetInterfaces())
+    auto interfaces = Nimbrel::SocketDriver::GetInstance().GetInterfaces();
+    const auto isLoopback = [](const auto& interface) { return interface.mIsLoopback; };
+    if (!std::ranges::all_of(interfaces, isLoopback)) std::erase_if(interfaces, isLoopback);
+
+    std::printf("Open on the UDP ports %d and %d. Players start the game with\n", port, port + 1);
+    for (const Nimbrel::InterfaceInfo& interface : interfaces)
         std::printf("    FALWEN_SERVER=%s:%d ./play\n",
                     Nimbrel::InetAddress(interface.mAddress, port).GetAddressText().c_str(), port);
     std::fflush(stdout);
@@ -68,9 +73,9 @@ static int Serve(const Settings& settings, const char* data) {
     }
     SayWhereToFindIt(settings.mPort);
     while (!gStopped) {
-        constexpr uint32_t kBusy = 10, kIdle = 1; // milliseconds
+        constexpr int kBusy = 10, kIdle = 5; // milliseconds
         Nimbrel::Scheduler::GlobalSingleThreadDispatch(kBusy);
-        Nimbrel::Platform::Sleep(kIdle);
+        SOPoll(kIdle);
     }
     std::puts("Closed.");
     return EXIT_SUCCESS;
@@ -87,7 +92,14 @@ int main(int argc, char** argv) {
     Symbol::PreInit(64000, 8000);
     auto settings = ReadSettings(options.mConfig);
     if (!settings) return EXIT_FAILURE;
-    if (options.mPort) settings->mPort = uint16_t(std::atoi(options.mPort));
+    if (options.mPort) {
+        const int port = std::atoi(options.mPort);
+        if (port < 1 || port > 65534) {
+            std::fprintf(stderr, "%s is no port that has a next one.\n", options.mPort);
+            return EXIT_FAILURE;
+        }
+        settings->mPort = uint16_t(port);
+    }
     settings->mMessage = options.mMessage;
     const std::string data = options.mData ? options.mData : NANDFolder() + "/lobby.db";
     return Serve(*settings, data.c_str());
