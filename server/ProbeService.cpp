@@ -12,15 +12,17 @@ ProbeService::ProbeService(Lobby& lobby, ClientProtocol& messenger)
     Serve(NATTraversalProtocol::kRequestProbeInitiationExt, &ProbeService::RequestProbeInitiationExt);
 }
 
+// A station has several URLs, and is asked once.
 void ProbeService::RequestProbeInitiation(const qVector<StationURL>& stations) {
     constexpr std::size_t kMost = 8;
-    if (stations.size() > kMost) return void(Refuse(qResult::kInvalidArgument));
+    std::set<uint32_t> asked;
     for (const StationURL& station : stations) {
         const Visitor* visitor = mLobby.mVisitors.Find(station.GetSQConnectionID());
-        if (!visitor || !visitor->mIsOnline) continue;
+        if (!visitor || !visitor->mIsOnline || !asked.insert(visitor->mConnectionID).second) continue;
         ProtocolCallContext call; // nobody waits for the answer
         mMessenger.SetOutgoingConnection(visitor->mEndPoint);
         mMessenger.Call(call, NATTraversalProtocol::kInitiateProbe, {}, GetCaller().mObservedURL);
+        if (asked.size() == kMost) return;
     }
 }
 

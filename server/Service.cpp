@@ -23,28 +23,26 @@ void Service::PerformCall(uint16_t, const std::function<void()>& call) {
     SetCallError(qResult::kUnknown);
 }
 
+template <uint16_t ID, class Signature> static constexpr uint16_t IDOf(Method<ID, Signature>) { return ID; }
+
 // Whoever has no account yet gets one, or a new name for it, and nothing else.
-static bool MayCall(uint32_t principal, uint8_t protocol, uint16_t method) {
-    const bool isGuest = principal == kGuestID;
-    switch (protocol) {
-    case AccountManagementProtocol::kID:
-    case NintendoManagementProtocol::kID:
-        return isGuest;
-    case TicketGrantingProtocol::kID:
-        return true;
-    case SecureConnectionProtocol::kID: {
-        constexpr uint16_t kRegister = 1, kRegisterEx = 4;
-        return !isGuest || method == kRegister || method == kRegisterEx;
-    }
-    default:
-        return !isGuest;
-    }
+static bool GuestsMayCall(uint8_t protocol, uint16_t method) {
+    using namespace SecureConnectionProtocol;
+    if (protocol == SecureConnectionProtocol::kID)
+        return method == IDOf(kRegister) || method == IDOf(kRegisterEx);
+    return protocol == TicketGrantingProtocol::kID || protocol == AccountManagementProtocol::kID ||
+           protocol == NintendoManagementProtocol::kID;
+}
+
+static bool PlayersMayCall(uint8_t protocol) {
+    return protocol != AccountManagementProtocol::kID && protocol != NintendoManagementProtocol::kID;
 }
 
 void HallService::PerformCall(uint16_t method, const std::function<void()>& call) {
-    // Its last messages may still come after a connection has ended.
     mCaller = mLobby.mVisitors.Find(GetCallerCID());
-    if (!mCaller || !MayCall(mCaller->mPrincipalID, GetProtocolID(), method))
+    if (!mCaller) return SetCallError(kAccessDenied); // the last words of a connection that has ended
+    const bool isGuest = mCaller->mPrincipalID == kGuestID;
+    if (isGuest ? !GuestsMayCall(GetProtocolID(), method) : !PlayersMayCall(GetProtocolID()))
         return SetCallError(kAccessDenied);
     Service::PerformCall(method, call);
     mCaller = nullptr;

@@ -1,7 +1,10 @@
 // How players get into the hall, and who does not.
 
 #include "middleware/lobby/AccountManagementProtocol.h"
+#include "middleware/lobby/FriendsProtocol.h"
+#include "middleware/lobby/KerberosAuthentication.h"
 #include "middleware/lobby/NintendoManagementProtocol.h"
+#include "middleware/lobby/SecureConnectionProtocol.h"
 #include "tests/server/TestServer.h"
 
 using namespace Nimbrel;
@@ -96,6 +99,54 @@ TEST_F(Login, LetsGuestsRenameOnlyTheirOwnAccount) {
     EXPECT_EQ(rename(ann.GetID(), "Anna"), qResult::kSuccess);
     EXPECT_EQ(player.Login("Ann", "Ann's password"), kInvalidUsername);
     EXPECT_EQ(player.Login("Anna", "Ann's password"), qResult::kSuccess);
+}
+
+TEST_F(Login, GivesGuestsAndPlayersRightsOfTheirOwn) {
+    TestPlayer ann(server, "Ann");
+    ASSERT_EQ(guest.Login("guest", "guest's password"), qResult::kSuccess);
+    constexpr Method<77, Results<>()> kUnknown;
+    const auto create = [&](TestVisitor& visitor) {
+        return visitor.Call(AccountManagementProtocol::kID, AccountManagementProtocol::kCustomCreateAccount,
+                            {}, "Bob", KeyOf("bob"), 0, "", Token("bob"));
+    };
+    const auto listFriends = [&](TestVisitor& visitor) {
+        return visitor.Call(FriendsProtocol::kID, FriendsProtocol::kGetDetailedList, {}, 1, false);
+    };
+    const auto findPlayer = [&](TestVisitor& visitor) {
+        return visitor.Call(SecureConnectionProtocol::kID, SecureConnectionProtocol::kRequestURLs, {}, 0,
+                            ann.GetID());
+    };
+    EXPECT_EQ(create(ann), kAccessDenied);
+    EXPECT_EQ(create(guest), qResult::kSuccess);
+    EXPECT_EQ(listFriends(ann), qResult::kSuccess);
+    EXPECT_EQ(listFriends(guest), kAccessDenied);
+    EXPECT_EQ(findPlayer(guest), kAccessDenied);
+    EXPECT_EQ(ann.Call(FriendsProtocol::kID, kUnknown, {}), qResult::kNotImplemented);
+    EXPECT_EQ(ann.Call(99, kUnknown, {}), qResult::kNotImplemented);
+}
+
+// One ticket opens the hall once, and only to whoever asked for it.
+TEST_F(Login, TakesEachTicketOnce) {
+    TicketOffice office;
+    const Key userKey = MakeRandomKey();
+    const Buffer response = office.Issue(1000, userKey, 7);
+    const auto ticket = Ticket::FromResponse(response, KerberosEncryption(userKey), 1000, kServerID);
+    ASSERT_TRUE(ticket);
+    uint32_t check;
+    const Buffer request = KerberosAuthentication::PrepareConnectionRequest(*ticket, 0, check);
+    Buffer answer;
+    EXPECT_FALSE(office.Redeem(request, answer, 8));
+    const auto redeemed = office.Redeem(request, answer, 7);
+    ASSERT_TRUE(redeemed);
+    EXPECT_EQ(redeemed->GetSource(), 1000u);
+    EXPECT_TRUE(KerberosAuthentication::ValidateConnectionResponse(answer, check));
+    EXPECT_FALSE(office.Redeem(request, answer, 7));
+
+    const Buffer late = office.Issue(1000, userKey, 7);
+    stations.Run(61'000);
+    const auto expired = Ticket::FromResponse(late, KerberosEncryption(userKey), 1000, kServerID);
+    EXPECT_FALSE(
+        office.Redeem(KerberosAuthentication::PrepareConnectionRequest(*expired, 0, check), answer, 7));
 }
 
 TEST_F(Login, EndsAnEarlierOneOfTheSamePlayer) {
