@@ -157,8 +157,7 @@ void Invitations::EndListing(Slot slot, bool success, const std::function<void()
     mListings.erase(ended);
     if (!requester) return;
     if (success) fill();
-    Export(InvitationsOpCompleteMsg(success), false);
-    if (Yrn::Object* const object = requester.Get()) object->Handle(InvitationsOpCompleteMsg(success), false);
+    requester.Get()->Handle(InvitationsOpCompleteMsg(success), false);
 }
 
 void Invitations::CancelEnumeration(Yrn::Object* requester) {

@@ -1,7 +1,8 @@
 #pragma once
 // The player's friends, and the invitations to their bands. Friends find each other by their codes of 12
 // digits, and both must add the other. It is the object "invitations"; its listeners hear
-// "invitations_op_complete", "delete_op_complete" and "friends_list_changed".
+// "invitations_op_complete" when somebody was added or removed, "delete_op_complete" and
+// "friends_list_changed".
 
 #include "core/Msg.h"
 #include "core/Str.h"

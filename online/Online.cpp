@@ -1,5 +1,6 @@
 #include "online/Online.h"
 
+#include "online/FriendsProvider.h"
 #include "online/Invitations.h"
 #include "online/LeaderboardsMgr.h"
 #include "online/Server.h"
@@ -10,6 +11,7 @@ void OnlineInit() {
     TheInvitations.Init();
     Vessary.Init();
     TheLeaderboards.Init();
+    FriendsProvider::Init();
 }
 
 void OnlinePoll() {
@@ -19,6 +21,7 @@ void OnlinePoll() {
 }
 
 void OnlineTerminate() {
+    FriendsProvider::Terminate();
     TheLeaderboards.Terminate();
     Vessary.Terminate();
     TheInvitations.Terminate();

@@ -6,6 +6,10 @@
 #include "core/DataUtl.h"
 #include "core/MakeString.h"
 #include "game/RovuUserMgr.h"
+#include "middleware/lobby/BackEndServices.h"
+#include "middleware/lobby/FriendsClient.h"
+#include "middleware/lobby/MessagingClient.h"
+#include "online/Invitations.h"
 #include "online/Leaderboard.h"
 #include "online/LeaderboardsMgr.h"
 #include "online/Server.h"
@@ -32,6 +36,11 @@ public:
 
     Lobby() { EXPECT_TRUE(mServer.Open()); }
 
+    LobbyServer::Database& GetDatabase() { return mDatabase; }
+    Nimbrel::HostCredentials As(const Nimbrel::String& name, const Nimbrel::String& password) const {
+        return {"127.0.0.1", Port(), name, password};
+    }
+
 private:
     static uint16_t Port() { return 20000 + getpid() % 10000 * 2; }
     static LobbyServer::Settings Settings() {
@@ -45,10 +54,85 @@ private:
     LobbyServer::Server mServer{Settings(), mDatabase};
 };
 
+// Another player, at a console of the middleware's alone.
+class Neighbour {
+public:
+    Neighbour(Session& session, Lobby& lobby, const Nimbrel::String& name) : mSession(session) {
+        const auto key = Nimbrel::MD5KeyDerivation::InitializeKey("password").ToString();
+        LobbyServer::Accounts(lobby.GetDatabase(), {}).Create(name, key, name + "'s token", mID);
+        lobby.GetDatabase().EndTransaction(true);
+        const Nimbrel::ContextScope scope(mContext);
+        mBackEnd.emplace();
+        Await(
+            [&](auto& call) { return mBackEnd->LoginImpl(call, lobby.As(name, "password"), &mCredentials); });
+        mFriends.emplace();
+        mMessaging.emplace(true);
+        mFriends->Bind(mCredentials.Get());
+        mMessaging->Bind(mCredentials.Get());
+    }
+    ~Neighbour() {
+        {
+            const Nimbrel::ContextScope scope(mContext);
+            mMessaging.reset();
+            mFriends.reset();
+            mCredentials = nullptr;
+            mBackEnd.reset();
+        }
+        Nimbrel::InstanceControl::DeleteContext(mContext);
+    }
+
+    void AddFriend(unsigned player) {
+        Await([&](auto& call) { return mFriends->AddFriend(call, player, 0, ""); });
+    }
+    void Invite(unsigned player, const char* body) {
+        for (const bool isStored : {false, true})
+            Await([&](auto& call) {
+                return mMessaging->DeliverMessage(call, {player, Nimbrel::MessageRecipient::kPlayer},
+                                                  {.mMessage = {}, .mBody = body}, isStored, 900);
+            });
+    }
+
+    uint32_t mID = 0;
+
+private:
+    template <class Begin> void Await(Begin begin) {
+        Nimbrel::ProtocolCallContext call;
+        {
+            const Nimbrel::ContextScope scope(mContext);
+            EXPECT_TRUE(begin(call));
+        }
+        mSession.Until("the neighbour's answer", [&] { return call.CallIsComplete(); });
+        EXPECT_EQ(call.GetOutcome(), Nimbrel::qResult::kSuccess);
+    }
+
+    Session& mSession;
+    const uint32_t mContext = Nimbrel::InstanceControl::CreateContext();
+    std::optional<Nimbrel::BackEndServices> mBackEnd;
+    Nimbrel::Ref<Nimbrel::Credentials> mCredentials;
+    std::optional<Nimbrel::FriendsClient> mFriends;
+    std::optional<Nimbrel::MessagingClient> mMessaging;
+};
+
 // Chooses a row of the list that has the focus.
 void Choose(Session& session, const std::string& panel, const std::string& row) {
     Script(("{with " + panel + " {next.lst set_selected_simulate_scroll " + row + "}}").c_str());
     session.Tap(0, kPadSouth);
+}
+
+void Answer(Session& session, const char* text) {
+    session.Until("the keyboard", [] { return TheVirtualKeyboard.IsShown(); });
+    TypeText(text);
+    session.Frames();
+    PressKey(SDLK_RETURN);
+    session.Frames(2);
+}
+
+void SignIn(Session& session) {
+    Choose(session, "start_panel", "online");
+    session.UntilScreen("login_screen");
+    Answer(session, "Robin");
+    session.TakePicture("signing_in");
+    session.UntilScreen("online_screen");
 }
 
 TEST(Online, WithoutAServerTheMenuSaysHowToNameOne) {
@@ -83,15 +167,7 @@ TEST(Online, ASongsScoreGoesUpAndIsOnTheBoard) {
     Lobby::Name();
     Session session;
     Lobby lobby;
-    Choose(session, "start_panel", "online");
-    session.UntilScreen("login_screen");
-    session.Until("the keyboard", [] { return TheVirtualKeyboard.IsShown(); });
-    TypeText("Robin");
-    session.Frames();
-    PressKey(SDLK_RETURN);
-    session.Frames(2);
-    session.TakePicture("signing_in");
-    session.UntilScreen("online_screen");
+    SignIn(session);
     EXPECT_GE(TheServer.GetPlayerID(0), 1000u);
     EXPECT_EQ(Vessary.State(), VessaryGateway::kLoggedIn);
     session.Frames(60);
@@ -104,8 +180,7 @@ TEST(Online, ASongsScoreGoesUpAndIsOnTheBoard) {
     session.UntilScreen("results_screen");
     session.Until("the rank", [] { return Script("{meta_performer has_poltiva_data}").Int() != 0; });
     session.Frames(120);
-    EXPECT_STREQ(Script("{meta_performer get_poltiva}").Str(),
-                 "You are the 1st of your friends!");
+    EXPECT_STREQ(Script("{meta_performer get_poltiva}").Str(), "You are the 1st of your friends!");
     session.TakePicture("ranked");
 
     session.Tap(0, kPadSouth);
@@ -128,6 +203,52 @@ TEST(Online, ASongsScoreGoesUpAndIsOnTheBoard) {
     ASSERT_TRUE(row);
     EXPECT_EQ(row->mName, "Robin");
     EXPECT_GT(row->mScore, 1000);
+}
+
+TEST(Online, FriendsFindEachOtherByCodeAndInviteEachOther) {
+    Lobby::Name();
+    Session session;
+    Lobby lobby;
+    SignIn(session);
+    Neighbour kim(session, lobby, "Kim");
+    const unsigned robin = TheServer.GetPlayerID(0);
+
+    Choose(session, "online_panel", "friends");
+    session.UntilScreen("friends_screen");
+    session.Frames(30);
+    session.TakePicture("no_friends");
+    session.Tap(0, kPadNorth);
+    Answer(session, Invitations::MakeDashed(Invitations::CodeOfPlayer(kim.mID).c_str()).c_str());
+    session.Frames(30);
+    EXPECT_EQ(Script("{friends_provider get_friends_count}").Int(), 0) << "until she has answered";
+    session.Tap(0, kPadRight);
+    session.Frames(30);
+    EXPECT_STREQ(Script("{friends_provider get_friend_nickname 0}").Str(), "Kim");
+    session.TakePicture("pending");
+    kim.AddFriend(robin);
+    session.Tap(0, kPadRight);
+    session.Frames(30);
+    EXPECT_STREQ(Script("{friends_provider get_friend_nickname 0}").Str(), "Kim");
+    session.TakePicture("friends");
+    session.Tap(0, kPadSouth);
+    session.Frames(30);
+    session.TakePicture("friend");
+    session.Tap(0, kPadEast);
+    session.Frames(5);
+    session.Tap(0, kPadEast);
+    session.UntilScreen("online_screen");
+
+    kim.Invite(robin, "qp_online;4660");
+    session.Frames(30);
+    session.TakePicture("invited");
+    Choose(session, "online_panel", "invitations");
+    session.UntilScreen("messages_screen");
+    session.Frames(30);
+    session.TakePicture("invitations");
+    EXPECT_STREQ(Script("{messaging_provider get_gid 0}").Str(), "4660");
+    session.Tap(0, kPadSouth);
+    session.Frames(30);
+    session.TakePicture("invitation");
 }
 
 } // namespace
