@@ -39,6 +39,13 @@ const Messages<GameConfig> GameConfig::kMessages = {
      [](GameConfig& config, Args args) { return config.GetSectionTicks(args.Int(0)).second; }},
     {"section_start", [](GameConfig& config, Args args) { return config.GetSectionEnds(args.Int(0)).first; }},
     {"section_end", [](GameConfig& config, Args args) { return config.GetSectionEnds(args.Int(0)).second; }},
+    // Where practice begins, or ends.
+    {"practice_tick",
+     [](GameConfig& config, Args args) {
+         int start, end;
+         config.GetPracticeBoundsTick(start, end);
+         return args.Bool(0) ? end : start;
+     }},
     {"get_average_difficulty", &GameConfig::GetAverageDifficulty},
     {"is_multiplayer_vs", &GameConfig::IsMultiplayerVs},
     {"is_instrument_used", &GameConfig::IsInstrumentUsed},

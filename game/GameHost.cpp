@@ -9,6 +9,7 @@ Provided<SetlistHost> TheSetlist;
 Provided<ProfileHost> TheProfiles;
 Provided<SessionHost> TheSession;
 Provided<PlayScreenHost> ThePlayScreen;
+Provided<TeacherHost> TheTeacher;
 Provided<VenueHost> TheVenue;
 Provided<BandDisplay> TheTrackPanel;
 

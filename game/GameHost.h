@@ -31,9 +31,9 @@ public:
     virtual bool GetNoBackFromBrink() const { return false; } // who fails cannot be saved
     virtual bool IsNoFailActive() const { return false; }
     virtual PersistentGameData* GetPersistentGameData() { return nullptr; } // null for a single song
-    virtual void OnSongStarts() {}        // its players have not begun yet
-    virtual void SetPlayerFailed() {}     // remembered for the whole setlist
-    virtual void SetAttemptedChapter() {} // the story's chapter was tried and lost
+    virtual void OnSongStarts() {}                                          // its players have not begun yet
+    virtual void SetPlayerFailed() {}            // remembered for the whole setlist
+    virtual void SetAttemptedChapter() {}        // the story's chapter was tried and lost
     virtual bool IsNowUsingVocalHarmony() const; // otherwise who sings does so in one voice
 };
 
@@ -84,15 +84,21 @@ public:
     virtual void SetGameOver(bool /*won*/) {}
     virtual bool IsGameOver() const { return false; }
     virtual void SetPlayingTrackIntroUntil(float /*ms*/) {} // a track introduces its player
-    virtual bool GetCanFreestyle() const { return false; }  // the drum trainer lets the player play anything
-    virtual bool PlayAllTracks() const { return false; }    // practice plays the whole band's sound
+};
+
+// Whoever teaches how to play.
+class TeacherHost {
+public:
+    virtual ~TeacherHost() = default;
+    virtual bool GetCanFreestyle() const { return false; } // the drum trainer lets the player play anything
+    virtual bool PlayAllTracks() const { return false; }   // practice plays the whole band's sound
 };
 
 class VenueHost {
 public:
     virtual ~VenueHost() = default;
     virtual Yrn::Object* GetWorld() const { return nullptr; }
-    virtual void OnDeploy(bool /*deploying*/) {}     // the crowd's sound
+    virtual void OnDeploy(bool /*deploying*/) {}  // the crowd's sound
     virtual void SetRealisticMode(bool /*on*/) {} // which is as from the stage
 };
 
@@ -117,4 +123,5 @@ extern Provided<SetlistHost> TheSetlist;
 extern Provided<ProfileHost> TheProfiles;
 extern Provided<SessionHost> TheSession;
 extern Provided<PlayScreenHost> ThePlayScreen;
+extern Provided<TeacherHost> TheTeacher;
 extern Provided<VenueHost> TheVenue;

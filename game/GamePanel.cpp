@@ -2,9 +2,11 @@
 
 #include "core/Msg.h"
 #include "game/Game.h"
+#include "game/GameMode.h"
 #include "game/SongMgr.h"
 #include "synth/Synth.h"
 #include "system/Joypad.h"
+#include "ui/UI.h"
 
 GamePanel* TheGamePanel = nullptr;
 
@@ -32,6 +34,11 @@ GamePanel::~GamePanel() {
 }
 
 Yrn::Object* GamePanel::UserFromSlot(int slot) const { return TheRovuUserMgr->GetUserFromSlot(slot); }
+
+bool GamePanel::Play::HasFocus() const {
+    const UIPanel* const focus = TheUI ? TheUI->FocusPanel() : nullptr;
+    return !focus || focus == &mPanel || TheGameMode->GetSymbol("main_panel") == focus->Name();
+}
 
 // ---- Loading
 

@@ -29,6 +29,7 @@ private:
     struct Play : PlayScreen {
         explicit Play(GamePanel& panel) : mPanel(panel) {}
         Yrn::Object* GetPanel() const override { return &mPanel; }
+        bool HasFocus() const override; // or the mode's main panel, where a teacher has it
 
         GamePanel& mPanel;
     };

@@ -362,7 +362,7 @@ bool GemPlayer::HandleSpecialMissScenarios(int slot, float now) {
 }
 
 bool GemPlayer::CanFreestyle() const {
-    return IsDrumTrainer() && GetTrackType() == kTrackDrum && ThePlayScreen->GetCanFreestyle();
+    return IsDrumTrainer() && GetTrackType() == kTrackDrum && TheTeacher->GetCanFreestyle();
 }
 
 // Before the first gem and after the last one, swings cost nothing.

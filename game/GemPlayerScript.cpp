@@ -203,7 +203,7 @@ void GemPlayer::SetPitchShiftRatio(float ratio) {
     if (FxSendPitchShift* shift = GetPitchShift()) shift->SetPitchShift(ratio);
     Stream* stream = Mixer().GetStream();
     if (!stream) return;
-    const bool all = ratio == 1 || ThePlayScreen->PlayAllTracks();
+    const bool all = ratio == 1 || TheTeacher->PlayAllTracks();
     for (int i = 0; i < stream->GetNumChanParams(); ++i) stream->SetVolume(i, all ? 0 : kSilent);
     std::vector<int> own;
     Mixer().FillChannelList(own, GetTrackNum());

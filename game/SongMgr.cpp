@@ -20,6 +20,8 @@
 SongMgr* TheSongMgr = nullptr;
 
 const Messages<SongMgr> SongMgr::kMessages = {
+    // Those of the disc that no list shows lie beside what plays them.
+    {"add_songs_of", [](SongMgr& songs, Args args) { songs.AddSongsOf(args.Str(0), Symbol()); }},
     {"has_song", [](SongMgr& songs, Args args) { return songs.HasSong(args.Sym(0)); }},
     {"song_name", &SongMgr::SongName},
     {"song_artist", &SongMgr::SongArtist},

@@ -214,8 +214,8 @@ struct Range {
     List mList;
 };
 
-// Ranges never overlap.
-std::map<uintptr_t, Range> sRanges;
+// Ranges never overlap. They outlive the textures that other files keep to the end.
+auto& sRanges = *new std::map<uintptr_t, Range>;
 
 void DropCopies(Range& range) {
     if (range.mBuffer) glDeleteBuffers(1, &range.mBuffer);

@@ -52,8 +52,14 @@ template <void (UIManager::*Act)(UIScreen*)> static void WithScreen(UIManager& u
     if (FindScreen(args, 0, screen)) (ui.*Act)(screen);
 }
 
+static constexpr int kDirections = 1 << kPadUp | 1 << kPadRight | 1 << kPadDown | 1 << kPadLeft;
+
 const Messages<UIManager> UIManager::kMessages = {
     {"use_joypad", [](UIManager& ui, Args args) { ui.UseJoypad(args.Bool(0), true); }},
+    {"set_auto_repeat", // of directions that are held
+     [](UIManager& ui, Args args) {
+         if (ui.mJoypadClient) ui.mJoypadClient->SetRepeatMask(args.Bool(0) ? kDirections : 0);
+     }},
     {"set_virtual_dpad",
      [](UIManager& ui, Args args) {
          if (ui.mJoypadClient) ui.mJoypadClient->SetVirtualDpad(args.Bool(0));
@@ -372,8 +378,7 @@ void UIManager::UseJoypad(bool use, bool autoRepeat) {
     if (mJoypadClient) return;
     mJoypadClient = std::make_unique<JoypadClient>(this);
     mJoypadClient->SetVirtualDpad(true);
-    if (autoRepeat)
-        mJoypadClient->SetRepeatMask(1 << kPadUp | 1 << kPadRight | 1 << kPadDown | 1 << kPadLeft);
+    if (autoRepeat) mJoypadClient->SetRepeatMask(kDirections);
 }
 
 bool UIManager::OverloadHorizontalNav(JoypadAction action, JoypadButton button, Symbol controllerType) const {

@@ -51,6 +51,8 @@ public:
     void SetExcessVideoLag(float ms);
     float GetExcessAudioLagNeutral(int pad, bool calibrating) const;
     float GetExcessVideoLagNeutral(int pad, bool calibrating) const;
+    float GetPlatformAudioLatency() const { return mAudioLatency; }
+    float GetPlatformVideoLatency() const { return mVideoLatency; }
     // Of a kind of controller, in one of six situations: 0 is play, 1 and 2 are the calibration of picture
     // and sound, the others slow practice.
     static constexpr int kNumLagContexts = 6;

@@ -23,8 +23,13 @@
 #include "meta/shell/TexLoadPanel.h"
 #include "meta/shell/Utl.h"
 #include "meta/shell/V6Label.h"
+#include "meta/training/CalibrationPanel.h"
+#include "meta/training/CalibrationWelcomePanel.h"
+#include "meta/training/DrumTrainerPanel.h"
 #include "meta/training/DrumTutorialPanel.h"
+#include "meta/training/FreestylePanel.h"
 #include "meta/training/GuitarTutorialPanel.h"
+#include "meta/training/PracticePanel.h"
 #include "meta/training/TutorialLevelProvider.h"
 #include "meta/training/VocalsTutorialPanel.h"
 #include "net/MetaMessages.h"
@@ -56,8 +61,9 @@ void MetaPanel::Init() {
                 HeldButtonPanel, HelpBarPanel, LoadingPanel, MetaPanel, MicInputPanel, MoviePanel,
                 MultiSelectListPanel, NetworkBusyPanel, NextSongPanel, PassiveMessagesPanel, PreloadPanel,
                 RetryAudioPanel, RovuScreen, TexLoadPanel, VoiceoverPanel>();
-    RegisterAll<DrumTutorialPanel, GuitarTutorialPanel, TutorialChallenge, TutorialLesson, TutorialPanel,
-                VocalsTutorialPanel>();
+    RegisterAll<CalibrationPanel, CalibrationWelcomePanel, DrumTrainerLoopPanel, DrumTrainerPanel,
+                DrumTutorialPanel, FreestylePanel, GuitarTutorialPanel, PracticePanel, TutorialChallenge,
+                TutorialLesson, TutorialPanel, VocalsTutorialPanel>();
     V6Label::Init();
     V6MiniLeaderboardDisplay::Init();
     UtlInit();

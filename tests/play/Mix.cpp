@@ -2,6 +2,8 @@
 #include "Hands.h"
 #include "Stage.h"
 
+#include "game/GemPlayer.h"
+
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -31,15 +33,15 @@ float Decibels(const Sound& sound) {
     return float(10 * std::log10(sum / double(sound.size())));
 }
 
-// The pitch between two that is the strongest in the sound, to a tenth of a semitone.
-float StrongestPitch(const Sound& sound, float low, float high) {
+// The pitch between two that is the strongest in the sound.
+float StrongestPitch(const Sound& sound, float low, float high, float step = 0.1f) {
     std::pair<double, float> best;
-    for (float pitch = low; pitch < high; pitch += 0.1f) {
-        const double step = 2 * std::numbers::pi * 0.44 * std::exp2((pitch - 69) / 12) / kSamplesAMs;
+    for (float pitch = low; pitch < high; pitch += step) {
+        const double angle = 2 * std::numbers::pi * 0.44 * std::exp2((pitch - 69) / 12) / kSamplesAMs;
         double x = 0, y = 0;
         for (size_t i = 0; i < sound.size(); ++i) {
-            x += sound[i] * std::cos(step * double(i));
-            y += sound[i] * std::sin(step * double(i));
+            x += sound[i] * std::cos(angle * double(i));
+            y += sound[i] * std::sin(angle * double(i));
         }
         best = std::max(best, {std::hypot(x, y), pitch});
     }
@@ -79,6 +81,23 @@ TEST(Mix, BendsWithTheWhammyBar) {
     };
     EXPECT_NEAR(pitch(0), kFirstPitch, 0.4f);
     EXPECT_LT(pitch(1), kFirstPitch - 0.6f);
+}
+
+TEST(Mix, KeepsItsPitchInSlowPractice) {
+    const Mode practice("practice");
+    const auto pitch = [](float speed) {
+        constexpr float kNoteMs = 78160; // a long one
+        Stage stage("lanterns", kDifficultyEasy, {{"guitar"}});
+        stage.Screen().StartGame();
+        stage.PlayTo(100);
+        stage.GetGame().SetMusicSpeed(speed);
+        dynamic_cast<GemPlayer&>(*stage.GetGame().GetActivePlayer(0)).SetPitchShiftRatio(1 / speed);
+        stage.GetGame().Jump(kNoteMs - 1000, true);
+        stage.PlayTo(kNoteMs + 300);
+        return StrongestPitch(Listen(stage, kNoteMs + 1100), 75.5f, 80, 0.02f);
+    };
+    const float written = pitch(1);
+    for (const float speed : {0.9f, 0.8f, 0.7f}) EXPECT_NEAR(pitch(speed), written, 0.1f) << speed;
 }
 
 TEST(Mix, AnswersAKeyWithinTwoFrames) {

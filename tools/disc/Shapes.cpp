@@ -169,6 +169,21 @@ DataNode DrawRing(DataArray* command) {
     return DataNode(0);
 }
 
+// {draw_frame width height}: the mark on the chosen rows of a list, whose code moves the lower corners, 1
+// and 3.
+DataNode DrawFrame(DataArray* command) {
+    RndMesh* const mesh = CommandTarget<RndMesh>(command);
+    if (!mesh) return DataNode(0);
+    const float x = command->Float(1) / 2, z = command->Float(2) / 2;
+    mesh->SetNumVerts(4);
+    mesh->SetNumFaces(2);
+    for (int i = 0; i < 4; ++i) SetVert(*mesh, i, {i < 2 ? -x : x, i % 2 ? -z : z}, kHalfTexel, 0.5f);
+    mesh->Faces(0).Set(0, 1, 2);
+    mesh->Faces(1).Set(1, 3, 2);
+    Finish(*mesh);
+    return DataNode(0);
+}
+
 // {draw_edge}: white, from whole on the left to nothing on the right.
 DataNode DrawEdge(DataArray* command) {
     auto* const tex = CommandTarget<RndTex>(command);
@@ -192,4 +207,5 @@ void AddShapes() {
     DataRegisterFunc("draw_card", DrawCard);
     DataRegisterFunc("draw_shape", DrawShape);
     DataRegisterFunc("draw_ring", DrawRing);
+    DataRegisterFunc("draw_frame", DrawFrame);
 }
