@@ -3,55 +3,59 @@
 #include "game/GameConfig.h"
 #include "game/Player.h"
 #include "game/SongDB.h"
+#include "synth/Sequence.h"
+#include "synth/Synth.h"
 #include "tests/flow/Visit.h"
 
 #include <cmath>
 
 namespace {
 
-class Practice : public testing::Test {
-protected:
+class Student : public Visit {
+public:
+    using Visit::Visit;
+
     // From the training menu to the choice of sections.
     void GoToTheSections(PadKind kind, const char* song = "gaslight") {
         PadsSetKind(0, kind);
-        mVisit.Frames(2);
+        Frames(2);
         Script("{ui goto_screen training_screen}");
-        mVisit.UntilScreen("training_screen");
+        UntilScreen("training_screen");
         Script("{with training_panel {next.lst set_selected practice}}");
-        mVisit.Tap(0, kConfirm);
-        mVisit.UntilScreen("matchmaking_screen");
-        mVisit.Look("practice_lobby");
-        mVisit.Join(0);
-        mVisit.Tap(0, kConfirm);
-        mVisit.UntilScreen("song_select_screen");
+        Tap(0, kConfirm);
+        UntilScreen("matchmaking_screen");
+        Look("practice_lobby");
+        Join(0);
+        Tap(0, kConfirm);
+        UntilScreen("song_select_screen");
         Visit::Highlight(song);
-        mVisit.Tap(0, kConfirm);
-        mVisit.UntilScreen("part_screen");
-        while (mVisit.Screen() == "part_screen") {
-            mVisit.Tap(0, kConfirm);
-            mVisit.Frames(15);
+        Tap(0, kConfirm);
+        UntilScreen("part_screen");
+        while (Screen() == "part_screen") {
+            Tap(0, kConfirm);
+            Frames(15);
         }
-        mVisit.UntilScreen("section_screen");
-        mVisit.Frames(15);
+        UntilScreen("section_screen");
+        Frames(15);
     }
     void Choose(const char* list, int row) {
         Script("{with section_panel {" + std::string(list) + " set_selected " + std::to_string(row) + "}}");
-        mVisit.Frames(15);
-        mVisit.Tap(0, kConfirm);
-        mVisit.Frames(20);
+        Frames(15);
+        Tap(0, kConfirm);
+        Frames(20);
     }
-
-    Visit mVisit;
 };
 
-TEST_F(Practice, RepeatsTheChosenSectionsAtTheChosenSpeed) {
-    GoToTheSections(PadKind::Guitar);
-    mVisit.Look("practice_sections");
-    Choose("sel_section.lst", 3);
-    Choose("sel_section.lst", 4);
-    mVisit.Look("practice_how");
-    Choose("how.lst", 3); // 70 %
-    mVisit.UntilScreen("practice_screen");
+TEST(Practice, RepeatsTheChosenSectionsAtTheChosenSpeed) {
+    Student student;
+    student.GoToTheSections(PadKind::Guitar);
+    student.Look("practice_sections");
+    student.Choose("sel_section.lst", 3);
+    student.Choose("sel_section.lst", 4);
+    student.Look("practice_how");
+    student.Choose("how.lst", 4); // on one's own, with a metronome
+    student.Choose("how.lst", 3); // 70 %
+    student.UntilScreen("practice_screen");
     TheRovuUserMgr->GetUserFromSlot(0)->GetPlayer()->SetAutoplay(true);
     float startMs, endMs;
     TheGameConfig->GetPracticeBounds(startMs, endMs);
@@ -62,36 +66,63 @@ TEST_F(Practice, RepeatsTheChosenSectionsAtTheChosenSpeed) {
     TheGameConfig->GetSectionBoundsTick(3, first, last);
     EXPECT_EQ(end, last);
 
-    mVisit.UntilSongMs(startMs);
+    for (const char* const click : {"click_kick.cue", "click_hat.cue"})
+        student.Until(click, [=] { return TheSynth->Find<Sequence>(click, true)->IsPlaying(); });
+    student.UntilSongMs(startMs);
     const float before = TheGame->GetSongMs();
-    mVisit.Frames(600);
+    student.Frames(600);
     EXPECT_NEAR(TheGame->GetSongMs() - before, 7007, 20);
-    mVisit.Look("practice_slow");
-    mVisit.Until("the end of the round", [] { return Script("{practice_panel get again_at}").Float() > 0; });
+    student.Look("practice_slow");
+    student.Until("the end of the round", [] { return Script("{practice_panel get again_at}").Float() > 0; });
     EXPECT_NEAR(TheGame->GetSongMs(), endMs + 300, 30);
-    mVisit.Look("practice_round");
+    student.Look("practice_round");
     EXPECT_EQ(Shown("practice_panel", {"percent.lbl"}), "100%");
-    mVisit.Until("the next round", [=] { return TheGame->GetSongMs() < startMs; });
-    mVisit.UntilSongMs(startMs);
+    student.Until("the next round", [=] { return TheGame->GetSongMs() < startMs; });
+    student.UntilSongMs(startMs);
 
-    mVisit.Tap(0, kPadStart);
-    mVisit.UntilScreen("pause_screen");
-    mVisit.Look("practice_pause");
+    student.Tap(0, kPadStart);
+    student.UntilScreen("pause_screen");
+    student.Look("practice_pause");
     Script("{with pause_panel {next.lst set_selected choose_sections}}");
-    mVisit.Tap(0, kConfirm);
-    mVisit.UntilScreen("section_screen");
-    mVisit.Frames(10);
-    mVisit.Tap(0, kCancel);
-    mVisit.UntilScreen("practice_screen");
-    mVisit.Frames(200);
+    student.Tap(0, kConfirm);
+    student.UntilScreen("section_screen");
+    student.Frames(10);
+    student.Tap(0, kCancel);
+    student.UntilScreen("practice_screen");
+    student.Frames(200);
     const float on = TheGame->GetSongMs();
-    mVisit.Frames(60);
+    student.Frames(60);
     EXPECT_GT(TheGame->GetSongMs(), on);
-    mVisit.Tap(0, kPadStart);
-    mVisit.UntilScreen("pause_screen");
+    student.Tap(0, kPadStart);
+    student.UntilScreen("pause_screen");
     Script("{with pause_panel {next.lst set_selected leave_song}}");
-    mVisit.Tap(0, kConfirm);
-    mVisit.UntilScreen("song_select_screen");
+    student.Tap(0, kConfirm);
+    student.UntilScreen("song_select_screen");
+}
+
+TEST(Practice, IsForSingersToo) {
+    const TempFolder folder;
+    Student student({.mMicrophones = SilentMicrophone(folder)});
+    student.GoToTheSections(PadKind::Plain);
+    const auto row = [](const char* list) {
+        return Script(std::string("{with section_panel {") + list + " selected_sym}}").Sym();
+    };
+    student.Choose("sel_section.lst", 3);
+    student.Choose("sel_section.lst", 3);
+    EXPECT_EQ(row("how.lst"), "practice_sing");
+    student.Choose("how.lst", 1);
+    EXPECT_EQ(row("how.lst"), "guide_on");
+    student.Look("practice_singer_how");
+    student.Choose("how.lst", 0);
+    student.UntilScreen("practice_screen");
+    EXPECT_EQ(Script("{practice_panel get_guide_part}").Int(), 0);
+    EXPECT_TRUE(Script("{practice_panel in_vocal_mode}").Int());
+    float startMs, endMs;
+    TheGameConfig->GetPracticeBounds(startMs, endMs);
+    student.UntilSongMs(startMs + 1000);
+    student.Look("practice_singer");
+    student.Until("the end of the round", [] { return Script("{practice_panel get again_at}").Float() > 0; });
+    EXPECT_EQ(Shown("practice_panel", {"percent.lbl"}), "0%") << "nobody sang";
 }
 
 } // namespace
