@@ -39,17 +39,21 @@ ScoreService::Place ScoreService::FindPlace(const Board& board, bool amongFriend
     return {board.GetThoseOf(rivals), board.Find(caller)};
 }
 
+static bool IsSound(uint32_t score, uint32_t careerScore, int8_t difficulty, int8_t playerCount) {
+    constexpr uint32_t kHighest = 0x7FFFFFFF;
+    const auto isOneToFour = [](int8_t number) { return number >= 1 && number <= 4; };
+    return score <= kHighest && careerScore <= kHighest && isOneToFour(difficulty) &&
+           isOneToFour(playerCount);
+}
+
 String ScoreService::RecordSoloScore(const qVector<uint32_t>& players, int8_t type, const String& song,
                                      uint32_t score, uint32_t careerScore, int8_t difficulty,
                                      int8_t playerCount, bool wantsRank, bool amongFriends) {
-    constexpr uint32_t kHighest = 0x7FFFFFFF;
     const uint32_t caller = GetCaller().mPrincipalID;
-    const bool isOwn = !players.empty() &&
-                       std::ranges::all_of(players, [caller](uint32_t player) { return player == caller; });
-    if (!isOwn) return Refuse(kAccessDenied);
-    const auto isOneToFour = [](int8_t number) { return number >= 1 && number <= 4; };
-    if (!IsBoard(song, type) || song == Boards::kCareer || score > kHighest || careerScore > kHighest ||
-        !isOneToFour(difficulty) || !isOneToFour(playerCount))
+    const auto isCaller = [caller](uint32_t player) { return player == caller; };
+    if (players.empty() || !std::ranges::all_of(players, isCaller)) return Refuse(kAccessDenied);
+    if (!IsBoard(song, type) || song == Boards::kCareer ||
+        !IsSound(score, careerScore, difficulty, playerCount))
         return Refuse(qResult::kInvalidArgument);
 
     const uint32_t rankBefore = FindPlace(mLobby.mBoards.Get(song, type), amongFriends).mRank;
@@ -59,14 +63,15 @@ String ScoreService::RecordSoloScore(const qVector<uint32_t>& players, int8_t ty
     standing.mScore = careerScore;
     mLobby.mBoards.Record(Boards::kCareer, type, standing);
     if (!wantsRank) return String();
+    return Describe(FindPlace(mLobby.mBoards.Get(song, type), amongFriends), rankBefore, isBetter);
+}
 
-    const Place place = FindPlace(mLobby.mBoards.Get(song, type), amongFriends);
-    if (place.mRival.mAccount == 0) return String(); // nobody has a score
-    const bool isNewLeader = isBetter && place.mRank == 1;
-    if (isNewLeader) return "c|1";
+String ScoreService::Describe(const Place& place, uint32_t rankBefore, bool isBetter) const {
+    const auto rival = mLobby.mAccounts.Find(place.mRival.mAccount);
+    if (!rival) return String(); // nobody has a score
+    if (isBetter && place.mRank == 1) return "c|1";
     const char kind = place.mRank == 0 ? 'd' : !isBetter ? 'b' : place.mRank == rankBefore ? 'e' : 'a';
-    return Format("%c|%u|%s|%u", kind, place.mRank, mLobby.mAccounts.GetName(place.mRival.mAccount).c_str(),
-                  place.mRival.mScore);
+    return Format("%c|%u|%s|%u", kind, place.mRank, rival->mName.c_str(), place.mRival.mScore);
 }
 
 // ---- Leaderboards

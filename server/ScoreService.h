@@ -20,6 +20,7 @@ private:
                                     int8_t difficulty, int8_t playerCount, bool wantsRank, bool amongFriends);
     struct Place;
     Place FindPlace(const Board& board, bool amongFriends);
+    Nimbrel::String Describe(const Place& place, uint32_t rankBefore, bool isBetter) const;
 };
 
 class LeaderboardService : public HallService {

@@ -16,10 +16,9 @@ struct Visitor {
 
     // ---- From the registration on
     bool mIsOnline = false;
-    Nimbrel::qVector<Nimbrel::StationURL>
-        mURLs{};                        // where others may reach him; each bears the connection's id
-    Nimbrel::StationURL mObservedURL{}; // where the server does
-    Nimbrel::qBuffer mToken{};          // the digest of what he proves himself with
+    Nimbrel::qVector<Nimbrel::StationURL> mURLs{}; // where others may reach him
+    Nimbrel::StationURL mObservedURL{};            // where the server does
+    Nimbrel::qBuffer mToken{};                     // the digest of what he proves himself with
 };
 
 class Visitors {
