@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 static constexpr int kMostHeard = 8192; // what nobody asks for is forgotten
 static constexpr int kPriority = 90;
@@ -40,8 +41,10 @@ void Mic::Stop() {
 }
 
 const int16_t* Mic::GetBuf(int& count) {
-    mGiven.swap(mHeard);
-    mHeard.clear();
+    if (!std::exchange(mAskedFor, true)) {
+        mGiven.swap(mHeard);
+        mHeard.clear();
+    }
     count = int(mGiven.size());
     return mGiven.data();
 }
@@ -49,6 +52,7 @@ const int16_t* Mic::GetBuf(int& count) {
 int Mic::GetDroppedSamples() { return MicTakeDropped(mSocket); }
 
 void Mic::SynthPoll() {
+    mAskedFor = false;
     if (mRunning && !MicConnected()) Stop();
     if (!mRunning) return;
     std::vector<int16_t> samples(kMostHeard);

@@ -35,8 +35,9 @@ public:
     void SetGain(float ratio) { mGain = ratio; }
     float GetGain() const { return mGain; }
     void SetMute(bool mute) { mMute = mute; } // captures silence
-    const int16_t* GetBuf(int& count);        // since the last call; good until the next frame
-    int GetDroppedSamples();                  // lost since the last call
+    // Heard since the last frame in which somebody asked; whoever else asks in this one gets the same.
+    const int16_t* GetBuf(int& count);
+    int GetDroppedSamples(); // lost since the last call
 
     // Over the speakers
     void StartPlayback();
@@ -57,6 +58,7 @@ private:
     float mGain = 1;
     std::vector<int16_t> mHeard; // and not yet asked for
     std::vector<int16_t> mGiven;
+    bool mAskedFor = false; // in this frame
 
     AXVoice* mVoice = nullptr;
     std::vector<float> mRing;

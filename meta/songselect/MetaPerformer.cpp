@@ -326,6 +326,7 @@ bool MetaPerformer::IsNowUsingVocalHarmony() const {
 
 // ---- Rules
 
+bool MetaPerformer::GetNoCrowdMeter() const { return TheGameMode->Has("no_crowd_meter"); }
 bool MetaPerformer::IsNoFailActive() const { return mNoFail && TheGameMode->InMode("qp_coop"); }
 
 void MetaPerformer::SetUseNoFail(bool noFail) {

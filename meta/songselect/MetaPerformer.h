@@ -73,6 +73,7 @@ public:
 
     // ---- Rules
 
+    bool GetNoCrowdMeter() const override;
     bool IsNoFailActive() const override;
     void SetUseNoFail(bool noFail);
     bool IsPossibleToFail() const;

@@ -18,7 +18,9 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cmath>
+#include <fstream>
 #include <set>
 
 namespace {
@@ -191,6 +193,102 @@ INSTANTIATE_TEST_SUITE_P(All, Lessons,
                          testing::Values(Level{"guitar", 0, "guitar_1"}, Level{"guitar", 1, "guitar_2"},
                                          Level{"guitar", 2, "guitar_3"}, Level{"drum", 0, "drums_1"},
                                          Level{"drum", 1, "drums_2"}),
+                         [](const auto& info) { return std::string(info.param.mName); });
+
+// ---- Singing. A scripted microphone is written before the program starts, so the voice learns a level by
+// heart: each time it gets one challenge further, and notes when what should have been sung.
+
+using Voice = std::vector<float>; // the pitch of every frame, 0 for silence
+
+void Write(const Voice& voice, const std::string& path) {
+    constexpr int kRate = 16000, kFramesPerSecond = 60;
+    std::vector<float> samples(voice.size() * kRate / kFramesPerSecond + 1);
+    double phase = 0;
+    for (size_t i = 0; i < samples.size(); ++i) {
+        const size_t frame = i * kFramesPerSecond / kRate;
+        const float pitch = frame < voice.size() ? voice[frame] : 0;
+        phase += 440 * std::exp2((pitch - 69) / 12) / kRate;
+        if (pitch > 0) samples[i] = 0.5f * static_cast<float>(std::fmod(phase, 1.0) - 0.5);
+    }
+    SoundFileWriter(path, 1, kRate).Write(samples);
+}
+
+float WantedPitch() {
+    constexpr float kAnyPitch = 60, kAheadMs = 40; // for the voice to be heard
+    const VocalNoteList& notes = *TheSongDB->GetVocalNoteList(0);
+    const float ms = TheGame->GetSongMs() + kAheadMs;
+    const bool spoken = notes.NoteAt(ms) && notes.PitchAt(ms) == 0;
+    const bool shouts = !notes.NoteAt(ms) && TheTutorialPanel->Property("line")->Sym() == "v_shout_now";
+    return TheGame->IsPaused() || spoken || shouts ? kAnyPitch : notes.PitchAt(ms);
+}
+
+bool IsTambourineDue() {
+    const auto& singer = dynamic_cast<const VocalPlayer&>(ThePupil());
+    return std::ranges::any_of(singer.TambourineGems(), [](int tick) {
+        return std::abs(TickToMs(static_cast<float>(tick)) - TheGame->GetSongMs()) < 20;
+    });
+}
+
+// Answers whether the voice knew all of the level; if not, it knows more now.
+bool SingLevel(const Level& level, Voice& voice, const std::string& path) {
+    Pupil pupil("vocals", {.mMicrophones = "0:" + path});
+    pupil.Begin(level.mNumber);
+    Keys keys;
+    const size_t known = voice.size();
+    bool learns = false;
+    int spoken = 0;
+    pupil.Until("the last lesson", [&] {
+        pupil.Look();
+        if (!TheTutorialPanel) return true;
+        if (State() != "challenge") {
+            EXPECT_TRUE(learns || State() != "post_fail") << Ask("get_lesson").GetObj()->Name();
+            return learns || State() == "post_fail";
+        }
+        if (!TheGame->IsPaused()) keys.Set(kPadSouth, IsTambourineDue());
+        const size_t now = static_cast<size_t>(ClockFrame());
+        learns = now >= known;
+        if (learns) {
+            voice.resize(now + 1);
+            voice[now] = WantedPitch();
+        }
+        return learns && TheGame->IsPaused() && ++spoken == 120; // where any sound will do
+    });
+    EXPECT_EQ(IsFinished(level.mName), !learns);
+    return !learns;
+}
+
+class Singing : public testing::TestWithParam<Level> {};
+
+TEST_P(Singing, IsLearntByAVoice) {
+    const std::filesystem::path folder = TempFolder::MakeFolder();
+    const std::string sound = folder / "voice.wav", notes = folder / "voice";
+    Voice voice;
+    bool knows = false;
+    for (int round = 0; round < 10 && !knows && !HasFailure(); ++round) {
+        Write(voice, sound);
+        const pid_t child = fork(); // the program starts only once in a process
+        if (child == 0) {
+            const bool all = SingLevel(GetParam(), voice, sound);
+            std::ofstream(notes, std::ios::binary)
+                .write(reinterpret_cast<const char*>(voice.data()),
+                       std::streamsize(voice.size() * sizeof(float)));
+            std::fflush(nullptr);
+            _exit(HasFailure() ? 2 : all);
+        }
+        int status = 0;
+        waitpid(child, &status, 0);
+        ASSERT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) < 2);
+        knows = WEXITSTATUS(status) == 1;
+        voice.resize(std::filesystem::file_size(notes) / sizeof(float));
+        std::ifstream(notes, std::ios::binary)
+            .read(reinterpret_cast<char*>(voice.data()), std::streamsize(voice.size() * sizeof(float)));
+    }
+    EXPECT_TRUE(knows);
+    std::filesystem::remove_all(folder);
+}
+
+INSTANTIATE_TEST_SUITE_P(All, Singing,
+                         testing::Values(Level{"vocals", 0, "vocals_1"}, Level{"vocals", 1, "vocals_2"}),
                          [](const auto& info) { return std::string(info.param.mName); });
 
 } // namespace

@@ -55,7 +55,10 @@ TEST_F(MicTest, GivesWhatWasSungSinceTheLastLook) {
     for (int i = 0; i < count; i++) heard.push_back(float(samples[i]) / 32767);
     EXPECT_NEAR(Frequency(heard) / 3, 200, 1);
     mic->GetBuf(count);
-    EXPECT_EQ(count, 0);
+    EXPECT_EQ(count, 8000) << "another reader's turn in the same frame";
+    Play(1);
+    mic->GetBuf(count);
+    EXPECT_LT(count, 300);
 
     mic->SetMute(true);
     Play(2);
