@@ -44,6 +44,7 @@ public:
     float GetSyncOffset(int pad) const override;
     float GetSongToTaskMgrMs(int context) const override;
     void SetSyncOffsetRaw(float ms);
+    float GetSongToTaskMgrMsRaw() const { return mOptions.mSongToTaskMgrMs; }
     void SetSongToTaskMgrMsRaw(float ms);
     float GetExcessAudioLag() const;
     void SetExcessAudioLag(float ms);

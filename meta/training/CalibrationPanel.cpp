@@ -75,8 +75,7 @@ void CalibrationPanel::Exit() {
     mStream.reset();
     mFader.reset();
     TheRnd->SetGSTiming(false);
-    constexpr int kSensorsOff = 2;
-    if (std::exchange(mSensorModeActive, false)) JoypadSetTovrinMode(mPad, kSensorsOff);
+    TerminateHwCalibrationState();
     UIPanel::Exit();
 }
 
@@ -147,11 +146,7 @@ void CalibrationPanel::OnStartTest(Args args) {
     mSensorMean = mSensorTrough = 0;
     const auto* const user = args.Obj<LocalUser>(0);
     mPad = user ? user->GetPadNum() : 0;
-    if (mHardwareMode) {
-        constexpr int kLightSensor = 0, kMicrophone = 1;
-        mSensorModeActive = true;
-        JoypadSetTovrinMode(mPad, mVideoEnable ? kLightSensor : kMicrophone);
-    }
+    if (mHardwareMode) PrepareHwCalibrationState();
     StartAudio();
     mLastHitMs = -1;
     mSamples.clear();
@@ -164,6 +159,18 @@ void CalibrationPanel::OnStartTest(Args args) {
     };
     if (mVideoEnable) play("visuals_anim.grp");
     if (mAudioEnable) play("audio_anim.grp");
+}
+
+// The guitar's sensors report through its stick, one at a time.
+void CalibrationPanel::PrepareHwCalibrationState() {
+    constexpr int kLightSensor = 0, kMicrophone = 1;
+    mSensorModeActive = true;
+    JoypadSetTovrinMode(mPad, mVideoEnable ? kLightSensor : kMicrophone);
+}
+
+void CalibrationPanel::TerminateHwCalibrationState() {
+    constexpr int kOff = 2;
+    if (std::exchange(mSensorModeActive, false)) JoypadSetTovrinMode(mPad, kOff);
 }
 
 void CalibrationPanel::EnterTesting() {
@@ -307,7 +314,7 @@ void CalibrationPanel::UpdateStream() {
 float CalibrationPanel::GetAudioTimeMs() const {
     if (!mStream) return 0;
     const bool both = mVideoEnable && mAudioEnable;
-    return mStream->GetTime() + (both ? TheProfileMgr.GetOptions().mSongToTaskMgrMs : 0);
+    return mStream->GetTime() + (both ? TheProfileMgr.GetSongToTaskMgrMsRaw() : 0);
 }
 
 float CalibrationPanel::PhaseMs() const {

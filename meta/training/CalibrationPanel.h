@@ -45,6 +45,8 @@ private:
     void OnInitializeContent();
     void OnStartTest(Args args);
     DataNode OnButtonDown(Args args);
+    void PrepareHwCalibrationState();
+    void TerminateHwCalibrationState();
     void EnterTesting();
     void EndTest();
     void GiveUpWithoutController();

@@ -38,7 +38,7 @@ void DrumTablature::Forget() {
 }
 
 // Notes that lie a hair outside stand at the edge.
-void DrumTablature::Populate(const BeatData& beat, bool fill) {
+void DrumTablature::PopulateTabData(const BeatData& beat, bool fill) {
     constexpr int kSlack = 5; // ticks
     mMarks.clear();
     const int from = beat.mStartTick + (fill ? beat.mFillStart : 0),
@@ -79,7 +79,7 @@ static void Show(RndDrawable* object, bool showing) {
 
 void DrumTablature::SetLefty(bool lefty) { SetFrame(mCrash, lefty ? 0 : 1); }
 
-void DrumTablature::Draw(bool lefty, bool twoColumns) {
+void DrumTablature::RenderTabData(bool lefty, bool twoColumns) {
     if (!mKick) return;
     DrawColumns(twoColumns);
     DrawMarks(lefty);

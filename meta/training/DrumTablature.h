@@ -14,9 +14,9 @@ public:
     void FindObjects(ObjectDir* scene);
     void Forget();
 
-    void Populate(const BeatData& beat, bool fill);
+    void PopulateTabData(const BeatData& beat, bool fill);
     void SetLefty(bool lefty);
-    void Draw(bool lefty, bool twoColumns);
+    void RenderTabData(bool lefty, bool twoColumns);
 
 private:
     struct TabData {

@@ -86,10 +86,10 @@ private:
 
 } // namespace
 
-std::vector<BeatData> ReadBeats(const DataEventList& events) { return BeatReader().Read(events); }
+std::vector<BeatData> InitBeatData(const DataEventList& events) { return BeatReader().Read(events); }
 
 // A chord counts as several notes, and a fill as one more than it has.
-void CountNotes(std::vector<BeatData>& beats) {
+void GetNoteCount(std::vector<BeatData>& beats) {
     for (BeatData& beat : beats) {
         const int count = TheSongDB->GetTotalGems(kAuthoredTrack);
         int gem = 0;

@@ -32,9 +32,9 @@ struct BeatData {
 };
 
 // Those that make sense; the others are named in a notice.
-std::vector<BeatData> ReadBeats(const DataEventList& events);
+std::vector<BeatData> InitBeatData(const DataEventList& events);
 
 // Fills in their note counts.
-void CountNotes(std::vector<BeatData>& beats);
+void GetNoteCount(std::vector<BeatData>& beats);
 
 constexpr int kPlayedTrack = 0, kAuthoredTrack = 1;

@@ -50,7 +50,7 @@ const Messages<DrumTrainerPanel> DrumTrainerPanel::kMessages = {
     {"populate_tab_data",
      [](DrumTrainerPanel& panel, Args args) {
          if (const BeatData* const beat = panel.GetBeat(args.Int(0)))
-             panel.mTablature.Populate(*beat, args.Bool(1));
+             panel.mTablature.PopulateTabData(*beat, args.Bool(1));
      }},
 
     // Playing
@@ -124,8 +124,8 @@ void DrumTrainerPanel::Enter() {
     FindDrummer();
     ResetTempo(kFirstTempo);
     mTablature.FindObjects(LoadedDir());
-    mBeats = TheGame ? ReadBeats(*TheGame->GetMidiParserMgr()->GetEventsList()) : std::vector<BeatData>();
-    CountNotes(mBeats);
+    mBeats = TheGame ? InitBeatData(*TheGame->GetMidiParserMgr()->GetEventsList()) : std::vector<BeatData>();
+    GetNoteCount(mBeats);
     mBeat = mLastPolledTick = mLastMetronomeBeat = mLastMaskEnd = mPendingMaskTick = -1;
     mFillSamplesActive = false;
     DrumTrainerPanelBase::Enter();
@@ -207,23 +207,31 @@ void DrumTrainerPanel::StartBeat(int tempo, int beat) {
     SetBPM(tempo);
     mScene->ClearAllFillWidgets();
     mLastPolledTick = -1;
-    mFirstPassStart = mPassStart = FirstMeasureInSight();
+    mFirstPassStart = mPassStart = GetFirstPassStart();
     mPassEnd = mPassStart + data->Length();
     if (mRenderBeatMask) mPendingMaskTick = mPassEnd;
     LoopBeat();
     mLastGem = LastGemBefore(mPassEnd);
 }
 
-// The first that begins beyond the road's top, and a measure later than what has already come by.
-int DrumTrainerPanel::FirstMeasureInSight() const {
+// The first whole beat beyond the road's top; and what has reached its bottom.
+int DrumTrainerPanel::GetHorizonBeatTick(float now) const {
+    const int top = WholeTick(MsToTick(1000 * (now + mScene->TopSeconds())));
+    return (top / kTicksPerBeat + 1) * kTicksPerBeat;
+}
+int DrumTrainerPanel::GetBottomTick(float now) const {
+    return WholeTick(MsToTick(1000 * (now + mScene->BottomSeconds())));
+}
+
+// The first measure that begins out of sight, and at least one after what has already come by.
+int DrumTrainerPanel::GetFirstPassStart() const {
     const float now = TheTaskMgr.Seconds(TaskMgr::kSet);
-    const auto tickAt = [now](float seconds) { return WholeTick(MsToTick(1000 * (now + seconds))); };
-    const int horizon = (tickAt(mScene->TopSeconds()) / kTicksPerBeat + 1) * kTicksPerBeat;
+    const int horizon = GetHorizonBeatTick(now);
     const MBT place = TheSongDB->GetMBT(horizon);
     const int beats = TheSongDB->GetBeatsPerMeasure(CurrentTick());
     const int measure = beats * kTicksPerBeat;
     int start = horizon + (beats - place.mBeat) * kTicksPerBeat - place.mTick;
-    while (start < tickAt(mScene->BottomSeconds()) + measure) start += measure;
+    while (start < GetBottomTick(now) + measure) start += measure;
     return start;
 }
 
@@ -353,8 +361,7 @@ void DrumTrainerPanel::HandleBeatMask(int tick) {
     if (!mRenderBeatMask) return;
     const BeatData& beat = *CurrentBeat();
     if (mPendingMaskTick >= 0) AddBeatMask(std::exchange(mPendingMaskTick, -1), beat);
-    const float bottomMs = TickToMs(static_cast<float>(tick)) + 1000 * mScene->BottomSeconds();
-    if (MsToTick(bottomMs) > static_cast<float>(mLastMaskEnd))
+    if (GetBottomTick(TickToSeconds(static_cast<float>(tick))) > mLastMaskEnd)
         AddBeatMask(mLastMaskEnd + beat.Length(), beat);
 }
 
@@ -407,7 +414,7 @@ bool DrumTrainerPanel::IsLefty() const {
 void DrumTrainerPanel::Draw() {
     mTablature.SetLefty(IsLefty());
     DrumTrainerPanelBase::Draw();
-    mTablature.Draw(IsLefty(), CurrentBeat() && CurrentBeat()->HasTwoTabColumns());
+    mTablature.RenderTabData(IsLefty(), CurrentBeat() && CurrentBeat()->HasTwoTabColumns());
 }
 
 // ---- The loop

@@ -48,7 +48,9 @@ private:
 
     // A beat
     void StartBeat(int tempo, int beat);
-    int FirstMeasureInSight() const;
+    int GetHorizonBeatTick(float now) const;
+    int GetBottomTick(float now) const;
+    int GetFirstPassStart() const;
     void UpdateTrackSpeed(int beat, int tempo);
     void SetBPM(int tempo);
     void LoopBeat();

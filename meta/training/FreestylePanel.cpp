@@ -34,10 +34,12 @@ void FreestylePanel::Exit() {
 
 static bool IsLefty(const RovuUser& user) { return user.GetGameplayOptions()->GetLefty(); }
 
+static RovuUser* GetFreestyleUser() { return TheRovuUserMgr->GetParticipantByIndex(0); }
+
 void FreestylePanel::CreateController() {
     constexpr int kDrums = 1;
     mController.reset();
-    mUser = TheRovuUserMgr->GetParticipantByIndex(0);
+    mUser = GetFreestyleUser();
     if (!mUser) return;
     const Symbol kind = TheGameConfig->GetController(mUser);
     if (const DataArray* const config = SystemConfig("beatmatcher", "controller", kind))

@@ -1,5 +1,6 @@
 // Calibration as people do it: whoever sees and hears late strikes late, and afterwards every note counts as
 // they see and hear it.
+#include "core/Config.h"
 #include "game/Game.h"
 #include "game/Player.h"
 #include "game/SongDB.h"
@@ -8,6 +9,7 @@
 #include "tests/flow/Visit.h"
 
 #include <cmath>
+#include <deque>
 #include <random>
 
 namespace {
@@ -149,6 +151,42 @@ TEST_F(Calibration, GivesNoResultForPressesAtRandom) {
     mVisit.Frames(2);
     EXPECT_EQ(TheProfileMgr.GetExcessVideoLag(), 0);
     EXPECT_EQ(Shown("cal_video_panel", {"status.lbl"}), "That was too uneven to tell. Try again?");
+}
+
+// Its light sensor sees the flash so many frames late, and its microphone hears the beep.
+TEST_F(Calibration, AGuitarWithSensorsDoesItByItself) {
+    PadsSetKind(0, PadKind::Guitar);
+    mVisit.Frames(2);
+    const DataArrayPtr sensors(DataNode(Symbol("is_tovrin_guitar")), DataNode(1));
+    SystemConfig("joypad", "controllers", JoypadControllerTypePadNum(0))->Append(DataNode(sensors));
+    float results[2][2];
+    for (const int frames : {0, 6}) {
+        Script("{calibration_screen set from options_screen}");
+        Script("{ui goto_screen calibration_screen}");
+        mVisit.UntilScreen("calibration_screen");
+        EXPECT_EQ(Script("{calibration_panel have_tovrin_connected}").Int(), 1);
+        Script("{with calibration_panel {mode.lst set_selected cal_auto}}");
+        mVisit.Tap(0, kConfirm);
+        mVisit.UntilScreen("cal_video_screen");
+        mVisit.Look("cal_by_sensor");
+        for (const char* const panel : {"cal_video_panel", "cal_audio_panel"}) {
+            const bool video = std::string(panel) == "cal_video_panel";
+            const std::string ask = std::string("{") + panel;
+            mVisit.Tap(0, kConfirm);
+            std::deque<bool> flashes(frames + 1);
+            while (Script(ask + " is_processing_input}").Int()) {
+                flashes.push_back(Script("{{" + ask + " loaded_dir} find cal_hardware.grp} get showing}").Int());
+                flashes.pop_front();
+                PadsSetAxis(0, kAxisLX, !flashes.front() ? 0 : video ? 0.5f : -0.6f);
+                mVisit.Frames();
+            }
+            EXPECT_EQ(Script(ask + " get_test_quality}").Int(), 1) << panel;
+            results[frames > 0][video] = Script(ask + " get_test_result}").Float();
+            mVisit.Tap(0, kConfirm);
+            mVisit.Frames(40);
+        }
+    }
+    for (const int video : {0, 1}) EXPECT_NEAR(results[1][video] - results[0][video], 6 * kFrameMs, 2);
 }
 
 TEST_F(Calibration, EndsWithoutAnybodyWhoStrikesAndOnCancel) {

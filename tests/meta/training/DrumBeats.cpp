@@ -17,7 +17,7 @@ std::vector<BeatData> Read(const std::vector<std::pair<float, const char*>>& eve
         message->Insert(0, DataNode(0)); // as every message begins
         list.InsertEvent(quarter, quarter, DataNode(message), list.Size());
     }
-    return ReadBeats(list);
+    return InitBeatData(list);
 }
 
 TEST(DrumBeats, HaveWhatTheChartSaysOfThem) {
