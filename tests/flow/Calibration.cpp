@@ -175,7 +175,8 @@ TEST_F(Calibration, AGuitarWithSensorsDoesItByItself) {
             mVisit.Tap(0, kConfirm);
             std::deque<bool> flashes(frames + 1);
             while (Script(ask + " is_processing_input}").Int()) {
-                flashes.push_back(Script("{{" + ask + " loaded_dir} find cal_hardware.grp} get showing}").Int());
+                flashes.push_back(
+                    Script("{{" + ask + " loaded_dir} find cal_hardware.grp} get showing}").Int());
                 flashes.pop_front();
                 PadsSetAxis(0, kAxisLX, !flashes.front() ? 0 : video ? 0.5f : -0.6f);
                 mVisit.Frames();
@@ -187,6 +188,29 @@ TEST_F(Calibration, AGuitarWithSensorsDoesItByItself) {
         }
     }
     for (const int video : {0, 1}) EXPECT_NEAR(results[1][video] - results[0][video], 6 * kFrameMs, 2);
+}
+
+TEST_F(Calibration, TakesNumbersFromWhoeverKnowsThem) {
+    Script("{ui goto_screen options_screen}");
+    mVisit.UntilScreen("options_screen");
+    mVisit.Look("options");
+    Script("{with options_panel {next.lst set_selected calibration}}");
+    mVisit.Tap(0, kConfirm);
+    mVisit.UntilScreen("calibration_screen");
+    Script("{with calibration_panel {mode.lst set_selected cal_numbers}}");
+    mVisit.Tap(0, kConfirm);
+    mVisit.UntilScreen("cal_numbers_screen");
+    for (const JoypadButton button : {kPadRight, kPadRight, kPadDown, kPadLeft}) {
+        mVisit.Tap(0, button);
+        mVisit.Frames(10);
+    }
+    mVisit.Look("cal_numbers");
+    EXPECT_EQ(TheProfileMgr.GetExcessVideoLag(), 10);
+    EXPECT_EQ(TheProfileMgr.GetExcessAudioLag(), -5);
+    mVisit.Tap(0, kCancel);
+    mVisit.UntilScreen("calibration_screen");
+    mVisit.Tap(0, kCancel);
+    mVisit.UntilScreen("options_screen");
 }
 
 TEST_F(Calibration, EndsWithoutAnybodyWhoStrikesAndOnCancel) {
