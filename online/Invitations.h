@@ -17,7 +17,7 @@
 struct Friend {
     String mName;
     bool mOnline = false;
-    String mGame; // what they play: the service does not say
+    String mGame = {}; // what they play: the service does not say
     unsigned long long mKey = 0;
 };
 

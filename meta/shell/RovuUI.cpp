@@ -290,6 +290,8 @@ void RovuUI::ClearSetlist() {
     if (MetaPerformer* performer = MetaPerformer::Current()) performer->Clear();
 }
 
+void RovuUI::FailOutstandingCalls() { Vessary.FailAllOutstandingCalls(); }
+
 void RovuUI::UpdateLobby() {
     if (auto* lobby = dynamic_cast<MatchmakingScreen*>(CurrentScreen())) lobby->UpdateAll();
 }

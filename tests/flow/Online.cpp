@@ -15,6 +15,7 @@
 #include "online/Server.h"
 #include "online/Vessary.h"
 #include "server/Server.h"
+#include "system/PlatformMgr.h"
 #include "system/VirtualKeyboard.h"
 
 #include <gtest/gtest.h>
@@ -61,23 +62,21 @@ public:
         const auto key = Nimbrel::MD5KeyDerivation::InitializeKey("password").ToString();
         LobbyServer::Accounts(lobby.GetDatabase(), {}).Create(name, key, name + "'s token", mID);
         lobby.GetDatabase().EndTransaction(true);
-        const Nimbrel::ContextScope scope(mContext);
-        mBackEnd.emplace();
+        At([&] { mBackEnd.emplace(); });
         Await(
             [&](auto& call) { return mBackEnd->LoginImpl(call, lobby.As(name, "password"), &mCredentials); });
-        mFriends.emplace();
-        mMessaging.emplace(true);
-        mFriends->Bind(mCredentials.Get());
-        mMessaging->Bind(mCredentials.Get());
+        At([&] {
+            mFriends.emplace().Bind(mCredentials.Get());
+            mMessaging.emplace(true).Bind(mCredentials.Get());
+        });
     }
     ~Neighbour() {
-        {
-            const Nimbrel::ContextScope scope(mContext);
+        At([&] {
             mMessaging.reset();
             mFriends.reset();
             mCredentials = nullptr;
             mBackEnd.reset();
-        }
+        });
         Nimbrel::InstanceControl::DeleteContext(mContext);
     }
 
@@ -95,12 +94,13 @@ public:
     uint32_t mID = 0;
 
 private:
+    template <class Work> void At(Work work) {
+        const Nimbrel::ContextScope scope(mContext); // the game's frames must not run in it
+        work();
+    }
     template <class Begin> void Await(Begin begin) {
         Nimbrel::ProtocolCallContext call;
-        {
-            const Nimbrel::ContextScope scope(mContext);
-            EXPECT_TRUE(begin(call));
-        }
+        At([&] { EXPECT_TRUE(begin(call)); });
         mSession.Until("the neighbour's answer", [&] { return call.CallIsComplete(); });
         EXPECT_EQ(call.GetOutcome(), Nimbrel::qResult::kSuccess);
     }
@@ -203,6 +203,48 @@ TEST(Online, ASongsScoreGoesUpAndIsOnTheBoard) {
     ASSERT_TRUE(row);
     EXPECT_EQ(row->mName, "Robin");
     EXPECT_GT(row->mScore, 1000);
+}
+
+TEST(Online, NamesThatAreRefusedCanBeMendedAndALostServerIsToldOnce) {
+    Lobby::Name();
+    Session session;
+    std::optional<Lobby> lobby(std::in_place);
+    session.mExpectsNotices = true;
+    const Neighbour kim(session, *lobby, "Kim");
+    const auto title = [] {
+        return std::string(Script("{with login_panel {title.lbl get text_token}}").Sym().Str());
+    };
+    const auto note = [] {
+        return std::string(Script("{with login_panel {note.lbl get text_token}}").Sym().Str());
+    };
+
+    Choose(session, "start_panel", "online");
+    session.UntilScreen("login_screen");
+    for (const auto& [name, reason] :
+         {std::pair("kim", "name_refused_1"), {"The Admin", "name_refused_3"}, {"<b>", "name_refused_4"}}) {
+        Answer(session, name);
+        session.Until("the refusal", [&] { return title() == "name_refused"; });
+        EXPECT_EQ(note(), reason);
+        session.Frames(10);
+        session.TakePicture(reason);
+        session.Tap(0, kPadSouth);
+    }
+    Answer(session, "Robin");
+    session.UntilScreen("online_screen");
+    Choose(session, "online_panel", "change_name");
+    session.UntilScreen("login_screen");
+    Answer(session, " Redbreast"); // behind the old name
+    session.UntilScreen("online_screen");
+    EXPECT_EQ(ThePlatformMgr.GetUsername(), "Robin Redbreast");
+
+    lobby.reset();
+    session.UntilScreen("login_screen");
+    session.Until("the message", [&] { return title() == "server_silent"; });
+    session.Frames(10);
+    session.TakePicture("server_silent");
+    lobby.emplace();
+    session.Tap(0, kPadSouth);
+    session.UntilScreen("online_screen");
 }
 
 TEST(Online, FriendsFindEachOtherByCodeAndInviteEachOther) {
