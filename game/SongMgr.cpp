@@ -26,6 +26,11 @@ const Messages<SongMgr> SongMgr::kMessages = {
     {"song_name", &SongMgr::SongName},
     {"song_artist", &SongMgr::SongArtist},
     {"venue", &SongMgr::Venue},
+    {"part_tier", // how hard the part is; -1 for a song without it
+     [](SongMgr& songs, Args args) {
+         const float rank = songs.SongPartRank(args.Sym(0), args.Sym(1));
+         return rank > 0 ? songs.RankTier(rank, args.Sym(1)) : -1;
+     }},
     {"album_art_path", &SongMgr::GetAlbumArtPath},
     {"num_songs", [](SongMgr& songs) { return static_cast<int>(songs.mOrder.size()); }},
     {"song",
@@ -118,7 +123,8 @@ const char* SongMgr::FindFault(const DataArray* entry) const {
     entry->FindData("song_id", id, false);
     if (id <= 0) return "it has no number";
     const Symbol owner = GetShortNameFromSongID(id, false);
-    if (owner != song && (HasSong(owner) || mSets.contains(owner))) return "its number belongs to another song";
+    if (owner != song && (HasSong(owner) || mSets.contains(owner)))
+        return "its number belongs to another song";
     return nullptr;
 }
 

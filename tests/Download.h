@@ -24,4 +24,4 @@ inline std::filesystem::path Download(const std::string& name, int number) {
     return pack;
 }
 
-inline std::filesystem::path DownloadMoonlight() { return Download("moon", 9002); }
+inline std::filesystem::path DownloadMoonlight() { return Download("moon", 20002); }

@@ -23,6 +23,7 @@
 #include "meta/shell/TexLoadPanel.h"
 #include "meta/shell/Utl.h"
 #include "meta/shell/V6Label.h"
+#include "meta/story/StoryScreens.h"
 #include "meta/training/CalibrationPanel.h"
 #include "meta/training/CalibrationWelcomePanel.h"
 #include "meta/training/DrumTrainerPanel.h"
@@ -64,6 +65,7 @@ void MetaPanel::Init() {
     RegisterAll<CalibrationPanel, CalibrationWelcomePanel, DrumTrainerLoopPanel, DrumTrainerPanel,
                 DrumTutorialPanel, FreestylePanel, GuitarTutorialPanel, PracticePanel, TutorialChallenge,
                 TutorialLesson, TutorialPanel, VocalsTutorialPanel>();
+    InitStoryScreens();
     V6Label::Init();
     V6MiniLeaderboardDisplay::Init();
     UtlInit();
@@ -73,6 +75,7 @@ void MetaPanel::Init() {
 
 void MetaPanel::Terminate() {
     TutorialLevelProvider::Terminate();
+    TerminateStoryScreens();
     MicInputPanel::Terminate();
 }
 
@@ -81,18 +84,6 @@ MetaPanel::~MetaPanel() = default;
 
 // ---- Music and sounds
 
-// Never one of the last three, where there are more than that. The list's key counts.
-int MetaPanel::PickLoopIndex(int count) {
-    if (count <= static_cast<int>(mRecentPicks.size()) + 1) return RandomInt(1, count);
-    int pick;
-    do {
-        pick = RandomInt(1, count);
-    } while (std::ranges::count(mRecentPicks, pick) > 0);
-    mRecentPicks[mNextPick] = pick;
-    mNextPick = (mNextPick + 1) % static_cast<int>(mRecentPicks.size());
-    return pick;
-}
-
 void MetaPanel::Load() {
     UIPanel::Load();
     const DataArray* const config = SystemConfig("synth", "metamusic");
@@ -100,7 +91,7 @@ void MetaPanel::Load() {
     if (config) config->FindData("enabled", mMusicEnabled, false);
     mMusic = std::make_unique<MetaMusic>();
     if (mMusicEnabled && loops && loops->Size() > 1) {
-        const DataArray* const loop = loops->Array(PickLoopIndex(loops->Size()));
+        const DataArray* const loop = loops->Array(mLoops.Pick(*loops));
         mMusic->Load(MakeString("sfx/streams/%s", loop->ForceSym(0).Str()), true);
     }
     constexpr const char* kBanks[] = {"meta", "shell"};

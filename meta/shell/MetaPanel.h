@@ -6,6 +6,7 @@
 //
 // MetaPanel::Init is the start-up of everything in the front end that isn't a kind of scene object.
 
+#include "meta/shell/Utl.h"
 #include "synth/MetaMusic.h"
 #include "ui/UIPanel.h"
 
@@ -32,7 +33,6 @@ public:
     void Draw() override {}
 
 private:
-    int PickLoopIndex(int count);
     void UpdateMute();
     static void UpdatePostProc();
     void OnXMPStateChanged(bool playing);
@@ -41,6 +41,5 @@ private:
     std::array<ObjDirPtr<ObjectDir>, 2> mBanks; // of the menus' sounds
     bool mMuted = false;                        // other music plays
     bool mMusicEnabled = true;
-    std::array<int, 3> mRecentPicks = {-1, -1, -1};
-    int mNextPick = 0;
+    LoopPicker mLoops;
 };

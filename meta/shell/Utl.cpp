@@ -89,3 +89,17 @@ Symbol Jukebox::Pick(const std::vector<Symbol>& candidates) {
 }
 
 void Jukebox::Play(Symbol name) { Find(name).mLastPlayed = mPlays++; }
+
+// ---- Pieces of music
+
+int LoopPicker::Pick(const DataArray& pieces) {
+    const int count = pieces.Size();
+    if (count <= static_cast<int>(mRecent.size()) + 1) return RandomInt(1, count);
+    int pick;
+    do {
+        pick = RandomInt(1, count);
+    } while (std::ranges::count(mRecent, pick) > 0);
+    mRecent[mNext] = pick;
+    mNext = (mNext + 1) % static_cast<int>(mRecent.size());
+    return pick;
+}

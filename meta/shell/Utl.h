@@ -6,7 +6,10 @@
 #include "game/TrackType.h"
 #include "net/SessionMgr.h" // IsLeaderLocal
 
+#include <array>
 #include <vector>
+
+class DataArray;
 
 void UtlInit(); // the script functions
 
@@ -47,4 +50,14 @@ private:
 
     std::vector<Item> mItems;
     int mPlays = 0;
+};
+
+// Picks one of several pieces, and never one of the last three where there are more than that.
+class LoopPicker {
+public:
+    int Pick(const DataArray& pieces); // an index; the first node is the array's key
+
+private:
+    std::array<int, 3> mRecent = {-1, -1, -1};
+    int mNext = 0; // to be forgotten
 };

@@ -216,6 +216,9 @@ void Story::Poll() {
 StoryPerformer* Story::GetPerformer() const {
     return mPerformer && mPerformer->GetProgress() ? mPerformer.get() : nullptr;
 }
+StoryPerformerLocal* Story::GetLocalPerformer() const {
+    return dynamic_cast<StoryPerformerLocal*>(GetPerformer());
+}
 StoryProgress* Story::GetProgress() const { return mPerformer ? mPerformer->GetProgress() : nullptr; }
 StoryChapter* Story::GetSelectedChapter() const {
     return GetPerformer() ? GetPerformer()->CurChapter() : nullptr;

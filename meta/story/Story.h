@@ -19,6 +19,7 @@
 
 class LocalRovuUser;
 class StoryPerformer;
+class StoryPerformerLocal;
 class StoryProgress;
 struct LastSetState;
 
@@ -57,6 +58,7 @@ public:
     // ---- Who plays it, and on which save. Null while nobody does.
 
     StoryPerformer* GetPerformer() const;
+    StoryPerformerLocal* GetLocalPerformer() const; // null as well while another console leads
     StoryProgress* GetProgress() const;
     StoryChapter* GetSelectedChapter() const;
     // A new save in one of the slots of the user's profile. Null when the slot is taken or is none, or when

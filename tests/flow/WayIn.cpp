@@ -29,6 +29,11 @@
 
 namespace {
 
+void ChooseDuel(Visit& visit) {
+    Script("{with start_panel {next.lst set_selected duel}}");
+    visit.Tap(0, kConfirm);
+}
+
 // ---- What the way promises
 
 // The game remembers which tips it has shown, and the tunes of the menus differ in size.
@@ -339,7 +344,7 @@ TEST(WayIn, AReadySingerWhoseMicrophoneGoesDoesNotBeginWithoutIt) {
 TEST(WayIn, ADuelIsForTwoOnOnePart) {
     Visit visit;
     for (int pad = 0; pad < 3; ++pad) visit.Plug(PadKind::Guitar, PadSource::Instrument);
-    visit.Taps(0, {kPadDown, kConfirm});
+    ChooseDuel(visit);
     visit.UntilScreen("matchmaking_screen");
     visit.Join(0);
     visit.Join(1);
@@ -504,7 +509,7 @@ TEST(WayIn, TwoSingersDuelAndWaitForTheirMicrophones) {
     const TempFolder folder;
     Visit visit({.mMicrophones = SilentMicrophone(folder) + "," + SilentMicrophone(folder)});
     for (int pad = 0; pad < 2; ++pad) visit.Plug(PadKind::Guitar, PadSource::Controller);
-    visit.Taps(0, {kPadDown, kConfirm});
+    ChooseDuel(visit);
     visit.UntilScreen("matchmaking_screen");
     for (int pad : {0, 1}) {
         visit.Tap(pad, kPadUp);

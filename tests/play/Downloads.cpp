@@ -58,10 +58,10 @@ TEST(Downloads, ABrokenOneIsRefusedByNameAndTheOthersPlay) {
         {kSound, Overwrite}, {kSound, Remove},        {kSound, KeepOnlyTheHead},
     };
     StartGame();
-    const fs::path whole = Download("sun", 9003);
+    const fs::path whole = Download("sun", 20003);
     for (const auto& test : kCases) {
         SCOPED_TRACE(&test - kCases);
-        const fs::path broken = Download("star", 9004);
+        const fs::path broken = Download("star", 20004);
         test.mDamage(broken / test.mFile);
         const Notices notices;
         Refresh();

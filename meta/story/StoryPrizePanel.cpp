@@ -1,0 +1,116 @@
+#include "meta/story/StoryPrizePanel.h"
+
+#include "core/Dir.h"
+#include "core/MakeString.h"
+#include "meta/story/Story.h"
+#include "meta/story/StoryProgress.h"
+#include "ui/UIListLabel.h"
+#include "ui/UIPicture.h"
+
+#include <algorithm>
+#include <string_view>
+
+// ---- The rows
+
+PrizeProvider::PrizeProvider() : GalleryProvider("background_header.mat", "background") {
+    AddHeader("story_prize_header");
+    std::vector<const StoryMemorabilia*> prizes;
+    for (const auto& item : TheStory->GetMemorabilia())
+        if (item->IsPrize()) prizes.push_back(item.get());
+    std::ranges::stable_sort(prizes, {}, &StoryMemorabilia::GetAwardNumber);
+    for (const StoryMemorabilia* const prize : prizes) AddItem(prize->GetName());
+}
+
+// Pictures go by the challenge that brought them.
+static void ShowName(const StoryMemorabilia& prize, UILabel& label) {
+    if (prize.HasVideo())
+        label.SetTextToken(prize.GetVideo());
+    else
+        label.SetTokenFmt("prize_photo_name", prize.GetAssociatedSymbol());
+}
+
+void PrizeProvider::Text(int, int data, UIListLabel* slot, UILabel* label) const {
+    label->SetTextToken(Symbol());
+    if (IsHeader(data)) {
+        if (slot->Matches("header")) label->SetTextToken(DataSymbol(data));
+        return;
+    }
+    const StoryProgress* const progress = TheStory->GetProgress();
+    if (slot->Matches("prize"))
+        IsUnlocked(data) ? ShowName(*GetItem(data), *label) : label->SetTextToken("story_prize_secret");
+    if (slot->Matches("locked_icon") && !IsUnlocked(data)) label->SetIcon('L');
+    if (slot->Matches("new") && progress && progress->IsBonusItemNew(DataSymbol(data)))
+        label->SetTextToken("story_prize_new");
+}
+
+void PrizeProvider::UpdateExtendedText(int, int data, UILabel* label) const {
+    const StoryMemorabilia* const prize = GetItem(data);
+    if (!prize) return;
+    const std::string_view name = label->Name();
+    label->SetTextToken(Symbol());
+    if (name == "unlock_description.lbl" && !IsUnlocked(data)) prize->ApplyUnlockDescription(label);
+    if (!IsUnlocked(data)) return;
+    if (name == "name.lbl" || name == "zoomed_name.lbl") ShowName(*prize, *label);
+    if (name == "description.lbl" || name == "zoomed_description.lbl")
+        label->SetTextToken(prize->GetDescriptionToken());
+}
+
+void PrizeProvider::UpdateExtendedCustom(int, int data, Yrn::Object* object) const {
+    static constexpr const char* kImages[] = {"prize_art.pic", "prize_art2.pic", "prize_art3.pic"};
+    auto* const picture = dynamic_cast<UIPicture*>(object);
+    const StoryMemorabilia* const prize = GetItem(data);
+    if (!picture || !prize) return;
+    const auto show = [&](const char* image) {
+        picture->SetTex(IsUnlocked(data) ? FilePath(MakeString("ui/story/memo_art/%s_keep.png", image))
+                                         : FilePath());
+    };
+    const std::string_view name = object->Name();
+    for (int i = 0; i < 3; ++i)
+        if (name == kImages[i]) show(prize->GetImage(i));
+    if (name == "memo_art.pic" && prize->HasFullPhoto()) show(prize->GetFullPhoto().Str());
+}
+
+// ---- The panel
+
+const Messages<StoryPrizePanel> StoryPrizePanel::kMessages = {
+    {"component_scroll",
+     [](StoryPrizePanel& panel) { return panel.UpdateForSelection(), DataNode::Unhandled(); }},
+    {"get_selected_video", &StoryPrizePanel::GetSelectedVideo},
+    {"selection_is_playable_video", &StoryPrizePanel::IsSelectionAPlayableVideo},
+    {"handle_select_video_watched", [](StoryPrizePanel& panel) { panel.HandleSelectionViewed(); }},
+    {"set_saved_prize_position", [](StoryPrizePanel& panel) { panel.mSavedPosition = panel.SelectedRow(); }},
+    {"clear_saved_prize_position", [](StoryPrizePanel& panel) { panel.mSavedPosition = -1; }},
+};
+const Properties<StoryPrizePanel> StoryPrizePanel::kProperties;
+
+std::unique_ptr<GalleryProvider> StoryPrizePanel::MakeProvider() const {
+    return std::make_unique<PrizeProvider>();
+}
+
+void StoryPrizePanel::SelectFirst() {
+    if (mSavedPosition < 0) return SelectDefault();
+    Select(std::min(mSavedPosition, mRows->NumData() - 1));
+}
+
+Symbol StoryPrizePanel::GetSelectedVideo() const {
+    const StoryMemorabilia* const prize = mRows ? mRows->GetItem(SelectedRow()) : nullptr;
+    return prize ? prize->GetVideo() : Symbol();
+}
+
+bool StoryPrizePanel::IsSelectionAPlayableVideo() const {
+    return !GetSelectedVideo().Null() && mRows->IsUnlocked(SelectedRow());
+}
+
+DataNode StoryPrizePanel::OnButton(const ButtonDownMsg& press) {
+    const int row = SelectedRow();
+    const bool hasPicture = row >= 0 && mRows->IsUnlocked(row) && mRows->GetItem(row)->HasFullPhoto();
+    const JoypadAction action = press.GetAction();
+    if (mCloseupShown) {
+        if (hasPicture && action == kActionCancel) HideCloseup();
+        if (hasPicture && action == kActionOption) ToggleText();
+        return 0;
+    }
+    if (!hasPicture || action != kActionConfirm) return DataNode::Unhandled();
+    ShowCloseup();
+    return 0;
+}
