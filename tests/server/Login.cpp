@@ -166,3 +166,19 @@ TEST_F(Login, ForgetsWhoLeavesWithOrWithoutAWord) {
     stations.mNetwork.Cut(server.mServer.GetGateContext(), bob.mStation);
     EXPECT_TRUE(stations.RunUntil([&] { return count() == 0; }, 100'000));
 }
+
+TEST(BadNetwork, KeepsNobodyOut) {
+    for (const uint32_t seed : {1, 2, 3, 4, 5}) {
+        Stations stations(seed);
+        TestServer server(stations);
+        stations.mNetwork.mLoss = 0.1f;
+        stations.mNetwork.mDelay = 50;
+        stations.mNetwork.mJitter = 100;
+        TestPlayer ann(server, "Ann");
+        EXPECT_TRUE(ann.mBackEnd->IsConnected()) << "seed " << seed;
+        for (int i = 0; i < 20; i++)
+            EXPECT_EQ(ann.Call(FriendsProtocol::kID, FriendsProtocol::kGetDetailedList, {}, 1, false),
+                      qResult::kSuccess);
+        EXPECT_EQ(server.mServer.GetLobby().mVisitors.GetNumber(), 1u);
+    }
+}
