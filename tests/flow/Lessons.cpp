@@ -1,5 +1,6 @@
 // The lessons as somebody takes them who has never played.
 #include "beatmatch/TimeConversion.h"
+#include "core/Config.h"
 #include "core/DataUtl.h"
 #include "game/Game.h"
 #include "game/RovuUser.h"
@@ -11,7 +12,7 @@
 #include "platform/PadSources.h"
 #include "platform/SoundFile.h"
 #include "tests/TempFolder.h"
-#include "tests/flow/Session.h"
+#include "tests/flow/Visit.h"
 
 #include <gtest/gtest.h>
 
@@ -151,49 +152,138 @@ TEST_P(Lessons, ArePassedByPlaying) {
     Pupil pupil(level.mInstrument);
     pupil.Begin(level.mNumber);
     Hands hands(std::string(level.mInstrument) == "drum");
+    bool hasSpoken = false;
     pupil.Until("the last lesson", [&] {
         if (State() == "challenge") hands.Frame();
         pupil.Look();
+        hasSpoken = hasSpoken || (TheTutorialPanel && Ask("is_vo_playing").Int());
         EXPECT_NE(State(), "post_fail") << Ask("get_lesson").GetObj()->Name();
         return !TheTutorialPanel || State() == "post_fail";
     });
+    EXPECT_TRUE(hasSpoken);
     EXPECT_TRUE(IsFinished(level.mName));
     pupil.Frames(300);
     EXPECT_FALSE(TheProfileMgr.GetProfile()->IsUnsaved());
     EXPECT_EQ(pupil.Screen(), "lesson_screen");
 }
 
+class Idling : public testing::TestWithParam<Level> {};
+
 // Each lesson ends by itself, says what to do better, and can be left out.
-TEST_P(Lessons, AreNotPassedByDoingNothing) {
+TEST_P(Idling, PassesNoLesson) {
     const Level& level = GetParam();
-    Pupil pupil(level.mInstrument);
+    const TempFolder folder;
+    Pupil pupil(level.mInstrument, {.mMicrophones = SilentMicrophone(folder)});
     pupil.Begin(level.mNumber);
     std::set<std::string> failed, taken;
-    pupil.Until("the last lesson", [&] {
-        if (State() == "challenge") taken.insert(Ask("get_lesson").GetObj()->Name());
-        if (pupil.Screen() != "tutorial_fail_screen") return !TheTutorialPanel;
+    while (TheTutorialPanel) {
+        pupil.Until("the end of a lesson", [&] {
+            if (State() == "challenge") taken.insert(Ask("get_lesson").GetObj()->Name());
+            return !TheTutorialPanel || pupil.Screen() == "tutorial_fail_screen";
+        });
+        if (!TheTutorialPanel) break;
         failed.insert(Ask("get_lesson").GetObj()->Name());
-        pupil.TakePicture("failed_" + *failed.rbegin());
+        pupil.TakePicture("failed_" + std::string(Ask("get_lesson").GetObj()->Name()));
         pupil.Frames(10);
         for (int row = 0; row < 2; ++row) { // to the next lesson
             pupil.Tap(0, kPadDown);
             pupil.Frames(15);
         }
         pupil.Tap(0, kPadSouth);
-        pupil.Frames(10);
-        return !TheTutorialPanel;
-    });
+        pupil.Frames(30);
+    }
     EXPECT_EQ(failed, taken);
     EXPECT_FALSE(IsFinished(level.mName));
     pupil.Frames(30);
     EXPECT_EQ(pupil.Screen(), "lesson_screen");
 }
 
-INSTANTIATE_TEST_SUITE_P(All, Lessons,
-                         testing::Values(Level{"guitar", 0, "guitar_1"}, Level{"guitar", 1, "guitar_2"},
-                                         Level{"guitar", 2, "guitar_3"}, Level{"drum", 0, "drums_1"},
-                                         Level{"drum", 1, "drums_2"}),
-                         [](const auto& info) { return std::string(info.param.mName); });
+constexpr Level kLevels[] = {{"guitar", 0, "guitar_1"}, {"guitar", 1, "guitar_2"}, {"guitar", 2, "guitar_3"},
+                             {"drum", 0, "drums_1"},    {"drum", 1, "drums_2"},    {"vocals", 0, "vocals_1"},
+                             {"vocals", 1, "vocals_2"}};
+std::string NameOf(const testing::TestParamInfo<Level>& info) { return info.param.mName; }
+
+INSTANTIATE_TEST_SUITE_P(All, Lessons, testing::ValuesIn(kLevels, kLevels + 5), NameOf);
+INSTANTIATE_TEST_SUITE_P(All, Idling, testing::ValuesIn(kLevels), NameOf);
+
+// ---- Interruptions
+
+// From the start screen to the first lesson, by keys alone
+void ComeIn(Visit& visit) {
+    visit.UseKeyboard();
+    visit.UntilScreen("start_screen");
+    Script("{with start_panel {next.lst set_selected_simulate_scroll training}}");
+    visit.Frames(20);
+    visit.Keys({kEnter});
+    visit.UntilScreen("training_screen");
+    visit.Keys({kEnter});
+    visit.UntilScreen("matchmaking_screen");
+    visit.Join(0);
+    visit.Frames(30);
+    visit.Keys({kEnter});
+    visit.UntilScreen("lesson_screen");
+}
+
+TEST(Lesson, CanBeLeftAtAnyMoment) {
+    Visit visit;
+    ComeIn(visit);
+    for (const char* moment : {"enter", "script", "challenge", "timeline"}) {
+        if (std::string(moment) == "timeline") visit.Keys({kDown}); // the next level shows something first
+        visit.Frames(20);
+        visit.Keys({kEnter});
+        visit.UntilScreen("tutorial_screen");
+        visit.Until(moment, [&] { return State() == moment || std::string(moment) == "enter"; });
+        visit.Frames(60);
+        visit.Keys({kEscape});
+        visit.UntilScreen("pause_screen");
+        visit.TakePicture(std::string("pause_") + moment);
+        visit.Frames(60);
+        visit.Keys({kDown});
+        visit.Frames(15);
+        visit.Keys({kDown});
+        visit.Frames(15);
+        visit.Keys({kEnter});
+        visit.UntilScreen("lesson_screen");
+        EXPECT_EQ(TheTutorialPanel, nullptr);
+        EXPECT_EQ(TheGame, nullptr);
+        EXPECT_FALSE(Script("{guitar_lessons is_vo_playing}").Int());
+        EXPECT_FALSE(UserAt(0).IsAutoplay());
+    }
+    visit.Keys({kEscape});
+    visit.UntilScreen("matchmaking_screen");
+    visit.Keys({kEscape});
+    visit.UntilScreen("matchmaking_screen");
+    visit.Keys({kEscape});
+    visit.UntilScreen("training_screen");
+}
+
+TEST(Lesson, WaitsForALostControllerAndGoesOn) {
+    Pupil pupil("guitar");
+    pupil.Begin(1);
+    for (const char* moment : {"script", "challenge"}) {
+        pupil.Until(moment, [&] { return State() == moment; });
+        pupil.Frames(30);
+        PadsDisconnect(0);
+        pupil.UntilScreen("pause_screen");
+        pupil.Frames(120);
+        EXPECT_EQ(State(), moment);
+        ASSERT_EQ(PadsConnect(PadKind::Guitar, PadSource::Controller), 0);
+        pupil.Frames(10);
+        pupil.Tap(0, kPadStart);
+        pupil.UntilScreen("tutorial_screen");
+        EXPECT_EQ(State(), moment);
+    }
+}
+
+TEST(Lesson, GoesOnWithoutAVoice) {
+    Pupil pupil("drum");
+    SystemConfig("sound", "tutorial", "streaming_vo")->FindArray("events")->Resize(1);
+    pupil.Begin(1);
+    int frames = 0;
+    pupil.Until("the try", [&] { return ++frames, State() == "challenge"; });
+    EXPECT_GT(frames, 60 * 30) << "there was time to read, and the teacher played";
+    pupil.UntilScreen("tutorial_fail_screen");
+}
 
 // ---- Singing. A scripted microphone is written before the program starts, so the voice learns a level by
 // heart: each time it gets one challenge further, and notes when what should have been sung.
@@ -287,8 +377,6 @@ TEST_P(Singing, IsLearntByAVoice) {
     std::filesystem::remove_all(folder);
 }
 
-INSTANTIATE_TEST_SUITE_P(All, Singing,
-                         testing::Values(Level{"vocals", 0, "vocals_1"}, Level{"vocals", 1, "vocals_2"}),
-                         [](const auto& info) { return std::string(info.param.mName); });
+INSTANTIATE_TEST_SUITE_P(All, Singing, testing::ValuesIn(kLevels + 5, std::end(kLevels)), NameOf);
 
 } // namespace
