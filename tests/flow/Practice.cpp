@@ -100,6 +100,25 @@ TEST(Practice, RepeatsTheChosenSectionsAtTheChosenSpeed) {
     student.UntilScreen("song_select_screen");
 }
 
+TEST(Practice, IsForDrummersAndForWholeSongs) {
+    Student student;
+    student.GoToTheSections(PadKind::Drums, "oddsocks");
+    student.Choose("sel_section.lst", 0);
+    student.Choose("how.lst", 1); // 90 %
+    student.UntilScreen("practice_screen");
+    TheRovuUserMgr->GetUserFromSlot(0)->GetPlayer()->SetAutoplay(true);
+    float startMs, endMs;
+    TheGameConfig->GetPracticeBounds(startMs, endMs);
+    EXPECT_EQ(startMs, 0);
+    EXPECT_NEAR(endMs, TheSongDB->GetSongDurationMs(), 1);
+    student.UntilSongMs(5000);
+    const float before = TheGame->GetSongMs();
+    student.Frames(600);
+    EXPECT_NEAR(TheGame->GetSongMs() - before, 9009, 25);
+    student.Until("the end of the song", [] { return Script("{practice_panel get again_at}").Float() > 0; });
+    EXPECT_EQ(Shown("practice_panel", {"percent.lbl"}), "100%");
+}
+
 TEST(Practice, IsForSingersToo) {
     const TempFolder folder;
     Student student({.mMicrophones = SilentMicrophone(folder)});
