@@ -6,6 +6,8 @@
 #include "core/DataUtl.h"
 #include "core/MakeString.h"
 #include "game/RovuUserMgr.h"
+#include "meta/profile/ProfileMgr.h"
+#include "meta/shell/UIEventMgr.h"
 #include "middleware/lobby/BackEndServices.h"
 #include "middleware/lobby/FriendsClient.h"
 #include "middleware/lobby/MessagingClient.h"
@@ -135,6 +137,22 @@ void SignIn(Session& session) {
     session.UntilScreen("online_screen");
 }
 
+// From the main menu
+void ExpectOnTheBoard(Session& session, const char* name) {
+    Choose(session, "start_panel", "leaderboards");
+    session.UntilScreen("song_select_screen");
+    Script("{with song_select_panel {song.lst set_selected_simulate_scroll gaslight}}");
+    session.Tap(0, kPadSouth);
+    session.UntilScreen("leaderboards_screen");
+    session.Frames(120);
+    session.TakePicture("board");
+    const Leaderboard* const board = TheLeaderboards.GetCurrentBoard();
+    const PlayerResultRow* const row = board ? board->GetData().GetRowFromIndex(0) : nullptr;
+    ASSERT_TRUE(row);
+    EXPECT_EQ(row->mName, name);
+    EXPECT_GT(row->mScore, 1000);
+}
+
 TEST(Online, WithoutAServerTheMenuSaysHowToNameOne) {
     unsetenv("FALWEN_SERVER");
     Session session;
@@ -191,18 +209,7 @@ TEST(Online, ASongsScoreGoesUpAndIsOnTheBoard) {
 
     Script("{ui goto_screen start_screen}");
     session.UntilScreen("start_screen");
-    Choose(session, "start_panel", "leaderboards");
-    session.UntilScreen("song_select_screen");
-    Script("{with song_select_panel {song.lst set_selected_simulate_scroll gaslight}}");
-    session.Tap(0, kPadSouth);
-    session.UntilScreen("leaderboards_screen");
-    session.Frames(120);
-    session.TakePicture("board");
-    const Leaderboard* const board = TheLeaderboards.GetCurrentBoard();
-    const PlayerResultRow* const row = board ? board->GetData().GetRowFromIndex(0) : nullptr;
-    ASSERT_TRUE(row);
-    EXPECT_EQ(row->mName, "Robin");
-    EXPECT_GT(row->mScore, 1000);
+    ExpectOnTheBoard(session, "Robin");
 }
 
 TEST(Online, NamesThatAreRefusedCanBeMendedAndALostServerIsToldOnce) {
@@ -247,6 +254,32 @@ TEST(Online, NamesThatAreRefusedCanBeMendedAndALostServerIsToldOnce) {
     session.UntilScreen("online_screen");
 }
 
+// The options say who the player is, so the game looks for the server by itself.
+TEST(Online, AScoreWaitsForAServerThatIsGone) {
+    Lobby::Name();
+    Session session;
+    session.mExpectsNotices = true;
+    Script("{profile_mgr set_username Robin}");
+    session.Until("the failure", [] { return Vessary.State() == VessaryGateway::kLoginFailed; });
+    session.Play("gaslight", {{"guitar"}});
+    session.UntilSongMs(100);
+    TheRovuUserMgr->GetUserFromSlot(0)->SetAutoplay(false); // as far as the profile knows
+    session.Until("the message", [] { return TheUIEventMgr->CurrentEvent() == "submit_error"; });
+    session.Frames(120);
+    session.TakePicture("submit_error");
+    session.Tap(0, kPadSouth);
+    session.Until("the answer", [] { return TheUIEventMgr->CurrentEvent().Null(); });
+    session.Frames(120);
+
+    Lobby lobby;
+    session.Tap(0, kPadSouth);
+    session.UntilScreen("song_select_screen");
+    Script("{ui goto_screen start_screen}");
+    session.Until("the sign-in", [] { return Vessary.State() == VessaryGateway::kLoggedIn; });
+    session.Frames(60);
+    ExpectOnTheBoard(session, "Robin");
+}
+
 TEST(Online, FriendsFindEachOtherByCodeAndInviteEachOther) {
     Lobby::Name();
     Session session;
@@ -272,6 +305,9 @@ TEST(Online, FriendsFindEachOtherByCodeAndInviteEachOther) {
     session.Frames(30);
     EXPECT_STREQ(Script("{friends_provider get_friend_nickname 0}").Str(), "Kim");
     session.TakePicture("friends");
+    Script("{invitations send_friendlist_changed}");
+    session.Until("the service to know",
+                  [] { return TheProfileMgr.GetProfile()->GetUploadFriendsToken() != 0; });
     session.Tap(0, kPadSouth);
     session.Frames(30);
     session.TakePicture("friend");
