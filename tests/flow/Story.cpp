@@ -1,26 +1,17 @@
-// The story through its real screens.
-#include "tests/flow/Session.h"
+// The story through its real screens, from a new band to the credits.
+#include "tests/flow/Visit.h"
 
-#include "core/DataFile.h"
-#include "game/RovuUserMgr.h"
-#include "platform/PadSources.h"
-
-#include <gtest/gtest.h>
+#include "core/Dir.h"
+#include "meta/profile/ProfileMgr.h"
+#include "meta/story/Story.h"
+#include "meta/story/StoryProgress.h"
 
 namespace {
 
-constexpr JoypadButton kConfirm = kPadSouth, kCancel = kPadEast, kOption = kPadNorth;
-
-DataNode Script(const std::string& command) {
-    const DataArrayPtr commands(DataReadString(command.c_str(), ScriptTrust::kDisc));
-    return commands->Value(0);
-}
-
-class Tour : public Session {
+class Tour : public Visit {
 public:
-    explicit Tour(const Machine& machine = {}) : Session(machine) {
-        PadsConnect(PadKind::Guitar, PadSource::Instrument);
-        Frames(2);
+    explicit Tour(const Machine& machine = {}) : Visit(machine) {
+        Plug(PadKind::Guitar, PadSource::Instrument);
     }
 
     void Go(JoypadButton button, const std::string& screen) {
@@ -28,84 +19,146 @@ public:
         UntilScreen(screen);
         Frames(15);
     }
-    void Choose(const std::string& panel, const std::string& list, const std::string& row,
-                const std::string& screen) {
-        Script("{with " + panel + " {" + list + " set_selected_simulate_scroll " + row + "}}");
-        Frames(20);
+    // A row of a panel's list, by name
+    void Choose(const std::string& panel, const std::string& row, const std::string& screen) {
+        Script("{with " + panel + " {next.lst set_selected_simulate_scroll " + row + "}}");
+        Frames(15);
         Go(kConfirm, screen);
-    }
-    void ChooseInMenu(const std::string& row, const std::string& screen) {
-        Choose("story_panel", "next.lst", row, screen);
-    }
-    void Join() {
-        Tap(0, kConfirm);
-        Until("a place in the band", [] { return TheRovuUserMgr->GetNumParticipants() > 0; });
-        Frames(2);
     }
     void Look(const std::string& name) {
         DrawnFrames(15); // what moves as it is drawn comes to rest
         TakePicture(name);
     }
-    // The part screen's choices; the computer plays.
-    void PlaySet(const std::string& name) {
+
+    void BeginStory() {
+        Choose("start_panel", "story", "rovu_select_screen");
+        Look("story_saves");
+        Go(kConfirm, TheProfileMgr.GetProfile()->GetProgress(0) ? "matchmaking_screen" : "opening_screen");
+        if (Screen() == "opening_screen") {
+            Frames(40);
+            Look("story_opening");
+            Go(kConfirm, "matchmaking_screen");
+        }
+        Join(0);
+        Tap(0, kConfirm);
+        PassWords("story_screen");
+    }
+    // Past hints, postcards and credits
+    void PassWords(const std::string& screen) {
+        for (int i = 0; i < 20 && Screen() != screen; ++i) {
+            Frames(60);
+            if (Screen() == screen) break;
+            if (!Screen().empty()) mPassed += Screen() + " ";
+            Tap(0, Screen() == "credits_screen" ? kCancel : kConfirm);
+            Frames(30);
+        }
+        ASSERT_EQ(Screen(), screen) << mPassed;
+        Frames(30); // a hint or a save may come
+        if (Screen() != screen) PassWords(screen);
+    }
+    std::string Passed() { return std::exchange(mPassed, {}); }
+
+    // The computer plays for somebody who takes every first choice.
+    void PlaySet(int numSongs) {
         UntilScreen("part_screen");
         for (int step = 0; step < 6 && Screen() == "part_screen"; ++step) {
             Frames(15);
             Tap(0, kConfirm);
             Frames(15);
         }
-        UntilScreen("play_screen");
-        TheRovuUserMgr->GetUserFromSlot(0)->SetAutoplay(true);
-        UntilSongMs(100);
-        TheRovuUserMgr->GetUserFromSlot(0)->SetAutoplay(false); // as far as the story knows
-        Look(name + "_play");
-        UntilScreen("results_screen");
-        Frames(100);
-        Look(name + "_results");
+        for (int song = 0; song < numSongs; ++song) {
+            UntilScreen("play_screen");
+            UserAt(0).SetAutoplay(true);
+            UntilSongMs(100);
+            UserAt(0).SetAutoplay(false); // as far as the story knows
+            UntilScreen("results_screen");
+            Frames(110);
+            Tap(0, kConfirm); // to the next one, or on with the story
+        }
+        UntilScreen("set_complete_screen");
+        Frames(600);
     }
+
+private:
+    std::string mPassed;
 };
 
-TEST(Story, Way) {
+StoryProgress& Save() { return *TheStory->GetProgress(); }
+
+TEST(Story, LeadsANewBandToTheCredits) {
     Tour tour;
     tour.Look("start");
-    tour.Choose("start_panel", "next.lst", "story", "rovu_select_screen");
-    tour.Look("story_saves_new");
-    tour.Go(kConfirm, "opening_screen");
-    tour.Frames(40);
-    tour.Look("story_opening");
-    tour.Go(kConfirm, "matchmaking_screen");
-    tour.Join();
-    tour.Go(kConfirm, "hint_screen");
-    tour.Look("story_hint");
-    tour.Go(kConfirm, "story_screen");
-    tour.Look("story_menu");
-    tour.ChooseInMenu("story_challenges", "cred_store_screen");
-    tour.Look("story_store_new");
-    tour.Go(kCancel, "story_screen");
-    tour.ChooseInMenu("story_album", "memorabilia_screen");
-    tour.Look("story_album_new");
-    tour.Go(kCancel, "story_screen");
-    tour.ChooseInMenu("story_prizes", "prize_screen");
-    tour.Look("story_prizes_new");
-    tour.Go(kCancel, "story_screen");
-    tour.ChooseInMenu("story_films", "media_screen");
-    tour.Look("story_films_new");
-    tour.Go(kCancel, "story_screen");
-    tour.ChooseInMenu("story_chapters", "chapter_screen");
-    tour.Look("story_chapters_new");
-    tour.Go(kConfirm, "chapter_song_screen");
-    tour.Look("story_songs_new");
-    tour.Go(kConfirm, "part_screen");
-    tour.PlaySet("song1");
-    tour.Go(kConfirm, "set_complete_screen");
-    tour.Look("set1_begin");
-    tour.Frames(200);
-    tour.Look("set1_end");
-    tour.Go(kConfirm, "story_new_memorabilia_screen");
-    tour.Look("set1_memo");
+    tour.BeginStory();
+    EXPECT_EQ(tour.Passed(), "hint_screen ");
+    tour.Look("story_menu_new");
+    for (const auto& [row, screen] : std::initializer_list<std::pair<const char*, const char*>>{
+             {"story_challenges", "cred_store_screen"},
+             {"story_album", "memorabilia_screen"},
+             {"story_prizes", "prize_screen"},
+             {"story_films", "media_screen"},
+             {"story_chapters", "chapter_screen"}}) {
+        tour.Choose("story_panel", row, screen);
+        tour.Look(std::string(row) + "_new");
+        tour.Go(kCancel, "story_screen");
+    }
+
+    int slot = 0;
+    for (const auto& chapter : TheStory->GetChapterData()) {
+        if (chapter->IsChallenge()) continue;
+        ASSERT_FALSE(Save().IsChapterLocked(*chapter)) << chapter->ChapterName().Str();
+        for (const Symbol song : chapter->Songs()) {
+            SCOPED_TRACE(song.Str());
+            tour.Choose("story_panel", "story_chapters", "chapter_screen");
+            for (int i = 0; i < 3; ++i) tour.Tap(0, kPadUp), tour.Frames(60);
+            for (int i = 0; i < slot; ++i) tour.Tap(0, kPadDown), tour.Frames(60);
+            tour.Look("story_chapter_" + std::to_string(slot));
+            tour.Go(kConfirm, "chapter_song_screen");
+            tour.Frames(20);
+            Script(std::string("{with chapter_song_panel {songs.lst set_selected_simulate_scroll ") + song.Str() + "}}");
+            tour.Look(std::string("story_songs_") + song.Str());
+            tour.Tap(0, kConfirm);
+            tour.PlaySet(1);
+            tour.Look(std::string("story_set_") + song.Str());
+            EXPECT_TRUE(Save().IsChapterSongPlayed(*chapter, song));
+            tour.Tap(0, kConfirm);
+            const bool done = Save().IsChapterCompleted(*chapter);
+            tour.PassWords(done ? "story_screen" : "chapter_song_screen");
+            if (!done) tour.Go(kCancel, "chapter_screen"), tour.Go(kCancel, "story_screen");
+            std::printf("%s: %s credits %d\n", song.Str(), tour.Passed().c_str(), Save().GetCreditsBanked());
+        }
+        ++slot;
+    }
+    EXPECT_TRUE(Save().IsFinaleComplete());
+    tour.Look("story_menu_complete");
+    tour.Choose("story_panel", "story_album", "memorabilia_screen");
+    tour.Look("story_album_complete");
+}
+
+// Lamplight opens it; lost halfway it begins again with its first song, and won it brings its own result.
+TEST(Story, OpensAChallengeAndPlaysItAsOneSet) {
+    Tour tour;
+    tour.BeginStory();
+    Save().AddCreditsEarned(20);
+    tour.Choose("story_panel", "story_challenges", "cred_store_screen");
+    tour.Look("story_store_open");
+    tour.Go(kConfirm, "challenge_screen");
+    tour.PassWords("challenge_screen");
+    tour.Look("story_challenge");
+    const StoryChapter& challenge = *TheStory->FindChapter("three_towns");
+    EXPECT_FALSE(Save().IsChapterLocked(challenge));
     tour.Tap(0, kConfirm);
-    tour.Frames(60);
-    tour.Look("set1_after");
+    tour.PlaySet(challenge.NumSongs());
+    tour.Look("story_challenge_set");
+    EXPECT_EQ(Save().ChapterChallengeStars("three_towns"), 15);
+    tour.Tap(0, kConfirm);
+    tour.PassWords("challenge_screen");
+    std::printf("%s\n", tour.Passed().c_str());
+    tour.Look("story_challenge_won");
+    tour.Go(kCancel, "story_screen");
+    tour.Choose("story_panel", "story_prizes", "prize_screen");
+    tour.Look("story_prizes_won");
+    tour.Tap(0, kConfirm);
+    tour.Look("story_prize_closeup");
 }
 
 } // namespace
