@@ -105,10 +105,15 @@ void StoryChapterListPanel::LoadProxies() {
     for (const ChapterProxy& proxy : mPendingProxies) {
         if (!isOpen(proxy) || !proxy.mDir) continue;
         const FilePath file(MakeString("ui/story/story_chapter_%02i.tolv", proxy.mSlot + 1));
-        new DirLoader(file, kLoadFrontStayBack, nullptr, nullptr, proxy.mDir); // it deletes itself
+        new DirLoader(file, kLoadFrontStayBack, this, nullptr, proxy.mDir); // it deletes itself
         proxy.mDir->SetShowing(true);
     }
     std::erase_if(mPendingProxies, isOpen);
+}
+
+// While a scene loads it stands outside of the one around it, which draws it again once it is told.
+void StoryChapterListPanel::FinishLoading(DirLoader*) {
+    if (LoadedDir()) LoadedDir()->SyncObjects();
 }
 
 // ---- Moving

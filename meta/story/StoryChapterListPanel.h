@@ -11,6 +11,7 @@
 //
 // A chapter's place in the strip is its slot, from 0; its number belongs to the story, and to the network.
 
+#include "core/DirLoader.h"
 #include "core/ObjPtr.h"
 #include "meta/shell/TexLoadPanel.h"
 #include "net/NetMessage.h"
@@ -20,7 +21,7 @@ class PanelDir;
 class RndAnimatable;
 class StoryChapter;
 
-class StoryChapterListPanel : public TexLoadPanel {
+class StoryChapterListPanel : public TexLoadPanel, private DirLoader::Callback {
     OBJECT_CLASS(StoryChapterListPanel, "StoryChapterListPanel", TexLoadPanel);
 
 public:
@@ -48,6 +49,8 @@ private:
     // The cards' scenes
     void InitializeProxies(ObjectDir* scene);
     void LoadProxies();
+    void FinishLoading(DirLoader* loader) override;
+    void FailedLoading(DirLoader*) override {}
 
     // Moving
     int SelectedSlot() const; // where the strip stands, or comes to rest next
