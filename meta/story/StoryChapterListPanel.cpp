@@ -198,7 +198,8 @@ void StoryChapterListPanel::PollScroll() {
 void StoryChapterListPanel::TellOthers() {
     if (mChapters.empty() || SelectedSlot() == mLastSentSlot) return;
     mLastSentSlot = SelectedSlot();
-    TheNetSession->SendMsgToAll(ChapterSelectMsg(SelectedChapter()->ChapterNumber()), kPacketReliable);
+    if (TheNetSession)
+        TheNetSession->SendMsgToAll(ChapterSelectMsg(SelectedChapter()->ChapterNumber()), kPacketReliable);
 }
 
 void ChapterSelectMsg::Dispatch() {

@@ -13,7 +13,7 @@ protected:
         Singer();
     }
     void TearDown() override {
-        TheAccomplishmentMgr.RemoveFromDir();
+        TheAccomplishmentMgr.SetName(nullptr, nullptr); // it outlives the directory
         StoryHome::TearDown();
     }
     static const Accomplishment& Define(const char* definition) {
