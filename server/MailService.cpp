@@ -85,9 +85,7 @@ void DeliveryService::DeliverMessage(const AnyObject& any) {
     text.mMessage.mSender = sender;
     text.mMessage.mTime = now;
     text.mMessage.mSubject = text.mMessage.mSenderName = mLobby.mAccounts.GetName(sender);
-    ProtocolCallContext call; // nobody waits for the answer
-    mMessenger.SetOutgoingConnection(player->mEndPoint);
-    mMessenger.Call(call, MessageDeliveryProtocol::kDeliverMessage, {}, AnyObject(TextMessage::kType, text));
+    Tell(*player, mMessenger, MessageDeliveryProtocol::kDeliverMessage, {TextMessage::kType, text});
 }
 
 } // namespace LobbyServer

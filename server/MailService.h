@@ -2,7 +2,6 @@
 
 // The players' mailboxes, and the delivery of messages between friends. Everybody sees only his own.
 
-#include "middleware/duplication/ClientProtocol.h"
 #include "middleware/lobby/MessagingProtocol.h"
 #include "server/Service.h"
 

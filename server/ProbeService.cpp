@@ -19,9 +19,7 @@ void ProbeService::RequestProbeInitiation(const qVector<StationURL>& stations) {
     for (const StationURL& station : stations) {
         const Visitor* visitor = mLobby.mVisitors.Find(station.GetSQConnectionID());
         if (!visitor || !visitor->mIsOnline || !asked.insert(visitor->mConnectionID).second) continue;
-        ProtocolCallContext call; // nobody waits for the answer
-        mMessenger.SetOutgoingConnection(visitor->mEndPoint);
-        mMessenger.Call(call, NATTraversalProtocol::kInitiateProbe, {}, GetCaller().mObservedURL);
+        Tell(*visitor, mMessenger, NATTraversalProtocol::kInitiateProbe, GetCaller().mObservedURL);
         if (asked.size() == kMost) return;
     }
 }

@@ -3,7 +3,6 @@
 // Helps players behind address translators: asks one to probe the address of another, who is already trying
 // to reach him. The address is always the one that the server sees, never one that somebody names.
 
-#include "middleware/duplication/ClientProtocol.h"
 #include "middleware/lobby/NATTraversalProtocol.h"
 #include "server/Service.h"
 

@@ -4,6 +4,7 @@
 // which method (ServerProtocol.h); everything that one call changes is on the disk before the answer leaves,
 // or the call fails and has changed nothing.
 
+#include "middleware/duplication/ClientProtocol.h"
 #include "middleware/duplication/ServerProtocol.h"
 #include "middleware/lobby/LobbyResult.h"
 #include "server/Visitors.h"
@@ -38,6 +39,17 @@ public:
 
 protected:
     Visitor& GetCaller() const { return *mCaller; } // while a method runs
+
+    // Calls a player. Nobody waits for his answer.
+    template <uint16_t ID, class... A>
+    static void Tell(const Visitor& player, Nimbrel::ClientProtocol& messenger,
+                     Nimbrel::Method<ID, Nimbrel::Results<>(A...)> method,
+                     const std::type_identity_t<A>&... arguments) {
+        Nimbrel::ProtocolCallContext call;
+        messenger.SetOutgoingConnection(player.mEndPoint);
+        messenger.Call(call, method, {}, arguments...);
+        messenger.SetOutgoingConnection(nullptr);
+    }
 
 private:
     void PerformCall(uint16_t method, const std::function<void()>& call) override;
