@@ -91,12 +91,12 @@ TEST(Story, LeadsANewBandToTheCredits) {
     tour.BeginStory();
     EXPECT_EQ(tour.Passed(), "hint_screen ");
     tour.Look("story_menu_new");
-    for (const auto& [row, screen] : std::initializer_list<std::pair<const char*, const char*>>{
-             {"story_challenges", "cred_store_screen"},
-             {"story_album", "memorabilia_screen"},
-             {"story_prizes", "prize_screen"},
-             {"story_films", "media_screen"},
-             {"story_chapters", "chapter_screen"}}) {
+    for (const auto& [row, screen] :
+         std::initializer_list<std::pair<const char*, const char*>>{{"story_challenges", "cred_store_screen"},
+                                                                    {"story_album", "memorabilia_screen"},
+                                                                    {"story_prizes", "prize_screen"},
+                                                                    {"story_films", "media_screen"},
+                                                                    {"story_chapters", "chapter_screen"}}) {
         tour.Choose("story_panel", row, screen);
         tour.Look(std::string(row) + "_new");
         tour.Go(kCancel, "story_screen");
@@ -114,7 +114,8 @@ TEST(Story, LeadsANewBandToTheCredits) {
             tour.Look("story_chapter_" + std::to_string(slot));
             tour.Go(kConfirm, "chapter_song_screen");
             tour.Frames(20);
-            Script(std::string("{with chapter_song_panel {songs.lst set_selected_simulate_scroll ") + song.Str() + "}}");
+            Script(std::string("{with chapter_song_panel {songs.lst set_selected_simulate_scroll ") +
+                   song.Str() + "}}");
             tour.Look(std::string("story_songs_") + song.Str());
             tour.Tap(0, kConfirm);
             tour.PlaySet(1);
@@ -124,7 +125,7 @@ TEST(Story, LeadsANewBandToTheCredits) {
             const bool done = Save().IsChapterCompleted(*chapter);
             tour.PassWords(done ? "story_screen" : "chapter_song_screen");
             if (!done) tour.Go(kCancel, "chapter_screen"), tour.Go(kCancel, "story_screen");
-            std::printf("%s: %s credits %d\n", song.Str(), tour.Passed().c_str(), Save().GetCreditsBanked());
+            tour.Passed();
         }
         ++slot;
     }
@@ -152,13 +153,33 @@ TEST(Story, OpensAChallengeAndPlaysItAsOneSet) {
     EXPECT_EQ(Save().ChapterChallengeStars("three_towns"), 15);
     tour.Tap(0, kConfirm);
     tour.PassWords("challenge_screen");
-    std::printf("%s\n", tour.Passed().c_str());
     tour.Look("story_challenge_won");
     tour.Go(kCancel, "story_screen");
     tour.Choose("story_panel", "story_prizes", "prize_screen");
     tour.Look("story_prizes_won");
     tour.Tap(0, kConfirm);
     tour.Look("story_prize_closeup");
+}
+
+// The second start finds the band where it was; a save that is forgotten is gone for good.
+TEST(Story, KeepsBandsApartUntilTheyAreForgotten) {
+    Tour tour({.mWidescreen = false});
+    tour.BeginStory();
+    Save().AddCreditsEarned(31);
+    for (const char* screen : {"matchmaking_screen", "matchmaking_screen", "start_screen"})
+        tour.Go(kCancel, screen);
+    EXPECT_FALSE(TheStory->GetPerformer());
+    tour.Choose("start_panel", "story", "rovu_select_screen");
+    tour.Look("story_saves_one");
+    tour.Go(kPadNorth, "forget_band_screen");
+    tour.Look("story_forget");
+    tour.Go(kConfirm, "rovu_select_screen"); // not after all
+    EXPECT_TRUE(TheProfileMgr.GetProfile()->GetProgress(0));
+    tour.Go(kPadNorth, "forget_band_screen");
+    Script("{with forget_band_panel {next.lst set_selected forget_band}}");
+    tour.Go(kConfirm, "rovu_select_screen");
+    EXPECT_FALSE(TheProfileMgr.GetProfile()->GetProgress(0));
+    tour.Look("story_saves_none");
 }
 
 } // namespace
