@@ -116,6 +116,12 @@ const MethodFace* DOFace::FindMethod(uint16_t id) const {
     return mParent ? mParent->FindMethod(id) : nullptr;
 }
 
+const DataSetFace* DOFace::FindDataSet(uint8_t number) const {
+    const std::size_t inherited = CountDataSets() - mDataSets.size();
+    if (number > inherited) return number <= CountDataSets() ? &mDataSets[number - inherited - 1] : nullptr;
+    return mParent ? mParent->FindDataSet(number) : nullptr;
+}
+
 void DOFace::PutDataSets(const DuplicatedObject& object, const Station& station, Message& message) const {
     for (const DataSetFace& dataset : mDataSets) {
         const bool isThere = dataset.mIsFor(object, station);

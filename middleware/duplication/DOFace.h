@@ -92,7 +92,8 @@ struct DOFace {
     uint32_t mTraits = 0;
     std::vector<DataSetFace> mDataSets = {};
     std::vector<MethodFace> mMethods = {};
-    std::vector<std::pair<const DuplicationSpace*, uint8_t>> mSpaceRoles = {}; // some of DuplicationSpace::_Role
+    std::vector<std::pair<const DuplicationSpace*, uint8_t>> mSpaceRoles =
+        {}; // some of DuplicationSpace::_Role
 
     mutable uint32_t mClassID = 0; // from its declaration
 
@@ -102,6 +103,10 @@ struct DOFace {
 
     bool IsAKindOf(uint32_t classID) const;
     const MethodFace* FindMethod(uint16_t id) const; // its own or inherited
+
+    // Datasets are numbered from 1, those of the parent first. Null: there is none of that number.
+    const DataSetFace* FindDataSet(uint8_t number) const;
+    std::size_t CountDataSets() const { return mDataSets.size() + (mParent ? mParent->CountDataSets() : 0); }
 
     // ---- All datasets, as a new duplica gets them. Each may be left out.
 

@@ -386,22 +386,20 @@ bool DuplicatedObject::Update() {
 bool DuplicatedObject::UpdateDataSet(const void* dataset) {
     ScopedCS lock(Scheduler::GlobalSystemLock());
     if (IsADuplica()) return Refuse(kInvalidOnDuplica);
-    for (const DOFace* face = mFace; face; face = face->mParent) {
-        for (std::size_t i = 0; i < face->mDataSets.size(); i++) {
-            const DataSetFace& line = face->mDataSets[i];
-            if (line.mAddress(*this) != dataset) continue;
-            Stations stations = mDuplicationSet;
-            std::erase_if(stations, [&](const auto& entry) {
-                return !line.mIsFor(*this, static_cast<const Station&>(*entry.second));
-            });
-            if (line.mIsConstant || stations.empty()) return true;
-            Message update = CreateMessage(UpdateMsg{mHandle, uint8_t(i + 1)});
-            line.mPut(*this, update);
-            SendToSomeDuplicas(stations, update, EndPoint::kReliable);
-            return true;
-        }
-    }
-    return Refuse(SystemError::kInvalidParameter);
+    uint8_t number = 1;
+    const DataSetFace* line = mFace->FindDataSet(number);
+    while (line && line->mAddress(*this) != dataset) line = mFace->FindDataSet(++number);
+    if (!line) return Refuse(SystemError::kInvalidParameter);
+
+    Stations stations = mDuplicationSet;
+    std::erase_if(stations, [&](const auto& entry) {
+        return !line->mIsFor(*this, static_cast<const Station&>(*entry.second));
+    });
+    if (line->mIsConstant || stations.empty()) return true;
+    Message update = CreateMessage(UpdateMsg{mHandle, number});
+    line->mPut(*this, update);
+    SendToSomeDuplicas(stations, update, EndPoint::kReliable);
+    return true;
 }
 
 bool DuplicatedObject::Refresh() {
@@ -416,8 +414,7 @@ bool DuplicatedObject::Refresh() {
 
 void DuplicatedObject::UpdateDatasets(Message& update, DOHandle handle, uint8_t dataset) {
     DuplicatedObject* object = Find(handle);
-    const bool isKnown = object && dataset > 0 && dataset <= object->mFace->mDataSets.size();
-    if (!isKnown || object->IsADuplicationMaster()) return;
+    if (!object || !object->mFace->FindDataSet(dataset) || object->IsADuplicationMaster()) return;
     UpdateDataSetOperation operation({update.GetSourceStation()}, handle, dataset, update);
     object->ExecuteOperation(operation);
 }
@@ -431,7 +428,7 @@ void DuplicatedObject::ExecUpdateDataSet(const UpdateDataSetOperation& operation
     if (operation.mDataSet == 0)
         mFace->GetDataSets(this, operation.mUpdate);
     else
-        mFace->mDataSets[operation.mDataSet - 1u].mGet(this, operation.mUpdate);
+        mFace->FindDataSet(operation.mDataSet)->mGet(this, operation.mUpdate);
 }
 
 // ---- Methods

@@ -229,8 +229,8 @@ const char* ClassOf(DOHandle object) {
 
 const char* DataSetOf(const UpdateMsg& update) {
     const DOFace* face = DOFace::Find(update.mObject.GetDOClassID());
-    const bool isKnown = face && update.mDataSet > 0 && update.mDataSet <= face->mDataSets.size();
-    return isKnown ? face->mDataSets[update.mDataSet - 1u].mName : "Invalid dataset index";
+    const DataSetFace* dataset = face ? face->FindDataSet(update.mDataSet) : nullptr;
+    return dataset ? dataset->mName : "Invalid dataset index";
 }
 
 String Describe(const JoinRequestMsg& request) {

@@ -1,0 +1,152 @@
+// Objects of the program's own: who gets them, what they tell, and what can be asked of them.
+
+#include "middleware/duplication/DDLDeclarations.h"
+#include "middleware/duplication/DuplicationSpace.h"
+#include "middleware/duplication/MessageBundle.h"
+#include "tests/middleware/Member.h"
+
+using namespace Nimbrel;
+
+namespace {
+
+struct Place {
+    int32_t mRoom = 0;
+
+    static constexpr std::array kNames = {"m_iRoom"};
+};
+
+// Whoever looks into a room sees the lamps there.
+class Rooms : public DuplicationSpace {
+public:
+    Rooms() : DuplicationSpace(7) { NoCellRequired(); }
+    bool PSMatch(DuplicatedObject& publisher, DuplicatedObject& subscriber, bool judging) override;
+    bool UsesDefaultCells() const override { return true; }
+};
+Rooms gRooms;
+
+class InRoom : public RootDO {
+public:
+    static const DOFace kFace;
+    Place mPlace;
+};
+const DOFace InRoom::kFace = {
+    .mName = "InRoom", .mParent = &RootDO::kFace, .mDataSets = {DataSet<&InRoom::mPlace>("Place")}};
+
+struct Light {
+    uint32_t mWatts = 60;
+};
+
+class Lamp : public InRoom {
+public:
+    static const DOFace kFace;
+    uint32_t Dim(uint32_t watts) {
+        mLight.mWatts -= watts;
+        Update(mLight);
+        return mLight.mWatts;
+    }
+    Light mLight;
+};
+const DOFace Lamp::kFace = {.mName = "Lamp",
+                            .mParent = &InRoom::kFace,
+                            .mCreate = DOFace::New<Lamp>,
+                            .mTraits = DOFace::kUserObject,
+                            .mDataSets = {DataSet<&Lamp::mLight>("Light")},
+                            .mMethods = {Remote<&Lamp::Dim>("Dim", {.mOn = kOnMaster})},
+                            .mSpaceRoles = {{&gRooms, DuplicationSpace::kPublisher}}};
+
+class Eye : public InRoom {
+public:
+    static const DOFace kFace;
+};
+const DOFace Eye::kFace = {.mName = "Eye",
+                           .mParent = &InRoom::kFace,
+                           .mCreate = DOFace::New<Eye>,
+                           .mTraits = DOFace::kGlobal | DOFace::kUserObject,
+                           .mSpaceRoles = {{&gRooms, DuplicationSpace::kSubscriber}}};
+
+bool Rooms::PSMatch(DuplicatedObject& publisher, DuplicatedObject& subscriber, bool) {
+    return static_cast<InRoom&>(publisher).mPlace.mRoom == static_cast<InRoom&>(subscriber).mPlace.mRoom;
+}
+
+DDLDeclarations gClasses(false, 3, {{0, &InRoom::kFace}, {1, &Lamp::kFace}, {2, &Eye::kFace}});
+
+// Three stations, each with an eye on the room of its number.
+class Spaces : public testing::Test {
+protected:
+    Spaces() {
+        gClasses.Register();
+        for (int i = 0; i < 3; i++) mMembers[size_t(i)].emplace(mStations);
+        EXPECT_TRUE(mMembers[0]->Create());
+        for (int i = 1; i < 3; i++) EXPECT_TRUE(mMembers[size_t(i)]->Join(*mMembers[0]));
+        for (int i = 0; i < 3; i++) Put<Eye>(i, i + 1);
+        mStations.Run(1000);
+    }
+
+    template <class T> DOHandle Put(int station, int32_t room) {
+        return mMembers[size_t(station)]->At([&] {
+            T* object = DuplicatedObject::Create<T>();
+            object->mPlace.mRoom = room;
+            EXPECT_TRUE(object->Publish());
+            return object->GetHandle();
+        });
+    }
+    template <class Work> auto WithLamp(int station, DOHandle lamp, Work work) {
+        return mMembers[size_t(station)]->At([&] { return work(DuplicatedObject::Find<Lamp>(lamp)); });
+    }
+    // "13": the stations that have it.
+    std::string Where(DOHandle lamp) {
+        std::string where;
+        for (int i = 0; i < 3; i++)
+            if (WithLamp(i, lamp, [](Lamp* here) { return here && here->HoldsMainReference(); }))
+                where += std::to_string(i + 1);
+        return where;
+    }
+    void Move(DOHandle lamp, int32_t room) {
+        WithLamp(0, lamp, [&](Lamp* here) {
+            here->mPlace.mRoom = room;
+            here->Update(here->mPlace);
+        });
+        mStations.Run(2000);
+    }
+
+    Stations mStations;
+    std::optional<Member> mMembers[3];
+};
+
+TEST_F(Spaces, GiveObjectsToThoseWhomTheyConcern) {
+    const DOHandle lamp = Put<Lamp>(0, 2);
+    mStations.Run(2000);
+    EXPECT_EQ(Where(lamp), "12");
+    Move(lamp, 3);
+    EXPECT_EQ(Where(lamp), "13");
+    Move(lamp, 4); // where nobody looks
+    EXPECT_EQ(Where(lamp), "1");
+}
+
+TEST_F(Spaces, AMasterAnswersForItsObject) {
+    const DOHandle lamp = Put<Lamp>(0, 2);
+    mStations.Run(2000);
+    uint32_t watts = 0;
+    const auto call = mMembers[1]->At([] { return MakeRef<RMCContext>(); });
+    call->SetFlag(DOCallContext::kToMaster);
+    WithLamp(1, lamp, [&](Lamp* here) { here->Call<&Lamp::Dim>(*call, &watts, 20u); });
+    mStations.RunUntil([&] { return call->CallIsComplete(); }, 5000);
+    EXPECT_EQ(call->GetState(), CallContext::CallSuccess);
+    EXPECT_EQ(watts, 40u);
+    mStations.Run(500);
+    EXPECT_EQ(WithLamp(1, lamp, [](Lamp* here) { return here->mLight.mWatts; }), 40u);
+}
+
+TEST_F(Spaces, BundledUpdatesArriveInOrder) {
+    const DOHandle lamp = Put<Lamp>(0, 2);
+    mStations.Run(2000);
+    mMembers[0]->At([] { BundlingPolicy::GetInstance()->Enable(75); });
+    WithLamp(0, lamp, [](Lamp* here) {
+        for (int i = 0; i < 20; i++) here->Dim(1);
+    });
+    mStations.Run(500);
+    EXPECT_EQ(WithLamp(1, lamp, [](Lamp* here) { return here->mLight.mWatts; }), 40u);
+    mMembers[0]->At([] { BundlingPolicy::GetInstance()->Disable(); });
+}
+
+} // namespace
