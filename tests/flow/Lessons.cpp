@@ -49,7 +49,7 @@ private:
 // Hands that do whatever a challenge wants, frame by frame.
 class Hands : Keys {
 public:
-    explicit Hands(bool drums) : mDrums(drums) {}
+    explicit Hands(bool drums, bool lefty = false) : mDrums(drums), mLefty(lefty) {}
 
     void Frame() {
         ++mFrame;
@@ -88,10 +88,11 @@ private:
     void Hold(int lanes) {
         static constexpr JoypadButton kFrets[] = {kPadSouth, kPadEast, kPadNorth, kPadWest, kPadL1};
         static constexpr JoypadButton kPads[] = {kPadL1, kPadEast, kPadNorth, kPadWest, kPadSouth};
-        for (int lane = 0; lane < 5; ++lane) Set(mDrums ? kPads[lane] : kFrets[lane], lanes >> lane & 1);
+        for (int lane = 0; lane < 5; ++lane)
+            Set(!mDrums ? kFrets[lane] : kPads[mLefty && lane > 0 ? 5 - lane : lane], lanes >> lane & 1);
     }
 
-    const bool mDrums;
+    const bool mDrums, mLefty;
     int mFrame = 0;
     int mNext = 0;
     float mLast = 0, mHeldUntil = 0;
@@ -105,11 +106,12 @@ public:
         Frames(2);
     }
 
-    void Begin(int level, const std::function<void(RovuUser&)>& choose = {}) {
-        StartBand({{mInstrument, kDifficultyEasy, false, choose}});
+    void Begin(int level, bool lefty = false) {
+        StartBand({{mInstrument, kDifficultyEasy, false}});
         GotoScreen("lesson_screen");
         UntilScreen("lesson_screen");
         Frames(20);
+        if (lefty) Tap(0, kPadNorth);
         TakePicture("lessons_" + std::string(mInstrument));
         for (int i = 0; i < level; ++i) {
             Tap(0, kPadDown);
@@ -165,6 +167,19 @@ TEST_P(Lessons, ArePassedByPlaying) {
     pupil.Frames(300);
     EXPECT_FALSE(TheProfileMgr.GetProfile()->IsUnsaved());
     EXPECT_EQ(pupil.Screen(), "lesson_screen");
+}
+
+// The pads stay where they are; notes change sides.
+TEST(Lesson, SpeaksToLeftHandedDrummers) {
+    Pupil pupil("drum", {.mWidescreen = false});
+    pupil.Begin(0, true);
+    Hands hands(true, true);
+    pupil.Until("the red or the green one", [&] {
+        if (State() == "challenge") hands.Frame();
+        pupil.Look();
+        return Ask("get_lesson").GetObj()->Name() == std::string("lesson_foot_and_hand");
+    });
+    EXPECT_TRUE(UserAt(0).GetGameplayOptions()->GetLefty());
 }
 
 class Idling : public testing::TestWithParam<Level> {};
