@@ -45,6 +45,8 @@ class CollideableCylinder : public Collideable {
 public:
     CollideableCylinder() : Collideable(kCylinder) {}
 
+    void SetAxis(const Vector3& axis) { Normalize(axis, mAxis); }
+
     Vector3 GetLocalCenter() const override { return mCenter; }
     Vector3 GetLocalSupport(const Vector3& dir) const override;
     void SyncRecord(Record& record) override;

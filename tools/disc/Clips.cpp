@@ -6,6 +6,7 @@
 //           (turn head (every 1) (0 0 0 22) (0.5 0 0 0))        ; degrees about the bone's own axes
 //           (bend R-elbow (0 80))                               ; a knee or an elbow
 //           (reach R-ankle (0 6 1 3))                           ; a place in the figure's space
+//           (put R-goal (0 8 26 35))                            ; the same for what no limb carries
 //           (hold R-ankle (0 0 0 -15))                          ; degrees about the figure's axes
 //           (scale exo_belly (0 1.2 1.2 1))                     ; along the bone's own axes
 //           (facing (0 0 0 0) (8.5 0 42 0))                     ; where the figure went: x, y, heading
@@ -145,6 +146,7 @@ public:
 
     void Pose(const std::vector<Curve>& curves, float beat) {
         for (Bone& bone : mBones) bone.local = bone.rest;
+        ForEach(curves, "put", [&](int bone, const Curve& curve) { Put(bone, curve.VectorAt(beat)); });
         ForEach(curves, "move", [&](int bone, const Curve& curve) { Move(bone, curve.VectorAt(beat)); });
         ForEach(curves, "turn", [&](int bone, const Curve& curve) { Turn(bone, curve.VectorAt(beat)); });
         ForEach(curves, "bend", [&](int bone, const Curve& curve) {
@@ -191,6 +193,13 @@ private:
             bone.world = bone.local;
             if (bone.parent >= 0) Multiply(bone.local, mBones[std::size_t(bone.parent)].world, bone.world);
         }
+    }
+
+    // What it hangs on is at rest.
+    void Put(int index, const Vector3& place) {
+        Bone& bone = mBones[std::size_t(index)];
+        bone.local.v = place;
+        if (bone.parent >= 0) Multiply(mBones[std::size_t(bone.parent)].restWorld, place, bone.local.v);
     }
 
     void Move(int index, Vector3 way) {
@@ -367,7 +376,7 @@ private:
     }
 
     const char* ReadCurves(const Poser& poser) {
-        constexpr const char* kWords[] = {"move", "turn", "bend", "reach", "hold", "scale", "facing"};
+        constexpr const char* kWords[] = {"put", "move", "turn", "bend", "reach", "hold", "scale", "facing"};
         for (int i = 3; i < mCommand.Size(); ++i) {
             const DataArray* const text = mCommand.Type(i) == kDataArray ? mCommand.Array(i) : nullptr;
             if (!text) return "a clip is made of (word ...)";

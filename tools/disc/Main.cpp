@@ -3,6 +3,7 @@
 #include "tools/disc/Disc.h"
 
 #include "char/Char.h"
+#include "core/Collision.h"
 #include "core/Config.h"
 #include "core/DataFile.h"
 #include "core/DataFunc.h"
@@ -105,6 +106,7 @@ void StartObjects() {
     TheLocale.Init(); // a text that nobody wrote is a slip
     TrigTableInit();
     ObjectDir::Init();
+    CollisionInit();
     static Rnd renderer; // draws nothing
     renderer.PreInit();
     UIManager::RegisterClasses();

@@ -25,8 +25,11 @@
 // make a line. A vertex belongs to the bone whose stretch it is nearest to, and within half the blend of a
 // joint to both. {hang head} hangs it, or anything else, on one bone alone. {other_side} makes the left one
 // of a mesh whose name begins with R-: its reflection, on the bones of that side.
+//
+// {axis 0 -0.4 0.9} turns a CollideableCylinder: a drum's shape lies as its head does.
 #include "tools/disc/Disc.h"
 
+#include "core/Collision.h"
 #include "core/DataFunc.h"
 #include "core/DataUtl.h"
 #include "core/Dir.h"
@@ -235,6 +238,13 @@ DataNode OnHang(DataArray* command) {
     return 0;
 }
 
+DataNode OnAxis(DataArray* command) {
+    const Vector3 axis = ReadPoint(*command, 1);
+    if (axis == Vector3()) return Fault(command, "an axis has a direction");
+    if (auto* const drum = CommandTarget<CollideableCylinder>(command)) drum->SetAxis(axis);
+    return 0;
+}
+
 const char* Fit(RndMeshDeform& deform, const std::string& meshName, const std::vector<std::string>& names,
                 float blend) {
     RndMesh* const mesh = deform.Dir()->Find<RndMesh>(meshName.c_str(), false);
@@ -336,6 +346,7 @@ void AddSkeletons() {
         {"skin", OnSkin},
         {"fit", OnFit},
         {"hang", OnHang},
+        {"axis", OnAxis},
         {"other_side", OnOtherSide},
     });
 }
