@@ -301,8 +301,13 @@ int Game::GetCrowdExcitement() const {
 
 // ---- Results
 
+// Those of players at other machines come from there.
 void Game::FinishStats() {
-    for (Player* player : mPlayers) player->FinalizeStats();
+    for (Player* player : mPlayers) {
+        if (player->IsNet()) continue;
+        player->FinalizeStats();
+        player->SendRemoteStats(player->GetUser());
+    }
     for (const auto& band : mBands) band->MainPerformer()->FinalizeStats();
 }
 

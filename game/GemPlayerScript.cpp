@@ -82,7 +82,10 @@ const Messages<GemPlayer> GemPlayer::kMessages = {
     {"remote_blow_coda", [](GemPlayer& p, Args) { p.mBand->LocalBlowCoda(&p); }},
     {"remote_solo_start", &GemPlayer::LocalSoloStart},
     {"remote_solo_hit", [](GemPlayer& p, Args args) { p.Hud().SoloHit(args.Int(0)); }},
-    {"remote_solo_end", &GemPlayer::LocalSoloEnd},
+    {"remote_solo_end",
+     [](GemPlayer& p, Args args) {
+         p.LocalSoloEnd(std::clamp(args.Int(0), 0, 100), std::clamp(args.Int(1), 0, p.GetNumNotes()));
+     }},
     {"remote_finale_hit", &GemPlayer::LocalFinaleSwing},
 };
 const Properties<GemPlayer> GemPlayer::kProperties;
@@ -164,7 +167,7 @@ void GemPlayer::OnRemotePenalize(int streak, int score, float crowd) {
 void GemPlayer::TakeRemoteResult(int streak, int score, float crowd) {
     SetRemoteStreak(streak);
     UpdateScore(score);
-    RemoteUpdateCrowd(crowd);
+    RemoteUpdateCrowd(std::clamp(crowd, -1.0f, 1.0f));
 }
 
 void GemPlayer::OnRemoteCodaHit(int points, int lane) {
@@ -181,8 +184,8 @@ void GemPlayer::OnRemoteFillHit(int lane, int fillHits, bool inCoda) {
 }
 
 void GemPlayer::OnRemoteWhammy(float value) {
-    mWhammy = value;
-    mMatcher->SetPitchBend(GetTrackNum(), value, true);
+    mWhammy = std::clamp(value, -1.0f, 1.0f);
+    mMatcher->SetPitchBend(GetTrackNum(), mWhammy, true);
 }
 
 void GemPlayer::OnRefreshTrackButtons() {

@@ -74,7 +74,8 @@ const Messages<Performer> Performer::kMessages = {
 
     // From the machine of the performer's user
     {"remote_update_score", &Performer::UpdateScore},
-    {"remote_update_crowd", &Performer::RemoteUpdateCrowd},
+    {"remote_update_crowd",
+     [](Performer& p, Args args) { p.RemoteUpdateCrowd(std::clamp(args.Float(0), -1.0f, 1.0f)); }},
     {"remote_streak", &Performer::SetRemoteStreak},
     {"remote_finished_song", &Performer::RemoteFinishedSong},
 };
@@ -203,11 +204,13 @@ void Performer::SetLost() { mLost = mGameOverReported = true; }
 // ---- What other machines tell
 
 void Performer::UpdateScore(int score) {
-    if (IsNet()) mScore = score;
+    constexpr int kMostPoints = 100'000'000;
+    if (IsNet()) mScore = std::clamp(score, 0, kMostPoints);
 }
 
 void Performer::SetRemoteStreak(int streak) {
-    if (IsNet()) SetStreak(streak);
+    constexpr int kLongestStreak = 100'000; // no song has as many notes
+    if (IsNet()) SetStreak(std::clamp(streak, 0, kLongestStreak));
 }
 
 void Performer::RemoteFinishedSong(int score) {

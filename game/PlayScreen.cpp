@@ -8,6 +8,7 @@
 #include "game/Game.h"
 #include "game/GameConfig.h"
 #include "game/GameMode.h"
+#include "game/RovuPerformer.h"
 #include "game/RovuUserMgr.h"
 
 #include <algorithm>
@@ -111,6 +112,13 @@ void PlayScreen::OnGameEnded(int result) {
     static const char* const kMessages[] = {
         nullptr, "game_lost", "game_won", "first_rovu_won", "second_rovu_won", "game_tied", "finale_won",
     };
+    if (mState != kGameOver) { // it has ended at another machine
+        mGame->FinishStats();
+        if (result == kGameLost) {
+            for (Player* player : mGame->GetActivePlayers()) player->SetLost();
+            mGame->GetMainPerformer()->SetLost();
+        }
+    }
     mState = kGameOver;
     if (result == kGameLost) mGame->GetAudio()->SetPaused(true); // nobody wants to hear the rest
     for (Player* player : mGame->GetActivePlayers()) player->Handle(Message("on_game_over"), false);

@@ -300,7 +300,7 @@ void Player::SetEnergyAutomatically(float energy) {
 }
 
 void Player::SetEnergyFromNet(float energy, bool deploying) {
-    SetEnergyAutomatically(energy);
+    SetEnergyAutomatically(std::clamp(energy, 0.0f, 1.0f));
     if (mDeploying && !deploying) StopDeployingRovuEnergy(false);
 }
 
@@ -350,7 +350,7 @@ int Player::LocalDeployRovuEnergy() {
 
 void Player::RemoteDeploy(int saved) {
     mBand->DeployRovuEnergy(mUser);
-    PerformDeployRovuEnergy(saved);
+    PerformDeployRovuEnergy(std::clamp<int>(saved, 0, RovuUserMgr::kNumSlots));
 }
 
 // Energy that saved somebody is spent at once.
@@ -412,7 +412,7 @@ void Player::UnisonMiss(int phrase, bool unison) {
 void Player::RemoteUnison(Args args, void (CommonPhraseCapturer::*operation)(Player*, int, int)) {
     const int phrase = args.Int(0), track = args.Int(1);
     const int phrases = static_cast<int>(TheSongDB->GetSpotlightPhraseInfo().size());
-    if (phrase < 0 || phrase >= phrases || track < 0 || track >= TheSongDB->GetNumTracks()) return;
+    if (phrase < 0 || phrase >= phrases || track != mTrack) return;
     (mBand->GetCapturer().*operation)(this, phrase, track);
 }
 

@@ -36,7 +36,7 @@ void PlayerGameplayMsg::Dispatch() {
     auto* delegator = ObjectDir::sMainDir->Find<Yrn::Object>("net_gameplay_delegator", false);
     if (!user || !user->GetPlayer() || !delegator) return;
     const DataArrayPtr message(new DataArray(7));
-    message->Node(1) = DataNode("incoming_msg");
+    message->Node(1) = DataNode(Symbol("incoming_msg"));
     message->Node(2) = DataNode(mOpcode);
     message->Node(3) = DataNode(static_cast<Yrn::Object*>(user));
     message->Node(4) = DataNode(mA);

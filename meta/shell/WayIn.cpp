@@ -11,11 +11,14 @@
 #include "net/screens/MatchmakingScreen.h"
 #include "net/screens/MultiFocusScreen.h"
 #include "net/screens/PartChoices.h"
+#include "net/screens/SessionFindingPanel.h"
+#include "net/screens/SigninScreen.h"
 
 template <class... Classes> static void RegisterAll() { (Yrn::Object::Register<Classes>(), ...); }
 
 void RegisterWayIn() {
-    RegisterAll<GamePanel, KeyNames, MatchmakingScreen, MenuMusicPanel, MultiFocusScreen, PartChoices, QuickPlayPanel,
-                SessionPanel, SongSyncPanel, SyncGameStartPanel>();
+    RegisterAll<GamePanel, KeyNames, MatchmakingScreen, MenuMusicPanel, MultiFocusScreen, PartChoices,
+                QuickPlayPanel, SessionFindingPanel, SessionPanel, SigninScreen, SongSyncPanel,
+                SyncGameStartPanel>();
     MetaPanel::Init();
 }

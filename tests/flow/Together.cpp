@@ -1,0 +1,154 @@
+// Two whole games and the lobby's server, each a process of its own and at an address of the loopback
+// network.
+
+#include "core/DataFile.h"
+#include "core/DataUtl.h"
+#include "core/MakeString.h"
+#include "game/Game.h"
+#include "game/Player.h"
+#include "game/RovuPerformer.h"
+#include "game/RovuUserMgr.h"
+#include "net/NetSession.h"
+#include "net/SessionMgr.h"
+#include "online/Server.h"
+#include "platform/PadSources.h"
+#include "tests/TempFolder.h"
+#include "tests/flow/Session.h"
+
+#include <gtest/gtest.h>
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <cstdlib>
+#include <ctime>
+
+namespace {
+
+DataNode Script(const char* text) {
+    const DataArrayPtr script(DataReadString(text, ScriptTrust::kDisc));
+    return DataNode(*script->Node(0).Evaluate());
+}
+
+const int kNetwork = getpid(); // so that several such tests may run at a time
+
+std::string AddressOf(int station) {
+    return MakeString("127.%d.%d.%d", kNetwork >> 8 & 127, kNetwork & 255, station);
+}
+
+// The lobby's server, while it lives.
+class Lobby {
+public:
+    Lobby() {
+        int output[2];
+        EXPECT_EQ(pipe(output), 0);
+        mProcess = fork();
+        if (mProcess == 0) {
+            dup2(output[1], STDOUT_FILENO);
+            setenv("FALWEN_ADDRESS", AddressOf(1).c_str(), 1);
+            execl(FALWEN_BINARY_DIR "/falwen_server", "falwen_server", "-data", mData.c_str(), "-config",
+                  FALWEN_SOURCE_DIR "/data/config/net.dta", nullptr);
+            _exit(127);
+        }
+        close(output[1]);
+        char line; // once it speaks, it is open
+        EXPECT_EQ(read(output[0], &line, 1), 1);
+        setenv("FALWEN_SERVER", AddressOf(1).c_str(), 1);
+    }
+    ~Lobby() {
+        kill(mProcess, SIGTERM);
+        waitpid(mProcess, nullptr, 0);
+    }
+
+private:
+    TempFolder mFolder;
+    const std::string mData = mFolder.Path() / "lobby.db";
+    pid_t mProcess;
+};
+
+// What one machine makes of the game, for the other to compare.
+struct Account {
+    double mSongBegan; // on the machines' common clock, in seconds
+    int mScores[2];    // of the one who leads, and of the other
+    int mBandScore;
+};
+
+double Now() {
+    timespec now;
+    clock_gettime(CLOCK_REALTIME, &now);
+    return static_cast<double>(now.tv_sec) + now.tv_nsec / 1e9;
+}
+
+// Signs in, takes an instrument and finds the other: whoever looks first can be found.
+void Meet(Session& game, bool first) {
+    Script(first ? "{server set_new_username Robin}" : "{server set_new_username Alex}");
+    game.Until("the sign-in", [] { return TheServer.IsConnected(); });
+    Script("{profile_mgr set_username {server get_username}}");
+    PadsSetKind(0, first ? PadKind::Guitar : PadKind::Drums);
+    Script("{gamemode set_mode qp_online}");
+    game.GotoScreen("matchmaking_screen");
+    game.UntilScreen("matchmaking_screen");
+    game.Tap(0, kPadSouth);
+    game.Until("the session", [] { return TheNetSession->GetState() == NetSession::kInSession; });
+    game.Frames(first ? 1 : 60);
+    Script("{matchmaker find_players FALSE FALSE}");
+    game.Until("the other", [] { return TheNetSession->NumUsers() == 2; });
+    game.Frames(60);
+}
+
+Account PlayTogether(bool first) {
+    Session game({.mAddress = AddressOf(first ? 2 : 3)});
+    Meet(game, first);
+    const bool leads = IsLeaderLocal();
+    if (leads) game.Tap(0, kPadSouth);
+    game.UntilScreen("song_select_screen");
+    if (leads) {
+        Script("{with song_select_panel {song.lst set_selected_simulate_scroll gaslight}}");
+        game.Tap(0, kPadSouth);
+    }
+    game.UntilScreen("part_screen");
+    TheRovuUserMgr->GetRovuUsers()[0]->SetAutoplay(true);
+    for (int step = 0; step < 3; ++step) { // the part, how hard, and how
+        game.Frames(30);
+        game.Tap(0, kPadSouth);
+    }
+    game.Until("everybody's choice", [] { return Script("{part_screen all_ready}").Int() != 0; });
+    game.Frames(30);
+    if (leads) game.Tap(0, kPadSouth);
+    game.UntilScreen("play_screen");
+    game.UntilSongMs(1);
+    Account account = {Now() - TheGame->GetSongMs() / 1000, {}, 0};
+    game.UntilScreen("results_screen");
+    game.Frames(60);
+    const RovuUser* const leader = TheSessionMgr->GetLeaderUser();
+    for (const Player* player : TheGame->GetActivePlayers())
+        account.mScores[player->GetUser() != leader] = player->GetScore();
+    account.mBandScore = TheGame->GetMainPerformer()->GetScore();
+    return account;
+}
+
+} // namespace
+
+TEST(Together, TwoPlayAsOneBand) {
+    const Lobby lobby;
+    int report[2];
+    ASSERT_EQ(pipe(report), 0);
+    const pid_t other = fork();
+    const Account here = PlayTogether(other != 0);
+    if (other == 0)
+        _exit(write(report[1], &here, sizeof(here)) != sizeof(here) || testing::Test::HasFailure());
+    close(report[1]);
+    Account there = {};
+    EXPECT_EQ(read(report[0], &there, sizeof(there)), ssize_t(sizeof(there)));
+    int status = 0;
+    waitpid(other, &status, 0);
+    EXPECT_EQ(status, 0);
+
+    EXPECT_NEAR(here.mSongBegan, there.mSongBegan, 0.05);
+    for (const int player : {0, 1}) {
+        EXPECT_GT(here.mScores[player], 10000);
+        EXPECT_EQ(here.mScores[player], there.mScores[player]);
+    }
+    EXPECT_EQ(here.mBandScore, there.mBandScore);
+}
