@@ -303,7 +303,7 @@ Symbol HeaderSortNode::SelectChildren(const std::vector<SongSortNode*>& taken) {
 
 void HeaderSortNode::Text(const UIListLabel& slot, UILabel& label) const {
     if (slot.Matches("group")) return label.SetDisplayText(GetText().c_str(), true);
-    if (slot.Matches("song_count"))
+    if (slot.Matches("song_count") && GetSongCount() > 0)
         return label.SetTokenFmt(GetSongCount() == 1 ? "song_select_song" : "song_select_songs",
                                  GetSongCount());
     SortNode::Text(slot, label);

@@ -161,6 +161,25 @@ TEST(Story, OpensAChallengeAndPlaysItAsOneSet) {
     tour.Look("story_prize_closeup");
 }
 
+TEST(Story, GoesBackToATownForAnyOfItsSongs) {
+    Tour tour;
+    tour.BeginStory();
+    Save().UnlockChapter(*TheStory->FindChapter("three_towns"));
+    tour.Choose("story_panel", "story_towns", "towns_screen");
+    tour.Look("story_towns");
+    tour.Choose("towns_panel", "brackwane", "town_songs_screen");
+    tour.Look("story_town_brackwane");
+    tour.Tap(0, kConfirm);
+    tour.PlaySet(1);
+    EXPECT_TRUE(Save().IsChapterSongPlayed(*TheStory->FindChapter("first_light"), "gaslight"));
+    tour.Tap(0, kConfirm);
+    tour.PassWords("chapter_song_screen");
+    for (const char* screen : {"chapter_screen", "story_screen"}) tour.Go(kCancel, screen);
+    tour.Choose("story_panel", "story_towns", "towns_screen");
+    tour.Choose("towns_panel", "ellisport", "town_songs_screen");
+    tour.Look("story_town_ellisport");
+}
+
 // The second start finds the band where it was; a save that is forgotten is gone for good.
 TEST(Story, KeepsBandsApartUntilTheyAreForgotten) {
     Tour tour({.mWidescreen = false});
