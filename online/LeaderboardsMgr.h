@@ -40,7 +40,7 @@ public:
 
     void Enumerate();
     bool EnumComplete();
-    void CancelEnumerate(); // the next EnumComplete would begin again
+    void CancelEnumerate(); // until the next Enumerate
     void Destroy();
     void RotateFilter();
 

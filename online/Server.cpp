@@ -115,6 +115,8 @@ void Server::ReadSettings() {
 
 void Server::Terminate() {
     if (IsConnected()) LogoutImpl(false);
+    // Nobody who quits waits for a server that may be silent: such a login ends with the program.
+    if (mStep == kLoggingIn) (void)mLobby.release();
     mStep = kOffline;
     mLobby.reset();
     SetName(nullptr, nullptr);

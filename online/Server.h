@@ -47,9 +47,8 @@ public:
     void Logout();
     bool IsConnected() const { return mStep == kConnected; }
     bool IsLoggingIn() const { return mStep == kLookingUp || mStep == kLoggingIn; }
-    int GetLoginError() const {
-        return mLoginError;
-    }                                    // of the last login: the low half of its result; 0 for none
+    // Of the last login: the low half of its result; 0 for none.
+    int GetLoginError() const { return mLoginError; }
     unsigned GetPlayerID(int pad) const; // the lobby's, for all who play here; 0 for nobody
 
     // ---- The player's name. Its listeners hear "naming_result_msg".
@@ -57,9 +56,7 @@ public:
     bool HasName() const;                                          // a saved one, or a new one
     void SetNewUsername(const char* name) { mNewUsername = name; } // for the next login
     void RenameUser(const char* name);
-    bool ReturnedNamingError() {
-        return std::exchange(mNamingError, false);
-    } // once for each name that was refused
+    bool ReturnedNamingError() { return std::exchange(mNamingError, false); } // once for each refusal
 
     // ---- The lobby's services. Null while nobody is signed in.
 

@@ -22,7 +22,9 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <cstdlib>
+#include <optional>
 #include <unistd.h>
 
 namespace {
@@ -278,6 +280,17 @@ TEST(Online, AScoreWaitsForAServerThatIsGone) {
     session.Until("the sign-in", [] { return Vessary.State() == VessaryGateway::kLoggedIn; });
     session.Frames(60);
     ExpectOnTheBoard(session, "Robin");
+}
+
+TEST(Online, QuittingDoesNotWaitForASilentServer) {
+    Lobby::Name();
+    std::optional<Session> session(std::in_place, Session::Machine{.mAddress = "127.0.77.1"}); // in real time
+    Script("{profile_mgr set_username Robin}");
+    session->Until("an attempt", [] { return TheServer.IsLoggingIn(); });
+    session->Frames(30);
+    const auto start = std::chrono::steady_clock::now();
+    session.reset();
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(3));
 }
 
 TEST(Online, FriendsFindEachOtherByCodeAndInviteEachOther) {
