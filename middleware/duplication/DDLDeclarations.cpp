@@ -40,8 +40,18 @@ void AssignMethodIDs(const DOFace* face) {
 
 // ---- DDLDeclarations
 
+// The list is made before any set, and outlives them all.
+DDLDeclarations::DDLDeclarations(bool isCore, uint32_t size, std::vector<Class> classes)
+    : mIsCore(isCore), mSize(size), mClasses(std::move(classes)) {
+    Sets();
+}
+
+DDLDeclarations::~DDLDeclarations() { std::erase(Sets(), this); }
+
 void DDLDeclarations::Register() {
-    if (std::ranges::find(Sets(), this) == Sets().end()) Sets().push_back(this);
+    if (gDeclared.mUsers > 0) return; // they are loaded
+    std::erase(Sets(), this);
+    Sets().push_back(this);
 }
 
 void DDLDeclarations::LoadAll() {

@@ -16,10 +16,12 @@ public:
     };
 
     // Takes `size` numbers, whether there are classes for them or not.
-    DDLDeclarations(bool isCore, uint32_t size, std::vector<Class> classes)
-        : mIsCore(isCore), mSize(size), mClasses(std::move(classes)) {}
+    DDLDeclarations(bool isCore, uint32_t size, std::vector<Class> classes);
+    ~DDLDeclarations();
+    DDLDeclarations(const DDLDeclarations&) = delete;
+    DDLDeclarations& operator=(const DDLDeclarations&) = delete;
 
-    void Register(); // the latest is loaded first; once is enough
+    void Register(); // the latest is loaded first; before each facade, which adds the middleware's own
 
     // Each facade loads them, and unloads them at its end; the first and the last do it.
     static void LoadAll();

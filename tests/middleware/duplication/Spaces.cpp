@@ -68,13 +68,11 @@ bool Rooms::PSMatch(DuplicatedObject& publisher, DuplicatedObject& subscriber, b
     return static_cast<InRoom&>(publisher).mPlace.mRoom == static_cast<InRoom&>(subscriber).mPlace.mRoom;
 }
 
-DDLDeclarations gClasses(false, 3, {{0, &InRoom::kFace}, {1, &Lamp::kFace}, {2, &Eye::kFace}});
-
 // Three stations, each with an eye on the room of its number.
 class Spaces : public testing::Test {
 protected:
     Spaces() {
-        gClasses.Register();
+        mClasses.Register();
         for (int i = 0; i < 3; i++) mMembers[size_t(i)].emplace(mStations);
         EXPECT_TRUE(mMembers[0]->Create());
         for (int i = 1; i < 3; i++) EXPECT_TRUE(mMembers[size_t(i)]->Join(*mMembers[0]));
@@ -109,6 +107,7 @@ protected:
         mStations.Run(2000);
     }
 
+    DDLDeclarations mClasses{false, 3, {{0, &InRoom::kFace}, {1, &Lamp::kFace}, {2, &Eye::kFace}}};
     Stations mStations;
     std::optional<Member> mMembers[3];
 };
