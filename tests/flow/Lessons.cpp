@@ -290,6 +290,16 @@ TEST(Lesson, WaitsForALostControllerAndGoesOn) {
     }
 }
 
+TEST(Lesson, BeginsAgainWithItsTimelinesReadAnew) {
+    Pupil pupil("guitar");
+    pupil.Begin(1);
+    pupil.Until("the explanation", [] { return State() == "script"; });
+    Script("{guitar_lessons reload_level}");
+    EXPECT_EQ(State(), "enter");
+    pupil.Until("the explanation", [] { return State() == "script"; });
+    pupil.Until("the try", [] { return State() == "challenge"; });
+}
+
 TEST(Lesson, GoesOnWithoutAVoice) {
     Pupil pupil("drum");
     SystemConfig("sound", "tutorial", "streaming_vo")->FindArray("events")->Resize(1);
