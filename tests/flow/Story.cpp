@@ -58,14 +58,18 @@ public:
     }
     std::string Passed() { return std::exchange(mPassed, {}); }
 
-    // The computer plays for somebody who takes every first choice.
-    void PlaySet(int numSongs) {
+    // Every first choice
+    void TakePart() {
         UntilScreen("part_screen");
         for (int step = 0; step < 6 && Screen() == "part_screen"; ++step) {
             Frames(15);
             Tap(0, kConfirm);
             Frames(15);
         }
+        UntilScreen("play_screen");
+    }
+    // The computer plays.
+    void PlaySet(int numSongs) {
         for (int song = 0; song < numSongs; ++song) {
             UntilScreen("play_screen");
             UserAt(0).SetAutoplay(true);
@@ -118,6 +122,7 @@ TEST(Story, LeadsANewBandToTheCredits) {
                    song.Str() + "}}");
             tour.Look(std::string("story_songs_") + song.Str());
             tour.Tap(0, kConfirm);
+            tour.TakePart();
             tour.PlaySet(1);
             tour.Look(std::string("story_set_") + song.Str());
             EXPECT_TRUE(Save().IsChapterSongPlayed(*chapter, song));
@@ -135,7 +140,7 @@ TEST(Story, LeadsANewBandToTheCredits) {
     tour.Look("story_album_complete");
 }
 
-// Lamplight opens it; lost halfway it begins again with its first song, and won it brings its own result.
+// Lamplight opens it, and whoever starts over starts with its first song.
 TEST(Story, OpensAChallengeAndPlaysItAsOneSet) {
     Tour tour;
     tour.BeginStory();
@@ -147,6 +152,11 @@ TEST(Story, OpensAChallengeAndPlaysItAsOneSet) {
     tour.Look("story_challenge");
     const StoryChapter& challenge = *TheStory->FindChapter("three_towns");
     EXPECT_FALSE(Save().IsChapterLocked(challenge));
+    tour.Tap(0, kConfirm);
+    tour.TakePart();
+    tour.UntilSongMs(500);
+    tour.Go(kPadStart, "pause_screen");
+    Script("{with pause_panel {next.lst set_selected restart_challenge}}");
     tour.Tap(0, kConfirm);
     tour.PlaySet(challenge.NumSongs());
     tour.Look("story_challenge_set");
@@ -170,6 +180,7 @@ TEST(Story, GoesBackToATownForAnyOfItsSongs) {
     tour.Choose("towns_panel", "brackwane", "town_songs_screen");
     tour.Look("story_town_brackwane");
     tour.Tap(0, kConfirm);
+    tour.TakePart();
     tour.PlaySet(1);
     EXPECT_TRUE(Save().IsChapterSongPlayed(*TheStory->FindChapter("first_light"), "gaslight"));
     tour.Tap(0, kConfirm);
