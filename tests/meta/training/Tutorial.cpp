@@ -137,4 +137,38 @@ TEST_F(Tutorial, ATimelineCanBeReadAgain) {
     EXPECT_EQ(Poll(0.1), "end_enter update begin_enter reloaded end_enter intro timeline fresh ");
 }
 
+// Each arrow has a companion among its target's neighbours, with the lowest number that is free.
+TEST_F(Tutorial, ArrowsKeepTheirPlacesAndGoWithTheirTargets) {
+    auto* const street = Make<RndDir>("street");
+    RndMesh* lamps[4];
+    for (int i = 0; i < 4; ++i) {
+        lamps[i] = new RndMesh;
+        lamps[i]->SetName(("lamp" + std::to_string(i)).c_str(), street);
+    }
+    const auto companions = [street] {
+        std::string found;
+        for (const char* name : {"callback0", "callback1", "callback2", "callback3"})
+            found += street->Find<RndDrawCallback>(name, false) ? '1' : '0';
+        return found;
+    };
+    TutorialArrows arrows;
+    for (int i = 0; i < 3; ++i) arrows.PointArrow(nullptr, kArrowAbove, lamps[i], 0.1f);
+    EXPECT_EQ(companions(), "1110");
+    arrows.RemoveArrow(lamps[1]);
+    arrows.RemoveArrow(lamps[3]); // has none
+    arrows.Draw();
+    arrows.Draw();
+    EXPECT_EQ(companions(), "1010");
+    arrows.PointArrow(nullptr, kArrowAbove, lamps[3], 0.1f);
+    EXPECT_EQ(companions(), "1110");
+
+    delete lamps[0];
+    arrows.Draw();
+    EXPECT_EQ(companions(), "0110");
+    delete street;
+    arrows.Draw();
+    arrows.PointGemArrow(nullptr, kArrowAbove, 7, 9, 0.1f); // at a note that nobody has
+    arrows.Draw();
+}
+
 } // namespace
