@@ -10,12 +10,14 @@
 #include "middleware/runtime/RC4Encryption.h"
 #include "net/Net.h"
 #include "net/link/MiddlewareLink.h"
+#include "net/link/NetworkEmulator.h"
 #include "net/link/SQSession.h"
 #include "net/link/SQSessionSearcher.h"
 
 #include <memory>
 
 static std::unique_ptr<MiddlewareLink> sLink;
+static std::unique_ptr<NetworkEmulator> sEmulator;
 
 // The middleware has a heap of its own, and what doesn't fit there comes from the current one. Which that is
 // must not change in between.
@@ -51,6 +53,7 @@ void LinkInit() {
     sLink = std::make_unique<MiddlewareLink>();
     TheNet.Init([]() -> std::unique_ptr<NetSession> { return std::make_unique<SQSession>(*sLink); },
                 []() -> std::unique_ptr<SessionSearcher> { return std::make_unique<SQSessionSearcher>(); });
+    sEmulator = std::make_unique<NetworkEmulator>();
     DataRegisterFunc("set_bandwidth_logging", [](DataArray* call) {
         if (sLink) sLink->LogBandwidth(call->Int(1) != 0);
         return DataNode(0);
@@ -58,6 +61,7 @@ void LinkInit() {
 }
 
 void LinkTerminate() {
+    sEmulator.reset();
     TheNet.Terminate();
     sLink.reset();
 }

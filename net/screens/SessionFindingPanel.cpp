@@ -30,11 +30,19 @@ const Properties<SessionFindingPanel> SessionFindingPanel::kProperties;
 
 static constexpr const char* kUserAdded = "add_local_user_result_msg";
 
+// Whoever holds an instrument, when nobody has said who is to go.
+static LocalRovuUser* FindPlayer() {
+    std::vector<LocalRovuUser*> users;
+    TheRovuUserMgr->GetLocalNonParticipantsWithAnyController(users);
+    return users.empty() ? nullptr : users.front();
+}
+
 void SessionFindingPanel::Enter() {
     UIPanel::Enter();
     TheSessionMgr->AddSink(this, kUserAdded);
     TheNetSession->AddSink(this, JoinResultMsg::Type());
     TheNetSession->AddSink(this, ProcessedJoinRequestMsg::Type());
+    if (!mJoiningUser) SetJoiningUser(FindPlayer());
     Tell("check_disconnect");
     TheNetSession->IsDisabled() ? StartBuildingSession() : StartSearching();
 }

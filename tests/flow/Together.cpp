@@ -152,3 +152,19 @@ TEST(Together, TwoPlayAsOneBand) {
     }
     EXPECT_EQ(here.mBandScore, there.mBandScore);
 }
+
+TEST(Together, AnInvitationThatLeadsNowhereSaysSo) {
+    Session game;
+    PadsSetKind(0, PadKind::Guitar);
+    game.Frames(2);
+    Script("{gamemode set_mode qp_online}");
+    game.GotoScreen("finding_screen");
+    game.UntilScreen("finding_screen");
+    game.Frames(60);
+    game.TakePicture("finding");
+    EXPECT_STREQ(Script("{with finding_panel {note.lbl get text_token}}").Str(),
+                 "finding_presence_cannot_connect");
+    EXPECT_TRUE(TheNetSession->IsDisabled());
+    game.Tap(0, kPadEast);
+    game.Until("the way back", [&] { return game.Screen() != "finding_screen"; });
+}
