@@ -119,12 +119,17 @@ Account PlayTogether(bool first) {
     game.UntilScreen("play_screen");
     game.UntilSongMs(1);
     Account account = {Now() - TheGame->GetSongMs() / 1000, {}, 0};
+    const std::string name = first ? "together_robin" : "together_alex";
+    game.UntilSongMs(20000);
+    game.TakePicture(name);
     game.UntilScreen("results_screen");
     game.Frames(60);
     const RovuUser* const leader = TheSessionMgr->GetLeaderUser();
     for (const Player* player : TheGame->GetActivePlayers())
         account.mScores[player->GetUser() != leader] = player->GetScore();
     account.mBandScore = TheGame->GetMainPerformer()->GetScore();
+    game.Frames(60);
+    game.TakePicture(name + "_results");
     return account;
 }
 
