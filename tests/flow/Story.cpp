@@ -58,10 +58,12 @@ public:
     }
     std::string Passed() { return std::exchange(mPassed, {}); }
 
-    // Every first choice
-    void TakePart() {
+    // The guitar, on easy or a step above
+    void TakePart(bool onMedium = false) {
         UntilScreen("part_screen");
         for (int step = 0; step < 6 && Screen() == "part_screen"; ++step) {
+            Frames(15);
+            if (step == 1 && onMedium) Tap(0, kPadDown);
             Frames(15);
             Tap(0, kConfirm);
             Frames(15);
@@ -153,7 +155,7 @@ TEST(Story, OpensAChallengeAndPlaysItAsOneSet) {
     const StoryChapter& challenge = *TheStory->FindChapter("three_towns");
     EXPECT_FALSE(Save().IsChapterLocked(challenge));
     tour.Tap(0, kConfirm);
-    tour.TakePart();
+    tour.TakePart(true);
     tour.UntilSongMs(500);
     tour.Go(kPadStart, "pause_screen");
     Script("{with pause_panel {next.lst set_selected restart_challenge}}");
@@ -168,7 +170,9 @@ TEST(Story, OpensAChallengeAndPlaysItAsOneSet) {
     tour.Choose("story_panel", "story_prizes", "prize_screen");
     tour.Look("story_prizes_won");
     tour.Tap(0, kConfirm);
-    tour.Look("story_prize_closeup");
+    tour.Look("story_prize");
+    EXPECT_TRUE(Script("{prize_panel is_showing_closeup}").Int());
+    for (const char* screen : {"prize_screen", "story_screen"}) tour.Go(kCancel, screen);
 }
 
 TEST(Story, GoesBackToATownForAnyOfItsSongs) {
