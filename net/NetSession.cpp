@@ -4,6 +4,7 @@
 #include "core/DataArray.h"
 #include "core/Dir.h"
 #include "game/RovuUserMgr.h"
+#include "net/GameMessages.h"
 #include "net/Net.h"
 #include "net/NetGameData.h"
 #include "net/NetLink.h"
@@ -32,6 +33,8 @@ const Messages<NetSession> NetSession::kMessages = {
     {"add_local_user", &NetSession::AddLocalUser},
     {"remove_local_user", &NetSession::RemoveLocalUser},
     {"end_game", [](NetSession& session, Args args) { session.EndGame(args.Int(0), false); }},
+    {"restart_game", // has the other consoles begin the song again, as this one does
+     [](NetSession& session) { session.SendMsgToAll(RestartGameMsg(), kPacketReliable); }},
     {"set_invites_allowed", &NetSession::SetInvitesAllowed},
     {"send_msg", // {session send_msg $user (object message ...) 1}
      [](NetSession& session, Args args) {

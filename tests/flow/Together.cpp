@@ -117,6 +117,9 @@ Account PlayTogether(bool first) {
     game.Frames(30);
     if (leads) game.Tap(0, kPadSouth);
     game.UntilScreen("play_screen");
+    game.UntilSongMs(3000);
+    if (leads) Script("{game_panel start_over}");
+    game.Until("another start", [] { return TheGame->GetSongMs() < 1; });
     game.UntilSongMs(1);
     Account account = {Now() - TheGame->GetSongMs() / 1000, {}, 0};
     const std::string name = first ? "together_robin" : "together_alex";
