@@ -16,6 +16,7 @@
 #include "meta/shell/PassiveMessagesPanel.h"
 #include "meta/shell/UIEventMgr.h"
 #include "meta/songselect/MetaPerformer.h"
+#include "meta/story/Achievements.h"
 #include "net/Net.h"
 #include "net/NetSync.h"
 #include "net/SessionMgr.h"
@@ -288,6 +289,10 @@ void RovuUI::AllowContentLoadingPanel(bool allow) {
 
 void RovuUI::ClearSetlist() {
     if (MetaPerformer* performer = MetaPerformer::Current()) performer->Clear();
+}
+
+void RovuUI::SubmitAchievement(LocalRovuUser* user, Symbol achievement) {
+    TheAchievements.Submit(user, achievement);
 }
 
 void RovuUI::FailOutstandingCalls() { Vessary.FailAllOutstandingCalls(); }

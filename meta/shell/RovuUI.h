@@ -57,6 +57,7 @@ private:
     void ExportLimitChangedMsg() override;
     void AllowContentLoadingPanel(bool allow) override;
     void ClearSetlist() override;
+    void SubmitAchievement(LocalRovuUser* user, Symbol achievement) override;
     void FailOutstandingCalls() override;
     void UpdateLobby() override;
     bool IsMultiFocusScreen(const UIScreen* screen) const override;

@@ -2,6 +2,7 @@
 
 #include "core/Debug.h"
 #include "core/MakeString.h"
+#include "render/Utl.h"
 
 #include <algorithm>
 
@@ -18,7 +19,7 @@ DynamicTex::DynamicTex(const char* path, const char* name, bool ownMaterial)
         mMat->SetZMode(RndMat::kZModeDisable);
         mMat->SetBlend(RndMat::kBlendSrcAlpha);
     }
-    if (*path) mLoader = std::make_unique<FileLoader>(FilePath(path), path, kLoadFront);
+    if (*path) mLoader = std::make_unique<FileLoader>(FilePath(path), CacheResource(path), kLoadFront);
 }
 
 void DynamicTex::Attach(ObjectDir* scene) {
@@ -38,6 +39,17 @@ TexLoadPanel::~TexLoadPanel() { StopListening(); }
 DynamicTex* TexLoadPanel::AddTex(const char* path, const char* name, bool ownMaterial) {
     mTextures.push_back(std::make_unique<DynamicTex>(path, name, ownMaterial));
     return mTextures.back().get();
+}
+
+const DynamicTex* TexLoadPanel::FindTex(Symbol name) const {
+    const auto found =
+        std::ranges::find_if(mTextures, [=](const auto& each) { return each->Name() == name; });
+    return found == mTextures.end() ? nullptr : found->get();
+}
+
+void TexLoadPanel::KeepTex(const std::vector<Symbol>& names) {
+    std::erase_if(mTextures,
+                  [&](const auto& each) { return std::ranges::find(names, each->Name()) == names.end(); });
 }
 
 void TexLoadPanel::Load() {

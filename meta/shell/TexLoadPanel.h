@@ -19,7 +19,7 @@ public:
     bool IsLoaded() const { return !mLoader || mLoader->IsLoaded(); }
     void Attach(ObjectDir* scene); // once the picture is there
     RndMat* OwnMat() const { return mMat.get(); }
-    bool operator==(const char* name) const { return mName == name; }
+    Symbol Name() const { return mName.c_str(); }
 
 private:
     String mName;
@@ -40,6 +40,10 @@ public:
     void Unload() override;
     bool IsLoaded() override;
     void FinishLoad() override;
+
+protected:
+    const DynamicTex* FindTex(Symbol name) const;
+    void KeepTex(const std::vector<Symbol>& names); // and drops all others
 
 private:
     void StopListening();

@@ -11,6 +11,7 @@
 #include "meta/songselect/SongSelectPanel.h"
 #include "meta/songselect/SongSortMgr.h"
 #include "meta/story/AccomplishmentManager.h"
+#include "meta/story/Achievements.h"
 #include "meta/story/Story.h"
 #include "meta/story/TitleManager.h"
 
@@ -23,6 +24,7 @@ void SongSelectInit() {
     TheTitleManager.Init();
     sStory = TheTitleManager.CreateStory(SystemConfig("story"));
     TheAccomplishmentMgr.Init();
+    TheAchievements.Init();
     MetaPerformer::Init();
     TheProfileMgr.Init();
     TheMemcardMgr.Init();

@@ -1,5 +1,6 @@
 #include "meta/story/StoryScreens.h"
 
+#include "meta/story/AccomplishmentPanel.h"
 #include "meta/story/RovuSelectPanel.h"
 #include "meta/story/StoryChapterChallengeSelectPanel.h"
 #include "meta/story/StoryChapterListPanel.h"
@@ -14,9 +15,9 @@
 template <class... Classes> static void RegisterAll() { (Yrn::Object::Register<Classes>(), ...); }
 
 void InitStoryScreens() {
-    RegisterAll<RovuSelectPanel, StoryChapterChallengeSelectPanel, StoryChapterSetCompletePanel,
-                StoryChapterSongSelectPanel, StoryMediaPanel, StoryMemorabiliaPanel, StoryMusicPanel,
-                StoryPrizePanel>();
+    RegisterAll<AccomplishmentPanel, RovuSelectPanel, StoryChapterChallengeSelectPanel,
+                StoryChapterSetCompletePanel, StoryChapterSongSelectPanel, StoryMediaPanel,
+                StoryMemorabiliaPanel, StoryMusicPanel, StoryPrizePanel>();
     StoryChapterListPanel::Init();
     RovuProvider::Init();
     UnlockableChapterProvider::Init();

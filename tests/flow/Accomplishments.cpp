@@ -1,0 +1,95 @@
+// What players earn: the list when all is new, after a song, and at the end of it all.
+#include "tests/flow/Visit.h"
+
+#include "core/File.h"
+#include "core/Locale.h"
+#include "core/MakeString.h"
+#include "game/SongMgr.h"
+#include "meta/profile/ProfileMgr.h"
+#include "meta/story/AccomplishmentManager.h"
+
+namespace {
+
+class Deeds : public Visit {
+public:
+    explicit Deeds(const Machine& machine = {}) : Visit(machine) {
+        Plug(PadKind::Guitar, PadSource::Instrument);
+    }
+
+    void Open(const std::string& picture) {
+        UntilScreen("start_screen");
+        Script("{with start_panel {next.lst set_selected_simulate_scroll accomplishments}}");
+        Frames(15);
+        Tap(0, kConfirm);
+        UntilScreen("accomplishments_screen");
+        Look(picture);
+    }
+    void Select(const std::string& accomplishment, const std::string& picture) {
+        Script("{with accomplishments_panel {accomplishments.lst set_selected_simulate_scroll " +
+               accomplishment + "}}");
+        Frames(60);
+        EXPECT_EQ(Script("{accomplishments_panel selected_name}").Sym(), accomplishment.c_str());
+        Look(picture);
+    }
+    void Leave() {
+        Tap(0, kCancel);
+        UntilScreen("start_screen");
+    }
+    void Look(const std::string& name) {
+        DrawnFrames(15); // what moves as it is drawn comes to rest
+        TakePicture(name);
+    }
+};
+
+bool HasPicture(Symbol icon) {
+    return FileGetStat(MakeString("ui/accomplishments/accomplishment_art/gen/%s_keep.png_wii", icon),
+                       nullptr) >= 0;
+}
+
+void ShowThem(bool widescreen) {
+    Deeds deeds({.mWidescreen = widescreen});
+    Profile& profile = *TheProfileMgr.GetProfile();
+    deeds.Open("accomplishments_new");
+    EXPECT_EQ(Shown("accomplishments_panel", {"progress.lbl"}), "0 of 33");
+    deeds.Select("acc_careers", "accomplishments_careers");
+    deeds.Leave();
+
+    deeds.Play("gaslight", {{"guitar"}});
+    deeds.UntilSongMs(100);
+    UserAt(0).SetAutoplay(false); // as far as the profile knows
+    deeds.UntilScreen("results_screen");
+    deeds.Look("accomplishments_earned");
+    for (const char* earned : {"acc_anythingexpert", "acc_perfectsolo_easy"})
+        EXPECT_TRUE(profile.HasAccomplishment(earned)) << earned;
+
+    deeds.GotoScreen("start_screen");
+    deeds.Open("accomplishments_some");
+    deeds.Select("acc_every_song", "accomplishments_every_song");
+    deeds.Select("acc_anythingexpert", "accomplishments_last");
+    deeds.Leave();
+
+    for (const auto& accomplishment : TheAccomplishmentMgr.GetAccomplishments())
+        profile.EarnAccomplishment(accomplishment->GetName());
+    deeds.Open("accomplishments_all");
+    EXPECT_EQ(Shown("accomplishments_panel", {"progress.lbl"}), "33 of 33");
+    deeds.Select("acc_solo_points", "accomplishments_best");
+}
+
+TEST(Accomplishments, GrowWithWhatPlayersDo) { ShowThem(true); }
+TEST(Accomplishments, FitOnANarrowScreen) { ShowThem(false); }
+
+TEST(Accomplishments, HaveTheirWordsAndPictures) {
+    Session session;
+    EXPECT_TRUE(HasPicture("acc_secret"));
+    for (const auto& each : TheAccomplishmentMgr.GetAccomplishments()) {
+        const Symbol name = each->GetName();
+        EXPECT_TRUE(HasPicture(name) && HasPicture(MakeString("%s_gray", name))) << name.Str();
+        for (const Symbol text : {name, each->GetDescription(), each->GetHowToDescription()})
+            EXPECT_STRNE(Localize(text), text.Str());
+        for (const Symbol entry : each->GetIncrementalSymbols(TheProfileMgr.GetProfile()))
+            EXPECT_TRUE(TheSongMgr->HasSong(entry) || Localize(entry) != std::string(entry.Str()))
+                << name.Str();
+    }
+}
+
+} // namespace
