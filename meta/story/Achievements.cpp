@@ -1,12 +1,11 @@
 #include "meta/story/Achievements.h"
 
 #include "core/Dir.h"
-#include "game/RovuUser.h"
 
 Achievements& TheAchievements = *new Achievements;
 
 const Messages<Achievements> Achievements::kMessages = {
-    {"submit", [](Achievements& self, Args args) { self.Submit(args.Obj<LocalRovuUser>(0), args.Sym(1)); }},
+    {"submit", [](Achievements&) {}},
     {"test_submit_all", [](Achievements&) {}},
     {"send_remote_coattails", [](Achievements&) {}},
     {"set_allow_achievements", [](Achievements& self, Args args) { self.mAllowed = args.Int(0) != 0; }},

@@ -52,6 +52,22 @@ void ShowThem(bool widescreen) {
     deeds.Open("accomplishments_new");
     EXPECT_EQ(Shown("accomplishments_panel", {"progress.lbl"}), "0 of 33");
     deeds.Select("acc_careers", "accomplishments_careers");
+
+    // More lessons than there is room for: confirm leads to them, and back leads out again.
+    deeds.Select("acc_lessons", "accomplishments_lessons");
+    const auto isAmongEntries = [] {
+        return Script("{accomplishments_panel is_navigating_list}").Int() != 0;
+    };
+    deeds.Tap(0, kConfirm);
+    deeds.Frames(20);
+    EXPECT_TRUE(isAmongEntries());
+    for (int i = 0; i < 6; ++i) deeds.Tap(0, kPadDown), deeds.Frames(15);
+    deeds.Look("accomplishments_entries");
+    EXPECT_EQ(Script("{accomplishments_panel selected_name}").Sym(), "acc_lessons");
+    EXPECT_EQ(Script("{with accomplishments_panel {entries.lst selected_pos}}").Int(), 6);
+    deeds.Tap(0, kCancel);
+    deeds.Frames(20);
+    EXPECT_FALSE(isAmongEntries());
     deeds.Leave();
 
     deeds.Play("gaslight", {{"guitar"}});

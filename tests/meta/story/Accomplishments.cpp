@@ -2,6 +2,7 @@
 #include "StoryHome.h"
 
 #include "meta/story/AccomplishmentManager.h"
+#include "meta/story/Achievements.h"
 #include "meta/story/TitleAccomplishments.h"
 
 namespace {
@@ -139,6 +140,19 @@ TEST_F(Accomplishments, HalfADayHasTwelveHours) {
     EXPECT_TRUE(isWithin(1, 1, 8, 0)) << "across the end of a month";
     EXPECT_FALSE(isWithin(1, 1, 8, 1));
     EXPECT_FALSE(isWithin(0, 31, 19, 59)) << "not from the future";
+}
+
+TEST_F(Accomplishments, LeaveTheConsolesOwnAlone) {
+    TheAchievements.Init();
+    const auto say = [](const char* message, int allow) {
+        return TheAchievements.Handle(Message(message, DataNode(allow)), true).Int();
+    };
+    EXPECT_EQ(say("submit", 1), 0);
+    EXPECT_EQ(say("set_allow_achievements", 0), 0);
+    EXPECT_FALSE(TheAchievements.IsAllowed());
+    say("set_allow_achievements", 5);
+    EXPECT_TRUE(TheAchievements.IsAllowed());
+    TheAchievements.SetName(nullptr, nullptr);
 }
 
 } // namespace
