@@ -35,20 +35,17 @@ protected:
 
     // Hits every note as it comes, for some seconds.
     void Play(int seconds) {
-        const Player& player = *TheGame->GetActivePlayer(0);
-        int gem = 0;
         for (int frame = 0; frame < 60 * seconds; ++frame) {
             const float now = TheGame->GetSongMs() + 17;
             unsigned lanes = 0;
             for (int i = 0; i < TheSongDB->GetTotalGems(0); ++i) {
                 const GameGem& note = TheSongDB->GetGem(0, i);
-                if (note.mMs <= now && note.mMs > now - 17 && gem != note.mTick) lanes |= note.mSlots;
+                if (note.mMs <= now && note.mMs > now - 17) lanes |= note.mSlots;
             }
             for (int lane = 0; lane < 5; ++lane) PadsSetButton(0, kPads[lane], lanes >> lane & 1);
             mVisit.Frames();
         }
         for (const JoypadButton pad : kPads) PadsSetButton(0, pad, false);
-        (void)player;
     }
 
     Visit mVisit;
@@ -72,6 +69,14 @@ TEST_F(Drums, TheTrainerRepeatsABeatAndGoesFasterAfterCleanPasses) {
     mVisit.TakePicture("trainer_faster");
     EXPECT_TRUE(TheProfileMgr.GetProfile()->IsBeatComplete("first_rock", 2));
     EXPECT_FALSE(TheProfileMgr.GetProfile()->IsBeatComplete("first_rock", 3));
+    mVisit.Tap(0, kPadStart);
+    mVisit.UntilScreen("beat_screen");
+    Choose("beat.lst", 4);
+    Choose("how.lst", 0);
+    mVisit.UntilScreen("trainer_screen");
+    const MBT first = TheSongDB->GetMBT(TheSongDB->GetGem(0, 0).mTick);
+    EXPECT_EQ(TheSongDB->GetBeatsPerMeasure(0), 3);
+    EXPECT_EQ(first.mBeat + first.mTick, 0) << "a waltz begins on its one";
     mVisit.Tap(0, kPadStart);
     mVisit.UntilScreen("beat_screen");
     Choose("beat.lst", 11); // two columns
