@@ -19,6 +19,7 @@
 #include "game/RovuUserMgr.h"
 #include "game/Ruza.h"
 #include "game/SongDB.h"
+#include "game/SongFilm.h"
 #include "game/SongMgr.h"
 #include "synth/MicClientMapper.h"
 #include "synth/Synth.h"
@@ -228,6 +229,7 @@ void Game::Restart(float ms) {
     mMaster->Reset();
     for (const auto& band : mBands) band->Restart();
     mBonusPoints.clear();
+    TheSongFilm->Reset();
     Start(ms);
 }
 
@@ -239,6 +241,7 @@ void Game::Jump(float ms, bool matcherToo) {
     mMaster->Jump(mSongMs);
     for (const auto& band : mBands) band->Jump(mSongMs, matcherToo);
     ThePlayScreen->OnJump();
+    TheSongFilm->Seek(mSongMs);
 }
 
 void Game::SetPaused(bool paused) {

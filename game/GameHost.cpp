@@ -1,5 +1,6 @@
 #include "core/Debug.h"
 #include "game/RovuUserMgr.h"
+#include "game/SongFilm.h"
 #include "game/SongMgr.h"
 #include "game/TrackDisplay.h"
 
@@ -11,6 +12,7 @@ Provided<SessionHost> TheSession;
 Provided<PlayScreenHost> ThePlayScreen;
 Provided<TeacherHost> TheTeacher;
 Provided<VenueHost> TheVenue;
+Provided<SongFilm> TheSongFilm;
 Provided<BandDisplay> TheTrackPanel;
 
 void FailSecondProvider() { TheDebug.Fail("Two answer what play asks of the same host"); }

@@ -32,6 +32,10 @@ const Messages<SongMgr> SongMgr::kMessages = {
          return rank > 0 ? songs.RankTier(rank, args.Sym(1)) : -1;
      }},
     {"album_art_path", &SongMgr::GetAlbumArtPath},
+    {"has_film", // to be shown while the song is played
+     [](SongMgr& songs, Args args) {
+         return songs.SongHasVisualizer(args.Sym(0)) || !songs.SongVideo(args.Sym(0)).empty();
+     }},
     {"num_songs", [](SongMgr& songs) { return static_cast<int>(songs.mOrder.size()); }},
     {"song",
      [](SongMgr& songs, Args args) {

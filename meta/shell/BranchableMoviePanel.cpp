@@ -24,12 +24,13 @@ const Messages<BranchableMoviePanel> BranchableMoviePanel::kMessages = {
 };
 const Properties<BranchableMoviePanel> BranchableMoviePanel::kProperties = {};
 
-BranchableMoviePanel::~BranchableMoviePanel() = default;
+BranchableMoviePanel::~BranchableMoviePanel() { BranchableMoviePanel::Unload(); }
 
 // ---- Loading
 
 void BranchableMoviePanel::Load() {
     UIPanel::Load();
+    TheSongFilm.Provide(this);
     const Symbol song = MetaPerformer::Current()->Song();
     mLastTick = 0;
     mHasVisualizer = TheSongMgr->SongHasVisualizer(song);
@@ -96,6 +97,8 @@ void BranchableMoviePanel::UnloadAllClips() {
 void BranchableMoviePanel::Unload() {
     UIPanel::Unload();
     UnloadAllClips();
+    mPostProcDir = nullptr; // the next picture has its own colours
+    TheSongFilm.Provide(nullptr);
 }
 
 // ---- Playing

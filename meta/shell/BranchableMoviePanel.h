@@ -4,6 +4,7 @@
 // that each change is immediate. Its type hears "movie_done" while the film has stopped.
 
 #include "core/ObjDirPtr.h"
+#include "game/SongFilm.h"
 #include "meta/shell/ClipTimeline.h"
 #include "render/Dir.h"
 #include "render/MoviePlayer.h"
@@ -12,7 +13,7 @@
 #include <map>
 #include <memory>
 
-class BranchableMoviePanel : public UIPanel {
+class BranchableMoviePanel : public UIPanel, public SongFilm {
     OBJECT_CLASS(BranchableMoviePanel, "BranchableMoviePanel", UIPanel);
 
 public:
@@ -25,8 +26,8 @@ public:
     void Draw() override;
     void SetPaused(bool paused) override;
 
-    void Reset();        // the song begins again
-    void Seek(float ms); // the song goes on from there
+    void Reset() override;
+    void Seek(float ms) override;
 
 private:
     void PreloadStreamer(const char* file);

@@ -5,6 +5,7 @@
 #include "core/Rand.h"
 #include "core/Task.h"
 #include "game/HeldButtonPanel.h"
+#include "meta/shell/BranchableMoviePanel.h"
 #include "meta/shell/ContentLoadingPanel.h"
 #include "meta/shell/ContextChecker.h"
 #include "meta/shell/CreditsPanel.h"
@@ -58,10 +59,10 @@ const Properties<MetaPanel> MetaPanel::kProperties = {};
 template <class... Classes> static void RegisterAll() { (Yrn::Object::Register<Classes>(), ...); }
 
 void MetaPanel::Init() {
-    RegisterAll<ContentLoadingPanel, CreditsPanel, EventDialogPanel, GameTimePanel, H2HEndGamePanel,
-                HeldButtonPanel, HelpBarPanel, LoadingPanel, MetaPanel, MicInputPanel, MoviePanel,
-                MultiSelectListPanel, NetworkBusyPanel, NextSongPanel, PassiveMessagesPanel, PreloadPanel,
-                RetryAudioPanel, RovuScreen, TexLoadPanel, VoiceoverPanel>();
+    RegisterAll<BranchableMoviePanel, ContentLoadingPanel, CreditsPanel, EventDialogPanel, GameTimePanel,
+                H2HEndGamePanel, HeldButtonPanel, HelpBarPanel, LoadingPanel, MetaPanel, MicInputPanel,
+                MoviePanel, MultiSelectListPanel, NetworkBusyPanel, NextSongPanel, PassiveMessagesPanel,
+                PreloadPanel, RetryAudioPanel, RovuScreen, TexLoadPanel, VoiceoverPanel>();
     RegisterAll<CalibrationPanel, CalibrationWelcomePanel, DrumTrainerLoopPanel, DrumTrainerPanel,
                 DrumTutorialPanel, FreestylePanel, GuitarTutorialPanel, PracticePanel, TutorialChallenge,
                 TutorialLesson, TutorialPanel, VocalsTutorialPanel>();
@@ -70,6 +71,7 @@ void MetaPanel::Init() {
     V6MiniLeaderboardDisplay::Init();
     UtlInit();
     ContextCheckerInit();
+    TheClipDB.Init();
     TutorialLevelProvider::Init();
 }
 
@@ -77,6 +79,7 @@ void MetaPanel::Terminate() {
     TutorialLevelProvider::Terminate();
     TerminateStoryScreens();
     MicInputPanel::Terminate();
+    TheClipDB = ClipDB();
 }
 
 MetaPanel::MetaPanel() { ThePlatformMgr.AddSink(this, XMPStateChangedMsg::Type()); }

@@ -128,14 +128,14 @@ void VoiceoverPanel::Unload() {
 // ---- Between two tries
 
 const Messages<RetryAudioPanel> RetryAudioPanel::kMessages = {};
-const Properties<RetryAudioPanel> RetryAudioPanel::kProperties = {};
+const Properties<RetryAudioPanel> RetryAudioPanel::kProperties = {{"line", &RetryAudioPanel::mLine}};
 
 void RetryAudioPanel::Load() {
     UIPanel::Load();
     mFinishedSent = false;
-    const Symbol line = RandomContextSensitiveItem(SystemConfig("vo_retry_context"));
-    if (line.Null()) return;
-    SetVoiceoverSymbol(line);
+    mLine = RandomContextSensitiveItem(SystemConfig("vo_retry_context"));
+    if (mLine.Null()) return;
+    SetVoiceoverSymbol(mLine);
     SetPreload(false);
     PlayVoiceover();
 }

@@ -66,5 +66,6 @@ protected:
     bool ShouldFade() const override { return false; }
 
 private:
+    Symbol mLine; // for its caption; empty when there was none to choose
     bool mFinishedSent = false;
 };

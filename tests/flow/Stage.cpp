@@ -7,6 +7,7 @@
 #include "core/Task.h"
 #include "game/Game.h"
 #include "game/RovuPerformer.h"
+#include "game/SongFilm.h"
 #include "render/Anim.h"
 #include "render/Cam.h"
 #include "render/Dir.h"
@@ -14,6 +15,7 @@
 #include "stage/V6CrowdAudio.h"
 #include "stage/V6Director.h"
 #include "synth/StreamClip.h"
+#include "ui/UIPanel.h"
 
 #include <gtest/gtest.h>
 
@@ -104,4 +106,41 @@ TEST(Stage, MusiciansPlayWhenTheirPartsDo) {
     EXPECT_EQ(plays(2), "sit");
     session.UntilSongMs(30'000);
     for (int member = 0; member < 3; ++member) EXPECT_TRUE(plays(member).starts_with("song_")) << member;
+}
+
+using Films = testing::TestWithParam<const char*>;
+
+TEST_P(Films, HideTheStageWhileTheirSongIsPlayed) {
+    Session session;
+    session.Play(GetParam(), {{"guitar"}});
+    const auto panel = [](const char* name) { return ObjectDir::sMainDir->Find<UIPanel>(name); };
+    EXPECT_EQ(panel("song_film")->GetState(), UIPanel::kUp);
+    EXPECT_FALSE(panel("stage_panel")->Showing());
+    for (const int seconds : {2, 12, 20, 36}) {
+        session.UntilSongMs(1000 * seconds);
+        session.TakePicture(MakeString("film_%s_%d", GetParam(), seconds));
+    }
+    EXPECT_FALSE(panel("song_film")->Paused());
+    session.Tap(0, kPadStart);
+    session.UntilScreen("pause_screen");
+    session.Frames(2);
+    EXPECT_TRUE(panel("song_film")->Paused());
+}
+INSTANTIATE_TEST_SUITE_P(Songs, Films, testing::Values("wireless", "saltrope"));
+
+TEST(Stage, AFilmGoesWhereTheSongGoes) {
+    struct Film : SongFilm {
+        void Reset() override { mLog += "reset "; }
+        void Seek(float ms) override { mLog += MakeString("%d ", static_cast<int>(ms)); }
+        std::string mLog;
+    } film;
+    Session session;
+    session.Play("gaslight", {{"guitar"}});
+    TheSongFilm.Provide(&film);
+    session.UntilSongMs(1000);
+    TheGame->Jump(20'000, true);
+    session.UntilSongMs(21'000);
+    TheGame->Restart(-1000);
+    EXPECT_EQ(film.mLog, "20000 reset ");
+    TheSongFilm.Provide(nullptr);
 }

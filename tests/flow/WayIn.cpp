@@ -39,6 +39,7 @@ void ChooseDuel(Visit& visit) {
 // The game remembers which tips it has shown, and the tunes of the menus differ in size.
 void ForgoVariety() {
     SystemConfig("synth", "metamusic", "music")->Resize(2);
+    SystemConfig("vo_retry_context")->Resize(2);
     const DataArray* const tips = SystemConfig("tips");
     for (int i = 1; i < tips->Size(); ++i) HandleContextUsed(tips->Array(i)->ForceSym(0));
 }
@@ -80,6 +81,7 @@ TEST(WayIn, KeysAloneLeadThroughASongAndBackAndKeepNoMemory) {
         press({kEscape}, "play_screen");
         press({}, "results_screen"); // nobody plays, and on expert the crowd won't have that for long
         EXPECT_EQ(Shown("results_panel", {"result.lbl"}), "They threw you out");
+        EXPECT_FALSE(Shown("results_panel", {"said.lbl"}).empty()); // what is heard is there to read
         visit.Frames(100);
         press({kUp, kEnter}, "song_select_screen");
         press({kEscape}, "matchmaking_screen");
@@ -360,10 +362,10 @@ TEST(WayIn, ADuelIsForTwoOnOnePart) {
     visit.Tap(0, kConfirm);
     visit.UntilScreen("play_screen");
     EXPECT_EQ(TheGame->NumBands(), 2);
-    visit.UntilScreen("results_screen");
+    visit.UntilScreen("duel_results_screen");
     visit.Frames(100);
-    EXPECT_EQ(Shown("results_panel", {"result.lbl"}), std::string(UserAt(1).UserName()) + " wins!");
-    EXPECT_EQ(Shown("results_panel", {"player0.pxy", "hits.lbl"}), "0%");
+    EXPECT_EQ(Shown("duel_results_panel", {"result.lbl"}), std::string(UserAt(1).UserName()) + " wins!");
+    EXPECT_EQ(Shown("duel_results_panel", {"player0.pxy", "hits.lbl"}), "0%");
     visit.Look("results_duel");
 }
 
@@ -535,8 +537,8 @@ TEST(WayIn, TwoSingersDuelAndWaitForTheirMicrophones) {
     MicInit();
     visit.Frames(2);
     visit.Tap(0, kPadStart);
-    visit.UntilScreen("results_screen");
-    EXPECT_EQ(Shown("results_panel", {"result.lbl"}), std::string(UserAt(1).UserName()) + " wins!");
+    visit.UntilScreen("duel_results_screen");
+    EXPECT_EQ(Shown("duel_results_panel", {"result.lbl"}), std::string(UserAt(1).UserName()) + " wins!");
 }
 
 // ---- From the command line
@@ -633,7 +635,7 @@ void GoBackToTheStart(Visit& visit) {
         const std::string row = "{{{{ui focus_panel} loaded_dir} find next.lst} selected_sym}";
         // Who holds a guitar the other way round strums so, too.
         const JoypadButton onwards = step / 2 % 2 == (screen == "pause_screen") ? kPadUp : kPadDown;
-        if (screen == "pause_screen" || screen == "results_screen")
+        if (screen == "pause_screen" || screen.ends_with("results_screen"))
             visit.Tap(0, Script(row).Sym() == "leave_song" ? kConfirm : onwards);
         else
             visit.Tap(0, screen == "play_screen" ? kPadStart : kCancel);
@@ -661,6 +663,8 @@ TEST_P(Mashing, LeavesAGameThatStillPlays) {
     visit.Taps(0, {kConfirm, kConfirm, kConfirm});
     visit.UntilScreen("results_screen");
     EXPECT_EQ(Shown("results_panel", {"result.lbl"}), "They threw you out");
+    visit.Frames(100);
+    visit.Look("results_lost");
 }
 INSTANTIATE_TEST_SUITE_P(Seeds, Mashing, testing::Values(1, 2, 3));
 

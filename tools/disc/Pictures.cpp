@@ -127,13 +127,13 @@ void BuildPainted(const std::string& source) {
 const DiscBuilder kPaintBuilder = {"paint", PaintedFile, BuildPainted};
 
 bool WriteFilm(const char* file, int width, int height, int frames,
-               const std::function<std::vector<GXColor>(float time)>& paint) {
-    constexpr int kFramesPerSecond = 30, kQuality = 40;
+               const std::function<std::vector<GXColor>(float time)>& paint, int framesPerSecond) {
+    constexpr int kQuality = 40;
     std::vector<uint8_t> bytes;
     const auto keep = [&](const void* data, int size) {
         std::copy_n(static_cast<const uint8_t*>(data), size, std::back_inserter(bytes));
     };
-    FilmWriter film(keep, width, height, kFramesPerSecond, kQuality);
+    FilmWriter film(keep, width, height, framesPerSecond, kQuality);
     for (int i = 0; i < frames; ++i) film.AddFrame(paint(float(i) / float(frames)).data(), i + 1 == frames);
     if (const std::optional<MoggKey> key = SongKey()) bytes = EncipherFilm(bytes, *key);
     FileStream stream(file, FileStream::kWrite, kLittleEndian);

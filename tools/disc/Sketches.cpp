@@ -20,10 +20,10 @@
 //     {ripple horizon length sway}                    see Canvas::Ripple
 //
 // A source "name.sketch" holds one such command, and becomes the picture file "name.png". Behind it may stand
-// other files for the same picture: ("small/name.bmp" small) has a quarter of its width, ("name_gray.png" gray)
-// has lost its colours. A source
-// "name.film" holds {film width height frames ($time) shapes...} and becomes the film "name.ogv"; its time
-// runs from 0 to 1.
+// other files for the same picture: ("small/name.bmp" small) has a quarter of its width, ("name_gray.png"
+// gray) has lost its colours. A source "name.film" holds {film width height frames ($time) shapes...} and
+// becomes the film "name.ogv"; its time runs from 0 to 1. (1200 10) in place of a number is so many frames,
+// with 10 of them a second instead of 30.
 #include "tools/disc/Disc.h"
 
 #include "core/DataFile.h"
@@ -265,11 +265,13 @@ void BuildFilm(const std::string& source) {
     DataArray* const command = commands ? commands->Command(0) : nullptr;
     const DataArray* const variables = command ? command->Array(4) : nullptr;
     if (!variables || !variables->Var(0)) return (void)Fault(command, "a film needs ($time)");
-    const bool written =
-        WriteFilm(FilmOf(source).c_str(), command->Int(1), command->Int(2), command->Int(3), [&](float time) {
-            *variables->Var(0) = time;
-            return PaintSketch(command, 5).Texels();
-        });
+    const DataArray* const slow = command->Type(3) == kDataArray ? command->Array(3) : nullptr;
+    const auto paint = [&](float time) {
+        *variables->Var(0) = time;
+        return PaintSketch(command, 5).Texels();
+    };
+    const bool written = WriteFilm(FilmOf(source).c_str(), command->Int(1), command->Int(2),
+                                   slow ? slow->Int(0) : command->Int(3), paint, slow ? slow->Int(1) : 30);
     if (!written) Fault(command, "the film cannot be written");
 }
 

@@ -1,4 +1,4 @@
-// falwen_speech OUT LINES...: speaks the lines of text files. Each has a name, then what is said:
+// falwen_speech [--clips] OUT LINES...: speaks the lines of text files. Each has a name, then what is said:
 //
 //     # a remark
 //     g_strum  Hold the green fret, and strum as the note arrives.
@@ -7,9 +7,12 @@
 //   sfx/streams/vo/NAME.mogg      the sound of each line
 //   speech/lessons_events.dta     (NAME "NAME") for each, as "streaming_vo" wants its events
 //   speech/lessons_captions.dta   (vo_NAME "text") for each, to be shown while it is heard
+// With --clips, lines for panels that speak (meta/shell/VoiceoverPanel.h):
+//   sfx/streams/vo/NAME.bik       the sound, in the form of clips
+//   speech/retry_events.dta       (vo_NAME "sfx/streams/vo/NAME.bik") for each, as "voiceovers" wants them
 //
-// The voice is espeak-ng's, which runs as a program. This is a program of its own so that a change here has no
-// song recorded again.
+// The voice is espeak-ng's, which runs as a program. This is a program of its own so that a change here has
+// no song recorded again.
 #include "synth/MoggWriter.h"
 #include "tools/song/Score.h"
 #include "tools/song/Wave.h"
@@ -93,15 +96,17 @@ void Level(std::vector<float>& samples) {
     for (float& sample : samples) sample *= kPeak / std::max(peak, kSilence);
 }
 
-void Speak(const Line& line, const std::filesystem::path& folder) {
+// A clip is the song audio file without its head.
+void Speak(const Line& line, const std::filesystem::path& folder, bool clip) {
     const std::filesystem::path wave = folder / (line.name + ".wav");
     RunVoice(line.text, wave.string());
     Speech speech = ReadWave(wave.string());
     std::filesystem::remove(wave);
     Level(speech.samples);
     const std::vector<uint8_t> mogg = MakeMogg({speech.samples}, speech.rate);
-    song::WriteFile((folder / (line.name + ".mogg")).string(),
-                    {reinterpret_cast<const char*>(mogg.data()), mogg.size()});
+    const size_t head = clip ? MoggHeader::SizeFrom(mogg, mogg.size()) : 0;
+    song::WriteFile((folder / (line.name + (clip ? ".bik" : ".mogg"))).string(),
+                    {reinterpret_cast<const char*>(mogg.data()) + head, mogg.size() - head});
 }
 
 std::string Quoted(std::string text) {
@@ -109,13 +114,14 @@ std::string Quoted(std::string text) {
     return '"' + text + '"';
 }
 
-void SpeakFile(const std::string& fileName, const std::filesystem::path& out) {
+void SpeakFile(const std::string& fileName, const std::filesystem::path& out, bool clips) {
     const std::filesystem::path folder = out / "sfx/streams/vo";
     std::filesystem::create_directories(folder);
     std::string events, captions;
     for (const Line& line : ReadLines(fileName)) {
-        Speak(line, folder);
-        events += "(" + line.name + " " + Quoted(line.name) + ")\n";
+        Speak(line, folder, clips);
+        events += clips ? "(vo_" + line.name + " " + Quoted("sfx/streams/vo/" + line.name + ".bik") + ")\n"
+                        : "(" + line.name + " " + Quoted(line.name) + ")\n";
         captions += "(vo_" + line.name + " " + Quoted(line.text) + ")\n";
     }
     const std::string name = (out / "speech" / std::filesystem::path(fileName).stem()).string();
@@ -126,12 +132,14 @@ void SpeakFile(const std::string& fileName, const std::filesystem::path& out) {
 } // namespace
 
 int main(int count, char** arguments) {
-    if (count < 3) {
-        std::fprintf(stderr, "usage: %s OUT LINES...\n", arguments[0]);
+    const bool clips = count > 1 && std::strcmp(arguments[1], "--clips") == 0;
+    const int out = clips ? 2 : 1;
+    if (count < out + 2) {
+        std::fprintf(stderr, "usage: %s [--clips] OUT LINES...\n", arguments[0]);
         return 2;
     }
     try {
-        for (int i = 2; i < count; ++i) SpeakFile(arguments[i], arguments[1]);
+        for (int i = out + 1; i < count; ++i) SpeakFile(arguments[i], arguments[out], clips);
     } catch (const std::exception& error) {
         std::fprintf(stderr, "%s\n", error.what());
         return 1;
