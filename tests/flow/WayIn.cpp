@@ -518,6 +518,11 @@ TEST(WayIn, TwoSingersDuelAndWaitForTheirMicrophones) {
         visit.Frames(3);
         visit.Join(pad);
     }
+    visit.Look("lobby_singers");
+    for (const char* slot : {"slot0", "slot1"}) {
+        const std::string place = std::string("{{matchmaking_panel loaded_dir} find ") + slot + "}";
+        EXPECT_TRUE(Script("{{" + place + " find mics.grp} get showing}").Int()) << slot;
+    }
     visit.GoOnToTheParts();
     UserAt(1).SetAutoplay(true);
     visit.Taps(1, {kConfirm, kConfirm});
