@@ -12,6 +12,7 @@
 #include "meta/shell/RovuHighlight.h"
 #include "meta/shell/RovuLabel.h"
 #include "meta/shell/RovuList.h"
+#include "meta/shell/RovuSwatch.h"
 #include "meta/shell/StarDisplay.h"
 
 static constexpr void (*kInits[])() = {
@@ -19,6 +20,7 @@ static constexpr void (*kInits[])() = {
     RovuHighlight::Init,
     RovuLabel::Init,
     RovuList::Init,
+    RovuSwatch::Init,
     Yrn::Object::Register<Label3d>,
     PlayerDiffIcon::Init,
     InstrumentDifficultyDisplay::Init,

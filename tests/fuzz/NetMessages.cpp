@@ -5,6 +5,7 @@
 #include "net/SyncGameStartPanel.h"
 #include "net/SyncMessages.h"
 #include "net/UISyncMessages.h"
+#include "synth/Synth.h"
 #include "tests/fuzz/driver/Driver.h"
 #include "tests/fuzz/driver/Streams.h"
 #include "tests/net/Console.h"
@@ -17,6 +18,7 @@ static std::string Packet(const NetMessage& message) {
 }
 
 std::vector<std::string> FuzzSeeds() {
+    TheSynth = new Synth; // some messages are heard
     Console console;
     console.Host();
     console.Join(kFriend, 5);

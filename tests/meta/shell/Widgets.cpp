@@ -10,6 +10,7 @@
 #include "meta/shell/RovuButton.h"
 #include "meta/shell/RovuInit.h"
 #include "meta/shell/RovuList.h"
+#include "meta/shell/RovuSwatch.h"
 #include "meta/shell/StarDisplay.h"
 #include "render/TransAnim.h"
 #include "ui/UILabelDir.h"
@@ -169,6 +170,22 @@ TEST_F(Widgets, ButtonsMoveTheirOwnTextWithTheFocus) {
     button->SetState(UIComponent::kNormal);
     Frames(button, 40);
     EXPECT_FLOAT_EQ(width(button), 1);
+}
+
+TEST_F(Widgets, ASwatchHasARowForEachColour) {
+    auto* const palette = Make<ColorPalette>("paint.pal");
+    auto* const swatch = Make<RovuSwatch>("swatch");
+    UIColor plain;
+    EXPECT_EQ(swatch->NumData(), 0);
+    EXPECT_EQ(swatch->SlotColorOverride(0, 0, nullptr, &plain), &plain);
+
+    swatch->Handle(Message("set_colors", DataNode(palette)), true);
+    const DataArrayPtr colors(DataReadString(
+        "{paint.pal insert (colors 0) 0xFF} {paint.pal insert (colors 1) 0xFF00}", ScriptTrust::kDisc));
+    for (int i = 0; i < 2; ++i) colors->Command(i)->Execute();
+    EXPECT_EQ(swatch->NumData(), 2);
+    EXPECT_EQ(swatch->SlotColorOverride(1, 1, nullptr, &plain)->GetColor(), palette->Color(1));
+    EXPECT_EQ(swatch->SlotColorOverride(2, 2, nullptr, &plain), &plain);
 }
 
 TEST_F(Widgets, ListsMoveTheSelectedRowAndTurnRoundHalfway) {
