@@ -38,6 +38,7 @@ TEST(ScreenDump, GoesIntoTheNextFreeFileOfTheStorage) {
         session.Frames(2);
     }
     EXPECT_GT(std::filesystem::file_size(NANDFolder() + "/pictures/falwen_2.bmp"), shown.mPixels.size());
+    session.mExpectsNotices = true;
     EXPECT_FALSE(TheRnd->ScreenDump("../saved_game"));
 }
 
