@@ -658,7 +658,8 @@ TEST_P(Mashing, LeavesAGameThatStillPlays) {
          ++frame) {
         ASSERT_LT(frame, 60000) << "no song was paused and ended";
         mob.Frame();
-        seen.insert(visit.Screen());
+        const std::string screen = visit.Screen();
+        seen.insert(screen == "duel_results_screen" ? "results_screen" : screen);
     }
 
     ASSERT_NO_FATAL_FAILURE(GoBackToTheStart(visit));
