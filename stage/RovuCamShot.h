@@ -48,6 +48,7 @@ public:
     };
 
     RovuCamShot();
+    const ObjVector<Target>& Targets() const { return mTargets; }
 
     void StartAnim() override;
     void EndAnim() override;

@@ -1,5 +1,6 @@
 #include "stage/V6Director.h"
 
+#include "char/CharClipSamples.h"
 #include "core/DataUtl.h"
 #include "core/Msg.h"
 #include "core/Record.h"
@@ -59,6 +60,9 @@ const Messages<V6Director> V6Director::kMessages = {
     {"get_curworld", &V6Director::CurrentWorld},
     {"get_venue",
      [](V6Director& self) { return self.mVenueDir.Ptr(); }}, // the loaded one, which may still be dark
+    {"select_extras", [](V6Director& self, Args args) { self.SelectExtras(args.Obj<OutfitLoader>(0)); }},
+    {"find_first_quillmere",
+     [](V6Director& self) { return self.mSongPref ? self.mSongPref->FirstQuillmere() : Symbol(); }},
     {"is_historical", &V6Director::IsHistorical},
     {"setup_prop_anim", &V6Director::SetupPropAnim},
     {"get_cur_frame", [](V6Director& self) { return self.mSongAnim ? self.mSongAnim->GetFrame() : -1.0f; }},
@@ -121,6 +125,7 @@ bool V6Director::SyncMemberLights(V6Director& self, DataNode& value, DataArray* 
 V6Director::V6Director() {
     TheV6Director = this;
     DataVariable("v6director") = DataNode(static_cast<Yrn::Object*>(this));
+    CharClipSamples::SetLoadTestCallback(&V6Director::CharClipSamplesLoadTest);
 }
 
 V6Director::~V6Director() {

@@ -6,6 +6,7 @@
 // It lives in the outer world, which tells it when to choose the camera, and it polls and draws the venue
 // that is current. Scripts know it as $v6director.
 
+#include "char/OutfitLoader.h"
 #include "render/PostProc.h"
 #include "render/TexRenderer.h"
 #include "stage/CharacterData.h"
@@ -14,6 +15,7 @@
 #include "world/Dir.h"
 
 #include <array>
+#include <set>
 
 class CharInterest;
 class V6Character;
@@ -66,6 +68,12 @@ public:
     // The song's staging file, and the venue that it asks for.
     void LoadSong(const FilePath& staging, bool async);
     bool IsLoaded(); // and takes what has arrived
+
+    // ---- What the song needs of the figures
+
+    void GatherRequiredAnimations(const RndPropAnim* song, ObjectDir* shots);
+    bool IsRequiredAnimation(Symbol member, Symbol clip) const; // a clip or a group of them
+    void SelectExtras(OutfitLoader* loader);                    // other people around than before
 
     void SyncRecord(Record& record) override;
     void Copy(const Yrn::Object* from, CopyType type) override;
@@ -135,7 +143,16 @@ private:
     // ---- Loading
     void TakeSong();
     void LoadVenue();
+    bool MayStay(const FilePath& venue) const;
     Symbol PickVenue();
+    static void SetCrowdAudioBank(const char* venue);
+
+    // ---- The cast
+    static bool CharClipSamplesLoadTest(Symbol member, Symbol clip);
+    void AddRequiredAnimation(Symbol member, Symbol clip);
+    void AddRequiredAnimationsForShot(ObjectDir* shots, Symbol name);
+    void ShuffleExtras();
+    Symbol PickExtra(const OutfitLoader::Category& category);
 
     template <class T> T* FindInWorld(Symbol name) const {
         return mCurWorld ? mCurWorld->Find<T>(name.Str(), false) : nullptr;
@@ -175,6 +192,11 @@ private:
     };
     std::array<MemberLights, kNumBandMembers> mMemberLights;
     std::array<Symbol, kNumBandMembers> mBodyStates, mAttention;
+    using Clips = std::array<std::set<Symbol>, kNumBandMembers>;
+    Clips mRequiredClips;
+    Clips mMissingClips; // that came without samples, with the venue that there is
+    ObjPtr<OutfitLoader> mExtrasLoader{this};
+    std::vector<Symbol> mExtras; // the outfits of the people around; the last one was worn last
 
     std::list<Symbol> mTriggerGroups; // to fire
     bool mTriggerGroupsPending = false;

@@ -8,7 +8,7 @@
 #include "stage/V6CrowdAudio.h"
 #include "stage/V6Director.h"
 
-#include <cstring>
+#include <string_view>
 
 static const char* const kPlainShow = "world/plain.tolv"; // of songs that bring none, or a damaged one
 
@@ -28,6 +28,7 @@ bool V6Director::IsLoaded() {
     if (mLoading == kLoadingSong && mSongDir.IsLoaded()) TakeSong();
     if (mLoading == kLoadingVenue && mVenueDir.IsLoaded()) {
         mVenueDir.PostLoad();
+        GatherRequiredAnimations(mSongAnim, mVenueDir);
         mLoading = kNothingToLoad;
     }
     return mLoading == kNothingToLoad;
@@ -51,6 +52,7 @@ void V6Director::TakeSong() {
     DestroyCamsLoader();
     if (mSongPref && !mSongPref->CamDir().empty())
         mCamsDir.LoadFile(mSongPref->CamDir(), true, false, kLoadBack);
+    GatherRequiredAnimations(mSongAnim, mVenueDir);
     mVenue = PickVenue();
     LoadVenue();
     HandleType(Message("new_song_loaded"));
@@ -68,6 +70,15 @@ Symbol V6Director::PickVenue() {
     return venues->Size() > 1 ? venues->ForceSym(1) : Symbol("none");
 }
 
+// From the song before, unless its band lacks a clip that this song plays.
+bool V6Director::MayStay(const FilePath& venue) const {
+    if (!mVenueDir || mVenueDir.GetFile() != venue) return false;
+    for (int i = 0; i < kNumBandMembers; ++i)
+        for (const Symbol clip : mMissingClips[i])
+            if (mRequiredClips[i].contains(clip)) return false;
+    return true;
+}
+
 void V6Director::LoadVenue() {
     mLoading = kLoadingVenue;
     if (mVenue == "none" || mVenue == "blank") {
@@ -76,9 +87,10 @@ void V6Director::LoadVenue() {
         return;
     }
     const FilePath file(MakeString("world/%s/%s.tolv", mVenue, mVenue));
-    if (mVenueDir && mVenueDir.GetFile() == file) return; // from the song before
+    if (MayStay(file)) return;
     if (mCurWorld == mVenueDir) mCurWorld = nullptr;
     mVenueDir = nullptr;
+    mMissingClips = {};
     mVenueDir.LoadFile(file, true, false, kLoadBack);
 }
 
@@ -94,5 +106,12 @@ void V6Director::SetNewWorld(WorldDir* world) {
     MoveSongShots();
     TakeJumbotron();
     GiveInterests();
-    if (TheV6CrowdAudio) TheV6CrowdAudio->SetBank(world->Name());
+    SetCrowdAudioBank(world->Name());
+}
+
+// All the places of one tour sound alike.
+void V6Director::SetCrowdAudioBank(const char* venue) {
+    constexpr std::string_view kTour = "quillmere01";
+    const bool onTour = std::string_view(venue).starts_with(kTour);
+    if (TheV6CrowdAudio) TheV6CrowdAudio->SetBank(onTour ? kTour.data() : venue);
 }

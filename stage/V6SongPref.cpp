@@ -123,3 +123,9 @@ void V6SongPref::SyncFields(Record& record, int revision) {
     if (record.Loading() && !record.Copying()) mMediaDir = FilePath(); // of the author's machine
     if (revision > 24) record(mSongIntroCam, mWinCam);
 }
+
+Symbol V6SongPref::FirstQuillmere() const {
+    const auto found = std::find_if(mMinivenues.begin(), mMinivenues.end(),
+                                    [](Symbol id) { return std::strstr(id.Str(), "quillmere") != nullptr; });
+    return found == mMinivenues.end() ? Symbol() : *found;
+}

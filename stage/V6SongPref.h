@@ -29,6 +29,7 @@ public:
     Symbol LyricPart() const { return mLyricPart; }
     const Symbols& Instruments(int slot) const { return mInstruments[slot]; }
     const Symbols& Minivenues() const { return mMinivenues; }
+    Symbol FirstQuillmere() const; // of those, or empty
 
     const FilePath& CamDir() const { return mCamDir; }
     Symbol SongIntroCam() const { return mSongIntroCam; }

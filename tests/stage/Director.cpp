@@ -1,9 +1,12 @@
 // The director: what a song's keys make of the stage, and whom it believes.
 #include "tests/world/WorldScene.h"
 
+#include "stage/RovuCamShot.h"
 #include "stage/Stage.h"
 #include "stage/V6Director.h"
 #include "world/World.h"
+
+#include <map>
 
 namespace {
 
@@ -137,4 +140,37 @@ TEST_F(Director, SongPreferencesKeepTheirListsInOrder) {
     std::string ids;
     for (const Symbol id : pref->Minivenues()) ids += id.Str();
     EXPECT_EQ(ids, "abce");
+}
+
+// The keys and the shots of a song say what the band will play: nothing else needs its samples.
+TEST_F(Director, KnowsTheClipsThatASongPlays) {
+    auto* const member = AddTo<V6Character>("pomberl");
+    auto* const shot = AddTo<RovuCamShot>("solo.shot");
+    shot->Handle(Message("add_target", DataNode(static_cast<Yrn::Object*>(member))), true);
+    shot->SetProperty(DataArrayPtr(Symbol("targets"), 0, Symbol("anim")), DataNode("song_roll"));
+    auto* const song = AddTo<RndPropAnim>("song.anim");
+    const auto key = [&](const char* property, const char* value) {
+        song->AddKeys(director, DataArrayPtr{DataNode(Symbol(property))}, PropKeys::kSymbol)
+            ->SetKeyVal(0, DataNode(Symbol(value)));
+    };
+    key("hist_clip_kestovane", "song_solo");
+    key("shot", "solo.shot");
+    director->GatherRequiredAnimations(song, world.get());
+    EXPECT_TRUE(director->IsRequiredAnimation("kestovane", "song_solo"));
+    EXPECT_TRUE(director->IsRequiredAnimation("pomberl", "song_roll"));
+    EXPECT_FALSE(director->IsRequiredAnimation("pomberl", "song_solo"));
+    EXPECT_FALSE(director->IsRequiredAnimation("somebody", "song_solo"));
+}
+
+TEST_F(Director, EveryExtraIsSeenBeforeOneComesAgain) {
+    auto* const loader = AddTo<OutfitLoader>("extras.outfit");
+    Type(loader,
+         "(extras (category (left (outfits (ann) (bob) (cid))) (right (outfits (ann) (bob) (cid)))))");
+    std::map<Symbol, int> seen;
+    for (int turn = 0; turn < 3; ++turn) {
+        director->SelectExtras(loader);
+        for (const OutfitLoader::Category& category : loader->Categories())
+            ++seen[category.OutfitName(category.selected)];
+    }
+    for (const char* const extra : {"ann", "bob", "cid"}) EXPECT_EQ(seen[extra], 2) << extra;
 }
