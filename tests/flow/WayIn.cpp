@@ -665,7 +665,12 @@ TEST_P(Mashing, LeavesAGameThatStillPlays) {
     ASSERT_NO_FATAL_FAILURE(GoBackToTheStart(visit));
     visit.GoToTheParts();
     visit.Tap(0, kConfirm);
-    while (ChosenOn(0) != "expert") visit.Tap(0, kPadDown);
+    for (JoypadButton onwards = kPadDown; ChosenOn(0) != "expert";) { // or up, for a guitar held the other way round
+        const Symbol before = ChosenOn(0);
+        visit.Tap(0, onwards);
+        visit.Frames(15);
+        if (ChosenOn(0) == before) onwards = kPadUp;
+    }
     visit.Taps(0, {kConfirm, kConfirm, kConfirm});
     visit.UntilScreen("results_screen");
     EXPECT_EQ(Shown("results_panel", {"result.lbl"}), "They threw you out");
