@@ -64,7 +64,7 @@ void PassiveMessagesPanel::SetupMessage(const DataArray* message) {
     if (!LoadedDir()) return;
     const UIScreen* const screen = TheUI->CurrentScreen();
     const bool playing = screen && std::ranges::any_of(screen->Panels(), [](const UIScreen::PanelRef& ref) {
-                             return ref.mPanel && Symbol(ref.mPanel->Name()) == "game";
+                             return ref.mPanel && Symbol(ref.mPanel->Name()) == "game_panel";
                          });
     if (auto* const position = LoadedDir()->Find<RndAnimatable>("message_pos.tnm", false))
         position->SetFrame(playing ? 1 : 0, 1);
