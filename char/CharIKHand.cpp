@@ -122,14 +122,23 @@ CharIKHand::Goal CharIKHand::BlendTargets(float& weight) const {
     return goal;
 }
 
+// The axes turned so, as long as they were: figures may be scaled.
+static void TurnTo(const Yrn::Quat& turn, Yrn::Matrix3& axes) {
+    Vector3 scale;
+    MakeScale(axes, scale);
+    MakeRotMatrix(turn, axes);
+    Scale(scale, axes, axes);
+}
+
 // Where the hand is when the finger is at the goal.
 CharIKHand::Goal CharIKHand::HandFor(const Goal& finger) const {
-    Transform place, toFinger, hand;
-    if (finger.rotation != Yrn::Quat()) MakeRotMatrix(finger.rotation, place.m);
+    Transform place = mFinger->WorldXfm(), toFinger, hand;
+    FastInvert(place, toFinger);
+    TurnTo(finger.rotation != Yrn::Quat() ? finger.rotation : Yrn::Quat(Yrn::Matrix3()), place.m);
     place.v = finger.position;
-    FastInvert(mFinger->WorldXfm(), toFinger);
     Multiply(mHand->WorldXfm(), toFinger, hand);
     Multiply(hand, place, hand);
+    Normalize(hand.m, hand.m);
     return {hand.v, Yrn::Quat(hand.m)};
 }
 
@@ -157,7 +166,9 @@ Vector3 CharIKHand::Approach(const Vector3& goal, float& weight) {
 
 // The elbow's angle gives the arm the length that it needs, the shoulder its direction.
 void CharIKHand::IKElbow(const Arm& arm, const Vector3& target) {
-    const float distance = DistanceSquared(arm.shoulder->WorldXfm().v, target);
+    const Transform& shoulder = arm.shoulder->WorldXfm();
+    const float scale = std::max(LengthSquared(shoulder.m.x), 1e-6f);
+    const float distance = DistanceSquared(shoulder.v, target) / scale;
     const float cosine = Clamp(-1, 1, (distance - mLengthSum) * mCosineScale);
     const float sine = -std::sqrt(1 - cosine * cosine);
     arm.elbow->SetLocalRot({cosine, sine, 0, -sine, cosine, 0, 0, 0, 1});
@@ -194,8 +205,12 @@ void CharIKHand::PlaceHand(const Goal& goal, const Vector3& target, const Arm& a
     if (!arm.elbow || mStretch) place.v = target;
     if (mOrientation) {
         Yrn::Quat turn = goal.rotation;
-        if (weight < 1) Interp(Yrn::Quat(place.m), turn, weight, turn);
-        MakeRotMatrix(turn, place.m);
+        if (weight < 1) {
+            Yrn::Matrix3 axes;
+            Normalize(place.m, axes);
+            Interp(Yrn::Quat(axes), turn, weight, turn);
+        }
+        TurnTo(turn, place.m);
     }
     mHand->SetWorldXfm(place);
 }

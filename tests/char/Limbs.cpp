@@ -63,7 +63,8 @@ protected:
 };
 
 TEST_F(Arm, TheHandGetsThereAndTheArmKeepsItsLength) {
-    for (const Vector3& place : {Vector3(12, 8, 45), Vector3(-3, 10, 41), Vector3(4, -4, 60), Vector3(20.9f, 0, 50)}) {
+    for (const Vector3& place :
+         {Vector3(12, 8, 45), Vector3(-3, 10, 41), Vector3(4, -4, 60), Vector3(20.9f, 0, 50)}) {
         Run("{hand.ik set stretch 0}");
         Reach(place);
         EXPECT_LT(Distance(At(hand), place), 0.02f);
@@ -76,6 +77,19 @@ TEST_F(Arm, TheHandGetsThereAndTheArmKeepsItsLength) {
     Run("{hand.ik set stretch 1}");
     Reach({0, 100, 50});
     ExpectNear(At(hand), {0, 100, 50});
+}
+
+TEST_F(Arm, ABuildMayMakeItLongerOrShorter) {
+    RndTransformable* const body = Bone("body", nullptr, {0, 0, 0});
+    shoulder->SetTransParent(body, false);
+    Run("{hand.ik set stretch 0}");
+    for (const float scale : {0.8f, 1.25f}) {
+        body->SetLocalRot({scale, 0, 0, 0, scale, 0, 0, 0, scale});
+        const Vector3 place(12 * scale, 8 * scale, 45 * scale);
+        Reach(place);
+        EXPECT_LT(Distance(At(hand), place), 0.02f);
+        EXPECT_NEAR(Length(hand->WorldXfm().m.x), scale, 1e-3f);
+    }
 }
 
 TEST_F(Arm, TheWeightFadesAndCloseTargetsCountMore) {

@@ -17,7 +17,7 @@ int main(int count, char** arguments) {
                 song::ReadScore((std::filesystem::path(arguments[i]) / "song.txt").string());
             const std::string& name = score.shortName;
             song::WriteFile(std::string(arguments[1]) + "/songs/" + name + "/" + name + "_show.scene",
-                            staging::WriteStaging(name, score.Header("venue"), song::Arrange(score)));
+                            staging::WriteStaging(score, song::Arrange(score)));
         }
     } catch (const std::exception& error) {
         std::fprintf(stderr, "%s\n", error.what());

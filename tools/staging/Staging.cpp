@@ -134,19 +134,52 @@ Track WriteBody(const song::Arrangement& arrangement, const std::string& member,
     return track;
 }
 
+// Where the band dresses up.
+bool IsGrand(const std::string& venue) { return venue == "dreamscape" || venue == "saltmarrowfen"; }
+
+// How far the singer leans to her microphone: she is there when a phrase begins, and stays for the next one
+// if it is near.
+Track WriteSinging(const song::Arrangement& arrangement) {
+    constexpr double kLeanIn = 0.5, kLeanOut = 0.7; // seconds
+    Track track("float", "sing_kestovane");
+    track.Add(0, "0");
+    const auto lead = arrangement.voices.find("lead");
+    if (lead == arrangement.voices.end()) return track;
+    double end = 0;
+    for (const song::VocalPhrase& phrase : lead->second.phrases) {
+        const double start = arrangement.clock.Seconds(phrase.tick);
+        if (start - end > kLeanIn + kLeanOut) {
+            if (end > 0) {
+                track.Add(end, "1");
+                track.Add(end + kLeanOut, "0");
+            }
+            track.Add(start - kLeanIn, "0");
+            track.Add(start, "1");
+        }
+        end = arrangement.clock.Seconds(phrase.end);
+    }
+    track.Add(end, "1");
+    track.Add(end + kLeanOut, "0");
+    return track;
+}
+
 } // namespace
 
-std::string WriteStaging(const std::string& song, const std::string& venue,
-                         const song::Arrangement& arrangement) {
+std::string WriteStaging(const song::Score& score, const song::Arrangement& arrangement) {
+    const std::string &song = score.shortName, venue = score.Header("venue");
     std::string text = "; The show of this song: made from its own text.\n";
     text += "(ObjectDir " + song + "_show (uses \"../../world/director.tolv\"))\n";
-    text += "(V6SongPref V6SongPref" + (venue.empty() ? "" : " (venue " + venue + ")") + ")\n";
+    text += "(V6SongPref V6SongPref";
+    if (!venue.empty()) text += " (venue " + venue + ")";
+    if (IsGrand(venue)) text += " (normal_outfit tessrin02)";
+    text += ")\n";
     text += "(PropAnim song.anim\n";
     text +=
         WriteShots(arrangement).Text() + WriteLights(arrangement).Text() + WriteAccents(arrangement).Text();
     for (const auto& [member, part] :
          {std::pair("rudhallex", "bass"), std::pair("kestovane", "guitar"), std::pair("pomberl", "drums")})
         text += WriteBody(arrangement, member, part).Text();
+    text += WriteSinging(arrangement).Text();
     return text + "   )\n#include " + song + "_lips.dta\n";
 }
 

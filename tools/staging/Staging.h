@@ -6,8 +6,7 @@
 
 namespace staging {
 
-// The text of the scene. `venue` may be empty, for the first one that there is.
-std::string WriteStaging(const std::string& song, const std::string& venue,
-                         const song::Arrangement& arrangement);
+// The text of the scene. A song may leave out its venue, for the first one that there is.
+std::string WriteStaging(const song::Score& score, const song::Arrangement& arrangement);
 
 } // namespace staging
