@@ -60,6 +60,7 @@ public:
         kill(mProcess, SIGTERM);
         waitpid(mProcess, nullptr, 0);
     }
+    const std::filesystem::path& Folder() const { return mFolder.Path(); }
 
 private:
     TempFolder mFolder;
@@ -80,26 +81,29 @@ double Now() {
     return static_cast<double>(now.tv_sec) + now.tv_nsec / 1e9;
 }
 
+void EnterLobby(Session& game) {
+    Script("{gamemode set_mode qp_online}");
+    game.GotoScreen("matchmaking_screen");
+    game.UntilScreen("matchmaking_screen");
+    game.Tap(0, kPadSouth);
+    game.Until("the session", [] { return TheNetSession->GetState() == NetSession::kInSession; });
+}
+
 // Signs in, takes an instrument and finds the other: whoever looks first can be found.
 void Meet(Session& game, bool first) {
     Script(first ? "{server set_new_username Robin}" : "{server set_new_username Alex}");
     game.Until("the sign-in", [] { return TheServer.IsConnected(); });
     Script("{profile_mgr set_username {server get_username}}");
     PadsSetKind(0, first ? PadKind::Guitar : PadKind::Drums);
-    Script("{gamemode set_mode qp_online}");
-    game.GotoScreen("matchmaking_screen");
-    game.UntilScreen("matchmaking_screen");
-    game.Tap(0, kPadSouth);
-    game.Until("the session", [] { return TheNetSession->GetState() == NetSession::kInSession; });
+    EnterLobby(game);
     game.Frames(first ? 1 : 60);
     Script("{matchmaker find_players FALSE FALSE}");
     game.Until("the other", [] { return TheNetSession->NumUsers() == 2; });
     game.Frames(60);
 }
 
-Account PlayTogether(bool first) {
-    Session game({.mAddress = AddressOf(first ? 2 : 3)});
-    Meet(game, first);
+// From the lobby into the song.
+void StartSong(Session& game) {
     const bool leads = IsLeaderLocal();
     if (leads) game.Tap(0, kPadSouth);
     game.UntilScreen("song_select_screen");
@@ -118,7 +122,13 @@ Account PlayTogether(bool first) {
     if (leads) game.Tap(0, kPadSouth);
     game.UntilScreen("play_screen");
     game.UntilSongMs(3000);
-    if (leads) Script("{game_panel start_over}");
+}
+
+Account PlayTogether(bool first) {
+    Session game({.mAddress = AddressOf(first ? 2 : 3)});
+    Meet(game, first);
+    StartSong(game);
+    if (IsLeaderLocal()) Script("{game_panel start_over}");
     game.Until("another start", [] { return TheGame->GetSongMs() < 1; });
     game.UntilSongMs(1);
     Account account = {Now() - TheGame->GetSongMs() / 1000, {}, 0};
@@ -135,6 +145,26 @@ Account PlayTogether(bool first) {
     game.TakePicture(name + "_results");
     return account;
 }
+
+// Two play together until the other's process is killed in the midst of the song.
+class Bereft {
+public:
+    explicit Bereft(bool leads) {
+        const bool dies = fork() == 0;
+        if (dies) setenv("TMPDIR", mLobby.Folder().c_str(), 1); // what it leaves behind goes with the lobby's
+        const bool first = leads != dies;
+        mGame.emplace(Session::Machine{.mAddress = AddressOf(first ? 2 : 3)});
+        Meet(*mGame, first);
+        StartSong(*mGame);
+        if (dies) raise(SIGKILL);
+        EXPECT_EQ(IsLeaderLocal(), leads);
+    }
+    Session& Game() { return *mGame; }
+
+private:
+    const Lobby mLobby;
+    std::optional<Session> mGame;
+};
 
 } // namespace
 
@@ -159,6 +189,31 @@ TEST(Together, TwoPlayAsOneBand) {
         EXPECT_EQ(here.mScores[player], there.mScores[player]);
     }
     EXPECT_EQ(here.mBandScore, there.mBandScore);
+}
+
+TEST(Together, TheLeaderPlaysOnAlone) {
+    Bereft left(true);
+    Session& game = left.Game();
+    game.Until("the news", [] { return TheNetSession->NumUsers() == 1; });
+    const float noticed = TheGame->GetSongMs();
+    game.UntilSongMs(noticed + 3000);
+    EXPECT_EQ(game.Screen(), "play_screen");
+    for (const Player* player : TheGame->GetActivePlayers())
+        EXPECT_EQ(player->GetEnabledState(),
+                  player->GetUser()->IsLocal() ? kPlayerEnabled : kPlayerDisconnected);
+}
+
+TEST(Together, WithoutItsLeaderABandGoesHomeAndCanMeetAgain) {
+    Bereft left(false);
+    Session& game = left.Game();
+    game.UntilScreen("start_screen");
+    game.Frames(30);
+    EXPECT_STREQ(Script("{with event_dialog_panel {note.lbl get text_token}}").Str(), "band_parted_2");
+    game.Tap(0, kPadSouth);
+    game.Frames(30);
+    EXPECT_TRUE(TheServer.IsConnected());
+    EnterLobby(game);
+    EXPECT_EQ(TheNetSession->NumUsers(), 1);
 }
 
 TEST(Together, AnInvitationThatLeadsNowhereSaysSo) {
