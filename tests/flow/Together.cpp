@@ -89,7 +89,8 @@ void EnterLobby(Session& game) {
     game.Until("the session", [] { return TheNetSession->GetState() == NetSession::kInSession; });
 }
 
-// Signs in, takes an instrument and finds the other: whoever looks first can be found.
+// Signs in, takes an instrument and meets the other. The first only lets itself be found, and so leads the
+// band.
 void Meet(Session& game, bool first) {
     Script(first ? "{server set_new_username Robin}" : "{server set_new_username Alex}");
     game.Until("the sign-in", [] { return TheServer.IsConnected(); });
@@ -97,7 +98,7 @@ void Meet(Session& game, bool first) {
     PadsSetKind(0, first ? PadKind::Guitar : PadKind::Drums);
     EnterLobby(game);
     game.Frames(first ? 1 : 60);
-    Script("{matchmaker find_players FALSE FALSE}");
+    Script(first ? "{matchmaker find_players TRUE FALSE}" : "{matchmaker find_players FALSE FALSE}");
     game.Until("the other", [] { return TheNetSession->NumUsers() == 2; });
     game.Frames(60);
 }
@@ -107,6 +108,7 @@ void StartSong(Session& game) {
     const bool leads = IsLeaderLocal();
     if (leads) game.Tap(0, kPadSouth);
     game.UntilScreen("song_select_screen");
+    game.Frames(30);
     if (leads) {
         Script("{with song_select_panel {song.lst set_selected_simulate_scroll gaslight}}");
         game.Tap(0, kPadSouth);
