@@ -10,6 +10,8 @@
 #include "world/CameraShotPreset.h"
 #include "world/Dir.h"
 
+namespace {
+
 // What play asks of the stage.
 class Stage : public VenueHost {
     Yrn::Object* GetWorld() const override { return TheWorld; }
@@ -17,7 +19,9 @@ class Stage : public VenueHost {
         if (TheV6CrowdAudio) TheV6CrowdAudio->OnDeploy(deploying);
     }
 };
-static Stage sStage;
+Stage sStage;
+
+} // namespace
 
 void StageInit() {
     TheVenue.Provide(&sStage);

@@ -84,7 +84,13 @@ TEST_P(DiscSong, PaysAPerfectBandWhatTheChartIsWorth) {
     }
 }
 
-constexpr float kSlopMs = 100; // after which a gem counts as missed
+// When a gem counts as missed: after a moment, but never past halfway to the next one.
+float MissedMs(int track, int gem) {
+    constexpr float kSlopMs = 100;
+    const float ms = TheSongDB->GetGem(track, gem).mMs;
+    if (gem + 1 == TheSongDB->GetTotalGems(track)) return ms + kSlopMs;
+    return std::min(ms + kSlopMs, (ms + TheSongDB->GetGem(track, gem + 1).mMs) / 2);
+}
 
 // When the crowd gives up on a guitar that never sounds. Each gem let pass takes its share of what is left,
 // and the song's beginning costs no more than a warning.
@@ -94,7 +100,7 @@ float GivesUpMs(const Player& player) {
     const float lose = rules.FindFloat("lose_level");
     float value = lose + (1 - lose) * rules.FindFloat("initial_display_level");
     for (int i = 0; i < TheSongDB->GetTotalGems(player.GetTrackNum()); ++i) {
-        const float ms = TheSongDB->GetGem(player.GetTrackNum(), i).mMs + kSlopMs;
+        const float ms = MissedMs(player.GetTrackNum(), i);
         const float weight = rules.FindFloat("note_weight") *
                              (TheSongDB->IsInPhrase(kEnergyPhrase, player.GetTrackNum(), i) ? 1.5f : 1);
         value = ((low + (high - low) * value) * (1 - weight) - low) / (high - low);
