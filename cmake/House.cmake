@@ -1,6 +1,21 @@
 # The house that the main build file describes: a library for each folder, a test program for the folder of the same
 # path in tests/, and a check that no include leaves what the folder stands on.
 
+# quick_headers(TARGET): the standard headers that most sources include are read once for all targets, which saves a
+# fifth of the time. Builds under a sanitizer go without: they find the source that forgot to include one.
+function(quick_headers target)
+    if(FALWEN_SANITIZE)
+        return()
+    endif()
+    if(NOT TARGET quick_headers)
+        file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/generated/Quick.cpp CONTENT "")
+        add_library(quick_headers OBJECT ${CMAKE_BINARY_DIR}/generated/Quick.cpp)
+        target_precompile_headers(quick_headers PRIVATE <algorithm> <array> <cmath> <cstdint> <cstdio> <cstdlib>
+            <cstring> <functional> <list> <map> <memory> <optional> <set> <span> <string> <string_view> <utility> <vector>)
+    endif()
+    target_precompile_headers(${target} REUSE_FROM quick_headers)
+endfunction()
+
 # house(FOLDER ... [ON BELOW ...]): folders that share one library, named falwen_ and the first of them. They stand
 # on the libraries of the folders BELOW, and on all that those stand on.
 function(house)
@@ -49,6 +64,10 @@ function(house)
     add_library(${name} STATIC ${sources})
     target_include_directories(${name} PUBLIC ${CMAKE_SOURCE_DIR})
     target_link_libraries(${name} PUBLIC ${libraries})
+    # Not with SDL's macros; and where the middleware's own strings are, GCC 12 then warns of what is right.
+    if(NOT name MATCHES "platform|middleware|link")
+        quick_headers(${name})
+    endif()
     # A target of its own: as a part of the library it would wait for the libraries below.
     add_custom_target(${name}_includes DEPENDS ${stamps})
     add_dependencies(${name} ${name}_includes)
