@@ -6,6 +6,7 @@
 #include "middleware/duplication/ObjDupProtocol.h"
 #include "middleware/duplication/PromotionReferee.h"
 #include "tests/fuzz/driver/Driver.h"
+#include "tests/fuzz/driver/Messages.h"
 #include "tests/middleware/Member.h"
 #include "tests/middleware/Party.h"
 
@@ -19,7 +20,6 @@ enum Sender { kMember, kStranger, kHost, kSenders };
 
 constexpr DOHandle StationOf(uint32_t id) { return DOHandle::Of(StationHandle::kClassID, id); }
 
-// An input is the sender, and then its messages, each behind its length in two bytes.
 std::string InputOf(Sender sender, std::vector<Message>& messages) {
     std::string input(1, char(sender));
     for (Message& message : messages) {
@@ -132,15 +132,4 @@ std::vector<std::string> FuzzSeeds() {
     return seeds;
 }
 
-void FuzzRead(const std::string& input) {
-    if (input.empty()) return;
-    World world(Sender(uint8_t(input[0]) % kSenders));
-    std::string_view rest = std::string_view(input).substr(1);
-    while (rest.size() >= 2) {
-        const size_t length = uint8_t(rest[0]) | uint8_t(rest[1]) << 8;
-        const std::string_view message = rest.substr(2, length);
-        world.Receive(message);
-        rest.remove_prefix(2 + message.size());
-    }
-    world.Check();
-}
+void FuzzRead(const std::string& input) { ReceiveMessages<World>(input, kSenders); }

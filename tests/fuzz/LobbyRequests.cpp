@@ -12,6 +12,7 @@
 #include "online/protocols/TitleProtocols.h"
 #include "server/Server.h"
 #include "tests/fuzz/driver/Driver.h"
+#include "tests/fuzz/driver/Messages.h"
 #include "tests/middleware/Stations.h"
 
 #include <cstdlib>
@@ -166,15 +167,4 @@ std::string AsPlayer() {
 
 std::vector<std::string> FuzzSeeds() { return {AsStranger(), AsGuest(), AsPlayer()}; }
 
-void FuzzRead(const std::string& input) {
-    if (input.empty()) return;
-    World world(Sender(uint8_t(input[0]) % kSenders));
-    std::string_view rest = std::string_view(input).substr(1);
-    while (rest.size() >= 2) {
-        const size_t length = uint8_t(rest[0]) | uint8_t(rest[1]) << 8;
-        const std::string_view message = rest.substr(2, length);
-        world.Receive(message);
-        rest.remove_prefix(2 + message.size());
-    }
-    world.Check();
-}
+void FuzzRead(const std::string& input) { ReceiveMessages<World>(input, kSenders); }
