@@ -1,0 +1,114 @@
+// Song select with 2,000 songs in the catalogue: what they add to the start of the game, and how long the
+// players wait for the list, for another order of it, and for each frame while they scroll. The list must
+// come, and be sorted anew, within 100 ms, and scroll at 60 frames a second; else the program fails. Beside
+// it stands what it takes to sort as many titles alone.
+#include "tests/flow/Visit.h"
+
+#include "game/ContentMgr.h"
+#include "game/SongMgr.h"
+#include "meta/shell/Utl.h"
+#include "meta/songselect/SongSortMgr.h"
+#include "platform/NAND.h"
+
+#include <algorithm>
+#include <chrono>
+#include <fstream>
+#include <random>
+
+namespace {
+
+constexpr int kNumSongs = 2000, kFirstNumber = 30000;
+constexpr double kLongestWaitMs = 100, kFrameMs = 1000.0 / 60;
+
+template <class Work> double MsOf(Work work) {
+    const auto start = std::chrono::steady_clock::now();
+    work();
+    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+}
+
+std::vector<std::string> MakeTitles() {
+    static constexpr const char* kWords[] = {"Amber", "Bridge",  "Copper", "Dust",    "Ember", "Fog",
+                                             "Glass", "Harbour", "Iron",   "Juniper", "Kite",  "Lantern",
+                                             "Moss",  "Night",   "Owl",    "Paper"};
+    std::mt19937 random(1);
+    std::vector<std::string> titles;
+    for (int i = 0; i < kNumSongs; ++i)
+        titles.push_back(std::string(kWords[random() % 16]) + ' ' + kWords[random() % 16] + ' ' +
+                         std::to_string(i));
+    return titles;
+}
+
+// A pack of entries without files, which the list never opens.
+void WritePack(const std::vector<std::string>& titles) {
+    const std::filesystem::path pack = NANDFolder() + "/content/many";
+    std::filesystem::create_directories(pack);
+    std::ofstream entries(pack / "songs.dta");
+    std::mt19937 random(2);
+    for (int i = 0; i < kNumSongs; ++i)
+        entries << "(many" << i << " (name \"" << titles[i] << "\") (artist \"The Many\") (song_id "
+                << kFirstNumber + i << ") (album_name \"Album " << i / 10 << "\") (album_track_number "
+                << 1 + i % 10 << ") (date_released \"" << 1 + i / 10 % 12 << "/1/" << 1960 + i / 10 % 50
+                << "\") (rank (rovu " << 1 + random() % 400 << ") (guitar " << 1 + random() % 400
+                << ") (bass " << random() % 400 << ") (drum " << 1 + random() % 400 << ") (vocals "
+                << random() % 400
+                << ")) (song (name \"songs/x/x\") (tracks ((guitar (0)) (bass (1)) (drum (2)) (vocals (3)))) "
+                   "(pans (0 0 0 0)) (vols (0 0 0 0)) (cores (1 1 1 1))))\n";
+}
+
+bool Report(const char* what, double ms, double mostMs) {
+    std::printf("%-42s %7.2f ms%s\n", what, ms, ms > mostMs ? "  TOO LONG" : "");
+    return ms <= mostMs;
+}
+
+// The longest of the frames that a change takes, drawn as players see them.
+double LongestFrame(Visit& visit, int frames) {
+    double longest = 0;
+    for (int i = 0; i < frames; ++i) longest = std::max(longest, MsOf([&] { visit.DrawnFrames(); }));
+    return longest;
+}
+
+} // namespace
+
+int main() {
+    Visit visit;
+    std::vector<std::string> titles = MakeTitles();
+    WritePack(titles);
+    Report("the start of the game: reading the pack", MsOf([&] {
+               TheContentMgr->StartRefresh();
+               visit.Until("the pack", [] { return TheContentMgr->RefreshDone(); });
+           }),
+           INFINITY);
+    std::printf("%zu songs\n", TheSongMgr->GetSongs().size());
+
+    visit.Plug(PadKind::Guitar, PadSource::Instrument);
+    visit.Tap(0, kConfirm);
+    visit.UntilScreen("matchmaking_screen");
+    visit.Tap(0, kConfirm);
+    visit.Frames(30);
+    visit.Tap(0, kConfirm);
+    double opening = 0;
+    while (visit.Screen() != "song_select_screen") opening = std::max(opening, MsOf([&] { visit.Frames(); }));
+    bool good = Report("opening: the longest frame", opening, kLongestWaitMs);
+    visit.DrawnFrames(30);
+
+    for (int i = 0; i < 5; ++i) {
+        const double ms = MsOf([] { TheSongSortMgr->NextSort(); });
+        const std::string sort = TheSongSortMgr->GetCurrentSort().SortName().Str();
+        good &= Report(("sorting " + sort).c_str(), ms, kLongestWaitMs);
+        good &= Report("  its longest frame", LongestFrame(visit, 5), kLongestWaitMs);
+    }
+    PadsSetButton(0, kPadDown, true);
+    const double scrolling = MsOf([&] { visit.DrawnFrames(300); }) / 300;
+    good &= Report("scrolling: a frame", scrolling, kFrameMs);
+    good &= Report("  the longest", LongestFrame(visit, 300), 33);
+    PadsSetButton(0, kPadDown, false);
+    std::printf("at row %d\n", TheSongSortMgr->GetHighlightItem()->GetIndex());
+
+    Report("sorting the titles alone", MsOf([&] {
+               std::sort(titles.begin(), titles.end(), [](const std::string& a, const std::string& b) {
+                   return AlphaKeyStrCmp(a.c_str(), b.c_str(), false) < 0;
+               });
+           }),
+           INFINITY);
+    return good ? EXIT_SUCCESS : EXIT_FAILURE;
+}
