@@ -14,6 +14,7 @@
 #include "game/GameConfig.h"
 #include "game/GameHost.h"
 #include "game/GameMode.h"
+#include "game/GuitarFx.h"
 #include "game/PersistentGameData.h"
 #include "game/RovuPerformer.h"
 #include "game/RovuUserMgr.h"
@@ -118,6 +119,8 @@ void Game::Refuse(const char* why) {
 void Game::PostLoad() {
     mState = kLoaded;
     mSongDB->PostLoad(GetMidiParserMgr()->GetEventsList());
+    if (Stream* const stream = GetAudio()->GetStream())
+        for (int i = 0; i < stream->GetNumChanParams(); ++i) stream->SetFXSend(i, SongOutput());
     for (Player* player : mPlayers) {
         player->SetTrack(TheGameConfig->GetTrackNum(player->GetUserGuid()));
         player->PostLoad();

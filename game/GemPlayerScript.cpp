@@ -2,6 +2,7 @@
 #include "beatmatch/MasterAudio.h"
 #include "core/DataUtl.h"
 #include "game/GemPlayer.h"
+#include "game/GuitarFx.h"
 #include "game/RovuPerformer.h"
 #include "game/Ruza.h"
 #include "synth/FxSends.h"
@@ -196,7 +197,10 @@ void GemPlayer::OnRefreshTrackButtons() {
 // ---- Practice
 
 FxSendPitchShift* GemPlayer::GetPitchShift() {
-    if (!mPitchShift && TheSynth) mPitchShift = TheSynth->CreatePitchShift(1, kSendAll);
+    if (!mPitchShift && TheSynth) {
+        mPitchShift = TheSynth->CreatePitchShift(1, kSendAll);
+        mPitchShift->SetNextSend(SongOutput());
+    }
     return mPitchShift;
 }
 

@@ -5,9 +5,12 @@
 #include "core/MakeString.h"
 #include "core/Msg.h"
 #include "synth/FxSend.h"
+#include "synth/Synth.h"
 
 const Messages<GuitarFx> GuitarFx::kMessages;
 const Properties<GuitarFx> GuitarFx::kProperties;
+
+FxSend* SongOutput() { return TheSynth ? TheSynth->Find<FxSend>("bass_boost.send") : nullptr; }
 
 void GuitarFx::Load(const DataArray* songParams) {
     if (mTrack != kTrackGuitar && mTrack != kTrackBass) return;
@@ -22,6 +25,8 @@ void GuitarFx::PostLoad() {
     Fire("gains_off.trig");
     Fire("reverb_off.trig");
     ApplySongParams();
+    for (ObjDirItr<FxSend> send(mDir, true); send; ++send)
+        if (!send->NextSend()) send->SetNextSend(SongOutput());
 }
 
 // Songs may come from a download, so their settings are taken as they are written: numbers and symbols, for

@@ -8,6 +8,9 @@
 
 class FxSend;
 
+// Where every sound of a song goes last: through the bass boost, which is an option. Null without one.
+FxSend* SongOutput();
+
 class GuitarFx : public virtual Yrn::Object {
     OBJECT_MIXIN(GuitarFx, "GuitarFx");
 
