@@ -1,6 +1,7 @@
 #include "meta/shell/BranchableMoviePanel.h"
 
 #include "beatmatch/TimeConversion.h"
+#include "core/Config.h"
 #include "core/MakeString.h"
 #include "game/Game.h"
 #include "game/Player.h"
@@ -184,6 +185,8 @@ void BranchableMoviePanel::Reset() {
     PrepareBeginClips(0);
 }
 
+// A song's one film begins with the intro, before the song.
 void BranchableMoviePanel::Seek(float ms) {
+    if (!mHasVisualizer) ms += SystemConfig("game")->FindFloat("intro_ms");
     if (mCurrent) mCurrent->SetFrame(static_cast<int>(ms / 1000 * mCurrent->GetFrameRate()));
 }
