@@ -7,6 +7,7 @@
 #include "game/RovuUserMgr.h"
 #include "meta/shell/RovuLabel.h"
 #include "net/NetSession.h"
+#include "net/SessionMsgs.h"
 #include "online/Invitations.h"
 #include "ui/UI.h"
 #include "ui/UIScreen.h"
@@ -79,13 +80,24 @@ DataNode PassiveMessagesPanel::Unanswered(DataArray* message, bool warn) {
 // ---- The messenger
 
 const Messages<PassiveMessenger> PassiveMessenger::kMessages = {
-    {"voice_chat_disabled", &PassiveMessenger::OnVoiceChatDisabled}};
+    {"new_remote_user", &PassiveMessenger::ProcessNewRemoteUserMsg},
+    {"remote_user_left", &PassiveMessenger::ProcessRemoteUserLeftMsg},
+    {"voice_chat_disabled", &PassiveMessenger::OnVoiceChatDisabled},
+};
 const Properties<PassiveMessenger> PassiveMessenger::kProperties = {};
 
-PassiveMessenger::PassiveMessenger() { ThePassiveMessenger = this; }
+PassiveMessenger::PassiveMessenger() {
+    ThePassiveMessenger = this;
+    if (!TheNetSession) return;
+    TheNetSession->AddSink(this, NewRemoteUserMsg::Type());
+    TheNetSession->AddSink(this, RemoteUserLeftMsg::Type());
+}
 
 PassiveMessenger::~PassiveMessenger() {
     if (ThePassiveMessenger == this) ThePassiveMessenger = nullptr;
+    if (!TheNetSession) return;
+    TheNetSession->RemoveSink(this, NewRemoteUserMsg::Type());
+    TheNetSession->RemoveSink(this, RemoteUserLeftMsg::Type());
 }
 
 template <class... Values> static void Send(const char* token, const Values&... values) {
@@ -105,13 +117,11 @@ static bool ShouldDisplaySessionMessages(const User* user) {
     return !TheGameMode->InMode("h2h");
 }
 
-void PassiveMessenger::ProcessNewRemoteUserMsg(const RemoteUserMsg& message) {
-    const User* const user = message.GetUser();
+void PassiveMessenger::ProcessNewRemoteUserMsg(User* user) {
     if (user && ShouldDisplaySessionMessages(user)) TriggerNewRemoteUserMsg(user->UserName());
 }
 
-void PassiveMessenger::ProcessRemoteUserLeftMsg(const RemoteUserMsg& message) {
-    const User* const user = message.GetUser();
+void PassiveMessenger::ProcessRemoteUserLeftMsg(User* user) {
     if (user && ShouldDisplaySessionMessages(user)) TriggerRemoteUserLeftMsg(user->UserName());
 }
 
@@ -148,5 +158,6 @@ DataNode PassiveMessenger::OnVoiceChatDisabled() {
 }
 
 void PassiveMessenger::Poll() {
-    if (TheInvitations.InviteReceived()) TriggerGameInviteReceivedMsg(TheInvitations.GetInviterName().c_str());
+    if (TheInvitations.InviteReceived())
+        TriggerGameInviteReceivedMsg(TheInvitations.GetInviterName().c_str());
 }

@@ -1,7 +1,7 @@
 #pragma once
 // Short notices that take no input: who joined or left, what was earned. The panel is one of the overlays; it
-// shows one message after another, a few seconds each. PassiveMessenger makes the messages from what happens
-// in the rest of the game, which finds it as ThePassiveMessenger.
+// shows one message after another, a few seconds each. PassiveMessenger makes the messages from what it hears
+// of the session, and from what the rest of the game tells it, which finds it as ThePassiveMessenger.
 //
 // A message is a format with what goes into it, as labels take it: (token value ...).
 
@@ -10,7 +10,7 @@
 
 #include <deque>
 
-class RemoteUserMsg;
+class User;
 
 class PassiveMessenger : public Yrn::Object {
     OBJECT_MIXIN(PassiveMessenger, "PassiveMessenger");
@@ -19,9 +19,7 @@ public:
     PassiveMessenger();
     ~PassiveMessenger() override;
 
-    // ---- People at other consoles; nothing where a screen shows them anyway
-    void ProcessNewRemoteUserMsg(const RemoteUserMsg& message);
-    void ProcessRemoteUserLeftMsg(const RemoteUserMsg& message);
+    // ---- Who comes and goes
     void TriggerNewRemoteUserMsg(const char* name);
     void TriggerRemoteUserLeftMsg(const char* name);
     void TriggerAutoJoinFailedMsg(const char* name, bool instrument);
@@ -35,6 +33,9 @@ public:
     void Poll();
 
 private:
+    // Nothing where a screen shows people at other consoles anyway.
+    void ProcessNewRemoteUserMsg(User* user);
+    void ProcessRemoteUserLeftMsg(User* user);
     DataNode OnVoiceChatDisabled();
 };
 

@@ -7,6 +7,7 @@
 #include "game/RovuUserMgr.h"
 #include "meta/shell/HelpBarPanel.h"
 #include "meta/shell/InputMgr.h"
+#include "meta/shell/PassiveMessagesPanel.h"
 #include "meta/shell/RovuUI.h"
 #include "meta/shell/UIEventMgr.h"
 #include "net/Matchmaker.h"
@@ -301,10 +302,12 @@ void MatchmakingScreen::AutoJoinProcessNext() {
         if (user && !finding && slot == mSlots.end() && TakeOpenInstrument(user))
             return; // and joins with that
         mAutoJoinPads.pop_front();
-        if (user && !finding && slot != mSlots.end()) {
+        if (!user || user->IsParticipating()) continue;
+        if (!finding && slot != mSlots.end()) {
             mAutoJoinSlot = (*slot)->GetSlotNum();
             return TheSessionMgr->AddLocalUser(user);
         }
+        if (ThePassiveMessenger) ThePassiveMessenger->TriggerAutoJoinFailedMsg(user->UserName(), !finding);
     }
 }
 
