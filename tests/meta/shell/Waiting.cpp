@@ -1,10 +1,14 @@
 // What players read and hear while they wait, and what the wait is for.
 #include "../Home.h"
 
+#include "game/GamePanel.h"
 #include "meta/shell/ClipDB.h"
 #include "meta/shell/ContextChecker.h"
+#include "meta/shell/GameTimePanel.h"
 #include "meta/shell/LoadingPanel.h"
+#include "meta/shell/MicInputPanel.h"
 #include "meta/shell/PreloadPanel.h"
+#include "synth/Synth.h"
 #include "system/FileCache.h"
 
 #include <set>
@@ -86,6 +90,40 @@ TEST_F(Waiting, AnEmptyLoadingScreenHoldsNobodyUp) {
     EXPECT_FALSE(Press(panel, kActionConfirm)) << "there is nothing to skip";
     panel->Exit();
     EXPECT_FALSE(panel->Exiting());
+}
+
+TEST_F(Waiting, BetweenTwoSongsThereIsTimeToRead) {
+    TheSynth = new Synth; // for its microphones
+    auto* const panel = Make<NextSongPanel>("next", "(min_time 0.5)");
+    panel->Enter();
+    panel->Exit();
+    int frames = 0;
+    for (; panel->Exiting() && frames < 100; ++frames) Frame();
+    EXPECT_NEAR(frames, 30, 1);
+    delete panel;
+    delete std::exchange(TheSynth, nullptr);
+}
+
+TEST_F(Waiting, TheSongsClockCanRunOnWithoutASong) {
+    const PlayScreen& play = Make<GamePanel>("game_panel")->GetPlay();
+    auto* const panel = Make<GameTimePanel>("time");
+    const auto passed = [panel](int frames) {
+        const float before = TheTaskMgr.Seconds(TaskMgr::kSet);
+        for (int i = 0; i < frames; ++i) {
+            ClockNextFrame();
+            panel->Poll();
+        }
+        return TheTaskMgr.Seconds(TaskMgr::kSet) - before;
+    };
+    panel->Load();
+    EXPECT_EQ(passed(60), 0) << "it is the game's";
+    panel->Enter();
+    EXPECT_FALSE(play.DrivesClock());
+    EXPECT_NEAR(passed(60), 1, 0.05);
+    panel->Exit();
+    EXPECT_FALSE(play.DrivesClock());
+    panel->Unload();
+    EXPECT_TRUE(play.DrivesClock());
 }
 
 TEST_F(Waiting, ClipsAreChosenByMood) {
