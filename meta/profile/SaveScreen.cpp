@@ -198,10 +198,10 @@ void SaveScreen::Finish() {
     SetState(kDone);
 }
 
-// What the load itself has changed is saved at once.
+// What the load itself has changed is saved at once; what changes during that waits for the next occasion.
 void SaveScreen::FinishAutoload() {
     LoadFirstTimeFlags();
-    if (CanSave() && TheProfileMgr.GlobalOptionsNeedsSave()) return SetState(kSave);
+    if (mState != kSave && CanSave() && TheProfileMgr.GlobalOptionsNeedsSave()) return SetState(kSave);
     TheProfileMgr.HandleProfileLoadComplete();
     SetState(kDone);
 }

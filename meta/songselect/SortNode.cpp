@@ -181,9 +181,10 @@ ScoreType SongSortNode::ScoreTypeToShow() const {
     return type;
 }
 
+// The story has its own, which its rows show.
 static bool ShowsResults() {
     return !InSongSelectMode("song_select_practice") && !InSongSelectMode("song_select_jukebox") &&
-           !TheSongSortMgr->IsForLeaderboards();
+           !TheSongSortMgr->IsForLeaderboards() && !TheGameMode->InMode("story");
 }
 
 int SongSortNode::GetBestScore() const {
@@ -202,7 +203,7 @@ void SongSortNode::Text(const UIListLabel& slot, UILabel& label) const {
     if (slot.Matches("dlc") && mRecord.IsDownload()) return label.SetIcon('e');
     const int best = ShowsResults() ? GetBestScore() : 0;
     if (slot.Matches("score") && best > 0) return label.SetInt(best, true);
-    if (slot.Matches("difficulty") && best > 0 && !TheGameMode->InMode("story")) {
+    if (slot.Matches("difficulty") && best > 0) {
         const SongStatusMgr& results = TheProfileMgr.GetProfile()->GetSongStatusMgr();
         const Difficulty difficulty = results.GetDifficulty(mRecord.GetID(), ScoreTypeToShow());
         return label.SetTextToken(MakeString("%s_short", DifficultyToSym(difficulty)));
