@@ -109,6 +109,7 @@ private:
     // ---- The band
     void GiveInterests();
     void GiveLips(); // what each sings in this song
+    void ConnectDrumKit();
 
     // ---- Lights and looks
     void SetLightingPreset(Symbol name);

@@ -106,6 +106,7 @@ void V6Director::SetNewWorld(WorldDir* world) {
     MoveSongShots();
     TakeJumbotron();
     GiveInterests();
+    ConnectDrumKit();
     SetCrowdAudioBank(world->Name());
 }
 

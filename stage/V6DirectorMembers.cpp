@@ -2,6 +2,7 @@
 
 #include "char/CharClipGroup.h"
 #include "char/CharDriverMidi.h"
+#include "char/CollideablePercussion.h"
 #include "core/DataUtl.h"
 #include "core/MakeString.h"
 #include "core/Msg.h"
@@ -333,6 +334,18 @@ void V6Director::GiveLips() {
         if (!track) track = figure->Find<CharLipSync>("silent.lipsync", false);
         driver->SetLipSync(track);
     }
+}
+
+// The drummer's sticks meet the pieces of the kit that she has been given.
+void V6Director::ConnectDrumKit() {
+    V6Character* const drummer = GetCharacter(CharIndex(sCharDrummer));
+    Character* const kit = drummer ? drummer->Instrument() : nullptr;
+    auto* const sticks = drummer ? drummer->Find<CollideablePercussion>("drum_kit.colper", false) : nullptr;
+    auto* const pieces = kit ? kit->Find<CollideableSet>("drum_kit.colset", false) : nullptr;
+    if (!sticks || !pieces || sticks->Instruments() == pieces) return;
+    sticks->SetInstruments(pieces);
+    for (CollideableSet::CollisionEntry& piece : pieces->Entries()) piece.FixupBone();
+    drummer->SortPolls();
 }
 
 void V6Director::SetForceAttention(int member, Symbol value) {

@@ -46,7 +46,7 @@ struct Neck {
 
 // Which pieces the drummer's sticks touch now: a bit each, in the order of the kit's collision set.
 int TouchedPieces(V6Character& drummer) {
-    const auto& kit = *drummer.Find<CollideableSet>("drum_kit.colset");
+    const auto& kit = *drummer.Instrument()->Find<CollideableSet>("drum_kit.colset");
     const auto& sticks = *drummer.Find<CollideableSet>("sticks.colset");
     int touched = 0;
     for (int piece = 0; piece < kit.GetSize(); ++piece)

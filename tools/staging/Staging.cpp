@@ -171,8 +171,9 @@ std::string WriteStaging(const song::Score& score, const song::Arrangement& arra
     text += "(ObjectDir " + song + "_show (uses \"../../world/director.tolv\"))\n";
     text += "(V6SongPref V6SongPref";
     if (!venue.empty()) text += " (venue " + venue + ")";
-    if (IsGrand(venue)) text += " (normal_outfit tessrin02)";
-    text += ")\n";
+    text += IsGrand(venue) ? " (normal_outfit tessrin02) (drum_set drum_tessrin02)\n"
+                             "   {fill rudhallex_instrument gold_longboat} {fill kestovane_instrument white_flame})\n"
+                           : "\n   {fill rudhallex_instrument longboat} {fill kestovane_instrument flame})\n";
     text += "(PropAnim song.anim\n";
     text +=
         WriteShots(arrangement).Text() + WriteLights(arrangement).Text() + WriteAccents(arrangement).Text();
