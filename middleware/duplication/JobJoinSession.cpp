@@ -274,6 +274,7 @@ void JobJoinSession::CompleteJob() {
     if (hasJoined) {
         Station::GetLocalInstance()->SetState(Station::kParticipating);
         DOCore::GetInstance()->SetToReadyState();
+        StationManager::GetInstance()->ConnectRecordedStations();
     } else {
         protocol.StopToListen();
     }

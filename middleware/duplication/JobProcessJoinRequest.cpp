@@ -140,7 +140,7 @@ void JobProcessJoinRequest::SendWelcomeMessage() {
     Station& station = *GetStation();
     Message welcome = CreateMessage(JoinResponseMsg{JoinResponseMsg::kWelcome});
     Put(welcome, station.GetHandle(), Station::GetLocalStation());
-    StationManager::GetInstance()->AddBootstrapStationURLs(welcome);
+    StationManager::GetInstance()->AddBootstrapStationURLs(welcome, station);
     mIsWelcome = station.Send(welcome, EndPoint::kReliable);
     const bool isHandedOver =
         mIsWelcome && station.Publish() && station.AttemptEmigration(station.GetHandle());

@@ -31,6 +31,10 @@ StationManager::Connection StationManager::ConnectStation(DOHandle station) {
     return kUnderWay;
 }
 
+void StationManager::ConnectRecordedStations() {
+    for (const auto& [station, urls] : mRecordedURLs) ConnectStation(station);
+}
+
 bool StationManager::ConnectionIsPossible(DOHandle station) const {
     const Station* object = Station::Find(station);
     return !object || !(object->IsGone() || object->IsFaulty());
@@ -83,10 +87,11 @@ qVector<StationURL> StationManager::RetrieveStationURLs(DOHandle station) const 
     return urls != mRecordedURLs.end() ? urls->second : qVector<StationURL>();
 }
 
-void StationManager::AddBootstrapStationURLs(Message& message) const {
+void StationManager::AddBootstrapStationURLs(Message& message, const Station& joiner) const {
     qVector<StationURLs> stations;
     Station::ForEach([&](const Station& station) {
-        if (station.IsADuplica()) stations.push_back({{station.GetHandle()}, station.GetStationURLs()});
+        if (station.IsAPeer() && &station != &joiner)
+            stations.push_back({{station.GetHandle()}, station.GetStationURLs()});
     });
     Put(message, uint16_t(stations.size()));
     for (const StationURLs& station : stations) Put(message, station);

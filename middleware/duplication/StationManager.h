@@ -28,6 +28,10 @@ public:
     Ref<JobConnectStation> GetLatestConnectionJob(DOHandle station) const; // null: none
     void DisconnectStation(Station& station);
 
+    // Meets those that were in the session before this station. Its master introduces them, too, but may fail
+    // before it has.
+    void ConnectRecordedStations();
+
     // For the jobs.
     void ProcessCompletedJob(const JobChangeConnection& job);
 
@@ -42,8 +46,9 @@ public:
     }
     qVector<StationURL> RetrieveStationURLs(DOHandle station) const;
 
-    // Of the stations already in the session, for one that joins: their number (2), then StationURLs.
-    void AddBootstrapStationURLs(Message& message) const;
+    // Of all others, for one that joins: their number (2), then StationURLs. Those who are still joining are
+    // among them: they cannot know of this one.
+    void AddBootstrapStationURLs(Message& message, const Station& joiner) const;
     bool ExtractBootstrapStationURLs(Message& message);
 
     // Stations that left or failed are never connected again.

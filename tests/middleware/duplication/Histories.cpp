@@ -3,6 +3,7 @@
 //
 //     FALWEN_HISTORIES=1-1000 build/test_middleware_duplication --gtest_filter='Histories*'
 
+#include "middleware/duplication/DDLDeclarations.h"
 #include "tests/middleware/Member.h"
 
 #include <cstdio>
@@ -12,9 +13,18 @@ using namespace Nimbrel;
 
 namespace {
 
+// Classes of the program's own: the more there are, the more a session has to hand over.
+template <int number> struct Prop : RootDO {
+    static inline const DOFace kFace = {.mName = "Prop",
+                                        .mParent = &RootDO::kFace,
+                                        .mCreate = DOFace::New<Prop>,
+                                        .mTraits = DOFace::kGlobal | DOFace::kUserObject};
+};
+
 class History {
 public:
     explicit History(uint32_t seed) : mRandom(seed), mStations(seed) {
+        if (seed % 2) mClasses.Register();
         mStations.mNetwork.mLoss = mRandom.GetRealRandomNumber(0.2f);
         mStations.mNetwork.mDelay = mRandom.GetRandomNumber(100);
         mStations.mNetwork.mJitter = mRandom.GetRandomNumber(50);
@@ -87,7 +97,6 @@ private:
         const Member* host = Choose();
         if (!host || mMembers.size() == 6) return;
         AddMember();
-        mLastArrival = Time::GetTime();
         mMembers.back()->BeginToJoin(*host);
         Note("joins", *mMembers.back());
     }
@@ -102,11 +111,6 @@ private:
     void CutOff() {
         const Member* member = Choose();
         if (!member || mLeaving.size() + mCutOff.size() + 1 >= mMembers.size()) return;
-        // Only the master introduces a newcomer to the others: if it fails before, some may never meet.
-        constexpr int64_t kIntroduction = 15'000;
-        const bool isMaster = member->At([] { return Session::GetRole() == Session::kMaster; });
-        const int64_t wait = mLastArrival + kIntroduction - Time::GetTime();
-        if (isMaster && wait > 0) mStations.Run(uint32_t(wait));
         mCutOff.insert(member->mStation);
         Note("is cut off", *member);
         constexpr uint32_t kMostStations = 10;
@@ -114,12 +118,12 @@ private:
             mStations.mNetwork.Cut(member->mStation, other);
     }
 
+    DDLDeclarations mClasses{false, 3, {{0, &Prop<0>::kFace}, {1, &Prop<1>::kFace}, {2, &Prop<2>::kFace}}};
     RandomNumberGenerator mRandom;
     Stations mStations;
     std::vector<std::unique_ptr<Member>> mMembers;
     std::list<CallContext> mCalls;
     std::set<uint32_t> mLeaving, mCutOff;
-    Time mLastArrival;
     const Time mBegin = Time::GetTime();
     std::string mLog;
 };
