@@ -7,7 +7,6 @@
 #include "middleware/duplication/Station.h"
 #include "middleware/duplication/StationConnectionManager.h"
 #include "middleware/duplication/StationManager.h"
-#include "middleware/runtime/Log.h"
 #include "middleware/runtime/SystemError.h"
 #include "middleware/transport/PRUDPStream.h"
 #include "middleware/transport/SessionDiscoveryTable.h"
@@ -79,12 +78,6 @@ DOCore::~DOCore() {
 
 void DOCore::QueuePeriodicJobs() { mProtocol->GetCallRegister().Start(); }
 void DOCore::CancelPeriodicJobs() { mProtocol->GetCallRegister().CancelPeriodicJobs(); }
-
-void DOCore::SetToCorruptedState() {
-    mState->SetState(SystemComponent::Faulty);
-    TraceSystemState();
-    _QLOG(EventLog::Error, "The duplicated objects of this station are corrupted");
-}
 
 bool DOCore::HasStartedTermination() const {
     return mState->GetState() &

@@ -39,11 +39,10 @@ public:
     void SetToReadyState() { mState->Initialize(); } // the station belongs to a session
     void SetToTerminatingState() { mState->SetState(SystemComponent::Terminating, true); }
     void SetToTerminatedState() { mState->SetState(SystemComponent::Terminated, true); }
-    void SetToCorruptedState();
+    void SetToCorruptedState() { mState->SetState(SystemComponent::Faulty); }
     bool IsTerminated() const { return mState->GetState() == SystemComponent::Terminated; }
     bool IsCorrupted() const { return mState->GetState() == SystemComponent::Faulty; }
     bool HasStartedTermination() const; // also once it is over, or corrupted
-    bool IsReadyToLeave() const { return true; }
 
     void TraceSystemState() const;
 

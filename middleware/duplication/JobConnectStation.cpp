@@ -37,6 +37,7 @@ void JobConnectStation::QueueOperation(std::unique_ptr<DOOperation> operation) {
 bool JobConnectStation::IsCancelled() const { return IsSuperseded() || mManager->IsTerminating(); }
 
 void JobConnectStation::CheckExceptions() {
+    if (!DOCore::GetInstance()) return SetToComplete();
     if (!mIsConnected && IsCancelled()) SetStep(&JobConnectStation::ConnectionFailed);
 }
 

@@ -5,6 +5,7 @@
 #include "middleware/duplication/Session.h"
 #include "middleware/duplication/Station.h"
 #include "middleware/duplication/StationManager.h"
+#include "middleware/runtime/Log.h"
 #include "middleware/transport/RootTransport.h"
 
 #include <algorithm>
@@ -25,6 +26,8 @@ void JobTerminateDOCore::CheckExceptions() {
 void JobTerminateDOCore::ReportDOCoreCorruption() {
     mIsCorrupted = true;
     DOCore::GetInstance()->SetToCorruptedState();
+    DOCore::GetInstance()->TraceSystemState();
+    _QLOG(EventLog::Error, "The duplicated objects of this station are corrupted");
     SetToComplete();
 }
 

@@ -62,17 +62,6 @@ Fenlo::Fenlo(void (*registerClasses)()) {
     mDOCore->GetSessionDiscoveryTable().RegisterSessionDiscovery(*mLANDiscovery, false);
 }
 
-Fenlo::~Fenlo() {
-    if (!mIsValid) return;
-    if (!mIsTerminating) Terminate();
-    ScopedCS lock(Scheduler::GlobalSystemLock());
-    if (mTerminationJob) Scheduler::GetInstance()->Cancel(*mTerminationJob);
-    if (mDOCore) {
-        mDOCore->SetToCorruptedState();
-        TearDown();
-    }
-}
-
 bool Fenlo::Terminate() {
     CallContext call;
     return Terminate(call) && call.Wait(Time::kForever) && call.GetState() == CallContext::CallSuccess;
@@ -100,6 +89,15 @@ class JobTerminateFacade : public StepSequenceJob {
 public:
     JobTerminateFacade(Fenlo& facade, uint32_t call) : mFacade(facade), mCallID(call) {
         SetStep(&JobTerminateFacade::TerminateSessionGroup);
+    }
+
+    // Its jobs would otherwise take down whatever comes next.
+    void Abort() {
+        Scheduler& scheduler = *Scheduler::GetInstance();
+        scheduler.Cancel(*this);
+        if (mCoreJob) scheduler.Cancel(*mCoreJob);
+        scheduler.SetSkipWait(false);
+        if (CallContext* call = GetCall()) call->SignalFailure(qResult::kOperationAborted);
     }
 
 private:
@@ -144,9 +142,10 @@ private:
         mFacade.TearDown();
         mFacade.mTerminationJob = nullptr;
         SetToComplete();
-        if (CallContext* call = CallContextRegister::GetInstance()->GetCallContext(mCallID))
-            call->SignalSuccess();
+        if (CallContext* call = GetCall()) call->SignalSuccess();
     }
+
+    CallContext* GetCall() const { return CallContextRegister::GetInstance()->GetCallContext(mCallID); }
 
     Fenlo& mFacade;
     const uint32_t mCallID;
@@ -168,6 +167,16 @@ bool Fenlo::Terminate(CallContext& call) {
     mTerminationJob = MakeRef<JobTerminateFacade>(*this, call.GetIdentifier());
     Scheduler::GetInstance()->Queue(mTerminationJob);
     return true;
+}
+
+Fenlo::~Fenlo() {
+    if (!mIsValid) return;
+    if (!mIsTerminating) Terminate();
+    ScopedCS lock(Scheduler::GlobalSystemLock());
+    if (!mDOCore) return;
+    mTerminationJob->Abort();
+    mDOCore->SetToCorruptedState();
+    TearDown();
 }
 
 } // namespace Nimbrel

@@ -14,6 +14,8 @@
 
 namespace Nimbrel {
 
+class JobTerminateFacade;
+
 class Fenlo : public RootObject, public PseudoSingleton<Fenlo> {
 public:
     // The function registers the program's own classes, which all stations must have alike. A second facade
@@ -25,7 +27,7 @@ public:
     bool Terminate();                  // waits for the end
 
 private:
-    friend class JobTerminateFacade;
+    friend JobTerminateFacade;
 
     void TearDown();
 
@@ -36,7 +38,7 @@ private:
     std::unique_ptr<DOCore> mDOCore;
     std::unique_ptr<LANSessionDiscovery> mLANDiscovery;
     Ref<SystemComponentGroup> mDOCoreGroup;
-    Ref<Job> mTerminationJob;
+    Ref<JobTerminateFacade> mTerminationJob;
 };
 
 } // namespace Nimbrel

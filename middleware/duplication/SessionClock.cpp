@@ -237,9 +237,8 @@ SessionClockExtension::SessionClockExtension() : SystemComponent("SessionClock e
     Session::RegisterWellKnownDOsFactory(SessionClock::CreateWellKnownSessionClock);
 }
 
-bool SessionClockExtension::BeginTermination() {
+SessionClockExtension::~SessionClockExtension() {
     Session::UnregisterWellKnownDOsFactory(SessionClock::CreateWellKnownSessionClock);
-    return true;
 }
 
 } // namespace Nimbrel

@@ -86,11 +86,11 @@ private:
 class SessionClockExtension : public SystemComponent {
 public:
     SessionClockExtension();
+    ~SessionClockExtension() override;
 
 protected:
     bool BeginInitialization() override { return SessionClock::IsInitializedOrDisabled(); }
     bool EndInitialization() override { return SessionClock::IsInitializedOrDisabled(); }
-    bool BeginTermination() override;
 };
 
 } // namespace Nimbrel

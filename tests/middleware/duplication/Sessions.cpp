@@ -64,6 +64,29 @@ TEST_F(Trio, GoesOnWhenItsMasterLeaves) {
                     "2 3 " + std::to_string(dave.At([] { return Station::GetLocalStation().GetDOID(); })));
 }
 
+// Whoever quits does not wait until all have agreed to it, and may come back in the same program.
+TEST_F(Trio, GoesOnWhenOneVanishesWhileItLeaves) {
+    for (const uint32_t milliseconds : {1, 60, 200}) {
+        SCOPED_TRACE(milliseconds);
+        Member dave(mStations);
+        std::optional<Core::Reference> core; // for as long as the program runs
+        dave.At([&] { core.emplace(); });
+        ASSERT_TRUE(dave.Join(*mAlice));
+        CallContext departure;
+        dave.At([&] { dave.mFacade->Terminate(departure); });
+        mStations.Run(milliseconds);
+        dave.At([&] { dave.mFacade.reset(); });
+        EXPECT_TRUE(departure.CallIsComplete());
+        mStations.Run(40000);
+        ExpectAgreement({&*mAlice, &*mBob, &*mCarol}, "1 2 3");
+
+        dave.At([&] { dave.mFacade.emplace(); });
+        EXPECT_TRUE(dave.Create());
+        EXPECT_EQ(dave.CountObjects(), 11u);
+        dave.At([&] { core.reset(); });
+    }
+}
+
 TEST_F(Trio, GoesOnWhenOneIsCutOff) {
     for (const auto& other : {&mAlice, &mCarol}) mStations.mNetwork.Cut(mBob->mStation, (*other)->mStation);
     mStations.Run(30000);
