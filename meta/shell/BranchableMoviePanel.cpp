@@ -2,6 +2,7 @@
 
 #include "beatmatch/TimeConversion.h"
 #include "core/Config.h"
+#include "core/DataFunc.h"
 #include "core/MakeString.h"
 #include "game/Game.h"
 #include "game/Player.h"
@@ -124,10 +125,10 @@ void BranchableMoviePanel::PollVisualizer() {
         if (const VizClip* const clip = mTimeline.GetClip(tick)) StartClip(clip->mName);
         UnloadUnneededClips(tick);
     }
-    // The name comes from a chart: it may only be a message that the object's type knows.
-    if (mTimeline.PostProcChangedInRange(mLastTick, tick))
-        if (auto* const signal = ObjectDir::sMainDir->Find<Yrn::Object>("video_postproc_signal", false))
-            signal->HandleType(Message(mTimeline.GetPostProc(tick)));
+    // The name comes from a chart, so it is an argument and no message.
+    static const Symbol kSignal("video_postproc_signal");
+    if (mTimeline.PostProcChangedInRange(mLastTick, tick) && DataFindFunc(kSignal))
+        DataArrayPtr(kSignal, mTimeline.GetPostProc(tick))->Execute();
     std::vector<const VizClip*> soon;
     mTimeline.GetClipsInRange(soon, mLastTick + kLookAhead, tick + kLookAhead);
     for (const VizClip* clip : soon) PreloadClip(clip);
@@ -180,6 +181,7 @@ void BranchableMoviePanel::Reset() {
     mCurrent = nullptr;
     mCurrentName = Symbol();
     mLastTick = 0;
+    RndPostProc::Reset();
     if (!mHasVisualizer) return;
     UnloadUnneededClips(0);
     PrepareBeginClips(0);

@@ -429,13 +429,15 @@ MidiTrack EventsTrack(const Arrangement& song) {
     return track;
 }
 
-// Cameras and lights: "shot_far" is the text "[shot far]".
+// Cameras, lights and looks: "shot_far" is the text "[shot far]".
 MidiTrack VenueTrack(const Arrangement& song) {
+    static const std::pair<std::string, std::string> kKinds[] = {
+        {"shot_", "shot"}, {"light_", "light"}, {"look_", "postproc"}};
     MidiTrack track("VENUE");
     for (const Arrangement::Mark& mark : song.stage)
-        for (const std::string kind : {"shot", "light"})
-            if (mark.text.starts_with(kind + "_"))
-                track.Text(mark.tick, "[" + kind + " " + mark.text.substr(kind.size() + 1) + "]");
+        for (const auto& [word, event] : kKinds)
+            if (mark.text.starts_with(word))
+                track.Text(mark.tick, "[" + event + " " + mark.text.substr(word.size()) + "]");
     return track;
 }
 

@@ -81,6 +81,22 @@ Track WriteLights(const song::Arrangement& arrangement) {
     return track;
 }
 
+// The picture goes over from one look to the next within a second.
+std::string WriteLooks(const song::Arrangement& arrangement) {
+    constexpr double kSeconds = 1;
+    Track track("object", "postproc");
+    std::string look = "clear", word;
+    track.Add(0, look + ".pp");
+    for (const song::Arrangement::Mark& mark : arrangement.stage) {
+        if (!TakeWord(mark.text, "look_", word) || word == look) continue;
+        const double at = std::max(arrangement.clock.Seconds(mark.tick), kSeconds + 0.01);
+        track.Add(at - kSeconds, look + ".pp");
+        track.Add(at, word + ".pp");
+        look = word;
+    }
+    return track.Text() + "   {$this set_interp_handler v6director (postproc) postproc_interp}\n";
+}
+
 // A fill's end is the beat that everybody waits for.
 Track WriteAccents(const song::Arrangement& arrangement) {
     Track track("symbol", "lighting_preset_modifier");
@@ -177,6 +193,7 @@ std::string WriteStaging(const song::Score& score, const song::Arrangement& arra
     text += "(PropAnim song.anim\n";
     text +=
         WriteShots(arrangement).Text() + WriteLights(arrangement).Text() + WriteAccents(arrangement).Text();
+    text += WriteLooks(arrangement);
     for (const auto& [member, part] :
          {std::pair("rudhallex", "bass"), std::pair("kestovane", "guitar"), std::pair("pomberl", "drums")})
         text += WriteBody(arrangement, member, part).Text();
