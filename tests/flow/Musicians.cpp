@@ -4,14 +4,19 @@
 #include "char/CollideablePercussion.h"
 #include "char/Contact.h"
 #include "core/MakeString.h"
+#include "core/TempoMap.h"
 #include "game/Game.h"
 #include "game/SongDB.h"
 #include "stage/V6Character.h"
 #include "stage/V6Director.h"
 
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <map>
 
 namespace {
 
@@ -57,7 +62,100 @@ int TouchedPieces(V6Character& drummer) {
     return touched;
 }
 
+constexpr const char* kBand[] = {"kestovane", "rudhallex", "pomberl"};
+
+// Where all bones of the band are, in the order of their names.
+std::map<std::string, Vector3> Pose() {
+    std::map<std::string, Vector3> pose;
+    for (const char* const name : kBand)
+        for (ObjDirItr<RndTransformable> bone(&Member(name), false); bone; ++bone)
+            if (std::string_view(bone->Name()).starts_with("bone_"))
+                pose[std::string(name) + " " + bone->Name()] = bone->WorldXfm().v;
+    return pose;
+}
+
+// Half a minute of a song, two poses a second.
+std::vector<Vector3> PosesOfASong() {
+    Session session;
+    session.Play("gaslight", {{"guitar"}});
+    std::vector<Vector3> poses;
+    for (float ms = -2000; ms < 30'000; ms += 500) {
+        session.UntilSongMs(ms);
+        for (const auto& [bone, place] : Pose()) poses.push_back(place);
+    }
+    return poses;
+}
+
 } // namespace
+
+// The program starts once in a process.
+TEST(Musicians, PlayASongTwiceInTheSameWay) {
+    int report[2];
+    ASSERT_EQ(pipe(report), 0);
+    const pid_t other = fork();
+    const std::vector<Vector3> here = PosesOfASong();
+    const std::size_t size = here.size() * sizeof(Vector3);
+    if (other == 0) {
+        const auto* const bytes = reinterpret_cast<const char*>(here.data());
+        std::size_t sent = 0;
+        for (ssize_t n = 1; n > 0 && sent < size; sent += std::size_t(n)) n = write(report[1], bytes + sent, size - sent);
+        _exit(sent != size || testing::Test::HasFailure());
+    }
+    close(report[1]);
+    std::vector<Vector3> there(here.size());
+    std::size_t got = 0;
+    for (ssize_t n = 1; n > 0 && got < size; got += std::size_t(n))
+        n = read(report[0], reinterpret_cast<char*>(there.data()) + got, size - got);
+    int status = 0;
+    waitpid(other, &status, 0);
+    EXPECT_EQ(status, 0);
+    ASSERT_EQ(got, size);
+    for (std::size_t i = 0; i < here.size(); ++i) ASSERT_LT(Distance(here[i], there[i]), 1e-3f) << i;
+}
+
+// However the song goes, the band gets from one pose into the next. Sticks fly, and hands after them.
+TEST(Musicians, NeverJump) {
+    Session session;
+    session.Play("oddsocks", {{"guitar"}});
+    std::map<std::string, Vector3> before;
+    const auto pass = [&](int frames, float farthest) { // inches in a frame
+        for (; frames > 0; --frames) {
+            session.Frames();
+            std::map<std::string, Vector3> now = Pose();
+            for (const char* const part : {"pelvis", "chest", "head", "R-knee", "L-knee", "R-ankle", "L-ankle"})
+                for (const char* const name : kBand) {
+                    const std::string bone = MakeString("%s bone_%s.mesh", name, part);
+                    EXPECT_LE(Distance(now[bone], before[bone]), farthest)
+                        << bone << " at " << TheGame->GetSongMs() << " ms";
+                }
+            before = std::move(now);
+        }
+    };
+    const auto settle = [&] { // a cut may take this long
+        session.Frames(4);
+        before = Pose();
+    };
+    constexpr float kFastest = 3;
+    constexpr int kSecond = 60;
+    settle();
+    pass(10 * kSecond, kFastest);
+
+    session.Tap(0, kPadStart);
+    session.UntilScreen("pause_screen");
+    before = Pose();
+    pass(kSecond, 0);
+    session.Tap(0, kPadEast);
+    pass(5 * kSecond, kFastest);
+
+    const float change = TheTempoMap->TickToTime(float(TheTempoMap->GetTempoChangePoint(1)));
+    TheGame->Jump(change - 3000, true);
+    settle();
+    pass(8 * kSecond, kFastest);
+
+    Script("{game_panel restart_song}");
+    settle();
+    pass(5 * kSecond, kFastest);
+}
 
 TEST(Musicians, PlayTheNotesOfAWholeSong) {
     Session session;
