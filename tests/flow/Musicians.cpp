@@ -98,7 +98,8 @@ TEST(Musicians, PlayASongTwiceInTheSameWay) {
     if (other == 0) {
         const auto* const bytes = reinterpret_cast<const char*>(here.data());
         std::size_t sent = 0;
-        for (ssize_t n = 1; n > 0 && sent < size; sent += std::size_t(n)) n = write(report[1], bytes + sent, size - sent);
+        for (ssize_t n = 1; n > 0 && sent < size; sent += std::size_t(n))
+            n = write(report[1], bytes + sent, size - sent);
         _exit(sent != size || testing::Test::HasFailure());
     }
     close(report[1]);
@@ -122,7 +123,8 @@ TEST(Musicians, NeverJump) {
         for (; frames > 0; --frames) {
             session.Frames();
             std::map<std::string, Vector3> now = Pose();
-            for (const char* const part : {"pelvis", "chest", "head", "R-knee", "L-knee", "R-ankle", "L-ankle"})
+            for (const char* const part :
+                 {"pelvis", "chest", "head", "R-knee", "L-knee", "R-ankle", "L-ankle"})
                 for (const char* const name : kBand) {
                     const std::string bone = MakeString("%s bone_%s.mesh", name, part);
                     EXPECT_LE(Distance(now[bone], before[bone]), farthest)
@@ -165,12 +167,14 @@ TEST(Musicians, PlayTheNotesOfAWholeSong) {
     const GameGemList& drums = Chart("PART DRUMS");
     V6Character& drummer = Member("pomberl");
     std::vector<std::pair<float, int>> touches;
+    std::map<float, float> heel; // how high the right one is
     float shaken = 0;
     const Vector3 snare = drummer.Find<RndTransformable>("bone_snare.mesh")->LocalXfm().v;
     for (float now = 0; now < drums.TimeAt(drums.NumGems() - 1) + 100; now = TheGame->GetSongMs()) {
         guitar.CheckUntil(now);
         bass.CheckUntil(now);
         touches.emplace_back(now, TouchedPieces(drummer));
+        heel[now] = PlaceOf(drummer, "bone_R-ankle.mesh").z;
         const Vector3 place = drummer.Find<RndTransformable>("bone_snare.mesh")->LocalXfm().v;
         shaken = std::max(shaken, Distance(snare, place));
         session.Frames();
@@ -189,5 +193,18 @@ TEST(Musicians, PlayTheNotesOfAWholeSong) {
         };
         EXPECT_TRUE(lane == 0 || std::ranges::any_of(touches, strikes))
             << "lane " << lane << " at " << drums.TimeAt(i) << " ms";
+    }
+
+    constexpr float kLift = 150; // ms
+    float lastKick = -1000;
+    for (int i = 0; i < drums.NumGems(); ++i) {
+        if (!(drums.GetGem(i).mSlots & 1)) continue;
+        const float kick = drums.TimeAt(i), pause = kick - std::exchange(lastKick, kick);
+        if (pause < 2 * kLift) continue;
+        float highest = 0;
+        for (auto at = heel.lower_bound(kick - kLift); at->first < kick; ++at)
+            highest = std::max(highest, at->second);
+        EXPECT_GT(highest - heel.lower_bound(kick + kTwoFrames)->second, 0.5f)
+            << "the pedal at " << kick << " ms";
     }
 }
