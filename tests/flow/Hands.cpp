@@ -1,0 +1,214 @@
+// Four players who press anything: on the keyboard, on controllers and instruments that they plug and pull,
+// while they look into other windows and sing. From each branch of the main menu there must be a way home
+// after it, and what was saved must be there.
+//
+//     FALWEN_HANDS=1-300 build/test_flow --gtest_filter='Seeds/*'     a thousand presses for each seed
+#include "tests/flow/Keys.h"
+#include "tests/flow/Visit.h"
+
+#include "core/DataFunc.h"
+#include "core/Debug.h"
+#include "meta/profile/ProfileMgr.h"
+#include "ui/UI.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <iterator>
+#include <random>
+
+namespace {
+
+constexpr const char* kBranches[] = {"begin",        "story",           "duel",    "training", "online",
+                                     "leaderboards", "accomplishments", "options", "credits"};
+
+constexpr SDL_Scancode kKeys[] = {
+    SDL_SCANCODE_RETURN,    SDL_SCANCODE_RETURN, SDL_SCANCODE_RETURN,   SDL_SCANCODE_ESCAPE,
+    SDL_SCANCODE_BACKSPACE, SDL_SCANCODE_UP,     SDL_SCANCODE_DOWN,     SDL_SCANCODE_DOWN,
+    SDL_SCANCODE_LEFT,      SDL_SCANCODE_RIGHT,  SDL_SCANCODE_1,        SDL_SCANCODE_2,
+    SDL_SCANCODE_3,         SDL_SCANCODE_4,      SDL_SCANCODE_5,        SDL_SCANCODE_TAB,
+    SDL_SCANCODE_SPACE,     SDL_SCANCODE_D,      SDL_SCANCODE_F,        SDL_SCANCODE_RSHIFT,
+    SDL_SCANCODE_Z,         SDL_SCANCODE_X,      SDL_SCANCODE_N,        SDL_SCANCODE_M,
+    SDL_SCANCODE_COMMA,     SDL_SCANCODE_Q,      SDL_SCANCODE_W,        SDL_SCANCODE_Y,
+    SDL_SCANCODE_U,         SDL_SCANCODE_O,      SDL_SCANCODE_KP_1,     SDL_SCANCODE_KP_2,
+    SDL_SCANCODE_KP_7,      SDL_SCANCODE_KP_4,   SDL_SCANCODE_KP_ENTER, SDL_SCANCODE_F2,
+    SDL_SCANCODE_F3,        SDL_SCANCODE_F4,
+};
+
+constexpr JoypadButton kButtons[] = {kPadSouth,  kPadSouth, kPadSouth, kPadSouth, kPadEast,  kPadNorth,
+                                     kPadWest,   kPadL1,    kPadR1,    kPadL2,    kPadR2,    kPadUp,
+                                     kPadDown,   kPadDown,  kPadLeft,  kPadRight, kPadStart, kPadStart,
+                                     kPadSelect, kPadL3,    kPadR3};
+
+// Who leaves the program has ended the visit, so the ways out lead back to the main menu, and whatever else
+// ends it is a failure that must be seen.
+DataNode LeaveNot(DataArray*) {
+    if (TheUI->CurrentScreen() && !TheUI->InTransition()) Script("{ui goto_screen start_screen}");
+    return 0;
+}
+bool sVisiting;
+void RefuseToEnd() {
+    if (!sVisiting) return;
+    std::puts("The program ended in the midst of the visit");
+    std::_Exit(EXIT_FAILURE);
+}
+
+class Hands {
+public:
+    Hands(Visit& visit, unsigned seed) : mVisit(visit), mRandom(seed) {}
+
+    void PressAnything(int presses) {
+        for (int press = 0; press < presses; ++press) {
+            TellScreen(press);
+            Press();
+            // Mostly in haste; now and then until a screen or a song has come.
+            const int wait = OneIn(40) ? Any(600) : OneIn(8) ? Any(60) : Any(6);
+            mVisit.Frames(wait);
+            if (OneIn(10)) mVisit.DrawnFrames(2);
+        }
+        LetGo();
+    }
+
+    // Somebody who wants to leave, goes back where that works and else tries what the screen offers.
+    void GoHome() {
+        constexpr int kPatience = 800;
+        Plug();
+        for (int tries = 0; mVisit.Screen() != "start_screen"; ++tries) {
+            if (tries == kPatience) {
+                mVisit.TakePicture("no_way_home");
+                FAIL() << "no way home from " << mVisit.Screen();
+            }
+            const JoypadButton offers[] = {kPadStart, kPadDown, kPadUp, kPadSouth, kPadSouth};
+            mVisit.Tap(SomePad(), OneIn(2) ? kPadEast : offers[Any(std::size(offers))]);
+            mVisit.Frames(40);
+        }
+    }
+
+private:
+    // For whoever looks into a failure, a crash included.
+    void TellScreen(int press) {
+        const std::string screen = mVisit.Screen();
+        if (screen.empty() || screen == mTold) return;
+        std::printf("press %d: %s\n", press, screen.c_str());
+        std::fflush(stdout);
+        mTold = screen;
+    }
+
+    int Any(int count) { return std::uniform_int_distribution(0, count - 1)(mRandom); }
+    bool OneIn(int count) { return Any(count) == 0; }
+
+    // Not everybody's presses count everywhere.
+    int SomePad() {
+        std::vector<int> pads;
+        for (int pad = 0; pad < kNumPads; ++pad)
+            if (PadsKind(pad) != PadKind::None) pads.push_back(pad);
+        return pads[Any(int(pads.size()))];
+    }
+
+    void Press() {
+        if (OneIn(150)) return SeeSystemMenu();
+        if (OneIn(80)) return Plug();
+        if (OneIn(80)) return Pull();
+        if (OneIn(100)) return LookAway();
+        if (OneIn(30)) return TypeText(OneIn(2) ? "Ada" : "%s <alt>\xC3\xB6");
+        if (OneIn(30)) return PressKey(OneIn(2) ? SDLK_RETURN : SDLK_BACKSPACE);
+        if (OneIn(20)) return PadsSetAxis(Any(kNumPads), JoypadAxis(Any(kPadNumAxes)), Any(21) / 10.f - 1);
+        OneIn(2) ? ToggleKey(mEager && OneIn(2) ? kEnter : kKeys[Any(std::size(kKeys))]) : PressButton();
+    }
+
+    void ToggleKey(SDL_Scancode key) {
+        SetKey(key, true);
+        mVisit.Frames(1 + Any(4));
+        SetKey(key, false);
+    }
+
+    void PressButton() {
+        if (mDevices.empty()) return Plug();
+        const int pad = mDevices[Any(int(mDevices.size()))];
+        const JoypadButton button = mEager && OneIn(2) ? kPadSouth : kButtons[Any(std::size(kButtons))];
+        const bool held = PadsHeld(pad) >> button & 1;
+        if (!held) PadsSetButton(pad, button, true);
+        mVisit.Frames(1 + Any(4));
+        if (held || !OneIn(10)) PadsSetButton(pad, button, false); // some keep it held for a while
+    }
+
+    void Plug() {
+        constexpr std::pair<PadKind, PadSource> kDevices[] = {{PadKind::Guitar, PadSource::Controller},
+                                                              {PadKind::Guitar, PadSource::Instrument},
+                                                              {PadKind::Drums, PadSource::Instrument}};
+        const auto [kind, source] = kDevices[Any(std::size(kDevices))];
+        const int pad = PadsConnect(kind, source);
+        if (pad != kNoPad) mDevices.push_back(pad);
+    }
+
+    void Pull() {
+        if (mDevices.empty()) return;
+        const auto device = mDevices.begin() + Any(int(mDevices.size()));
+        PadsDisconnect(*device);
+        mDevices.erase(device);
+    }
+
+    void SeeSystemMenu() {
+        for (int time = 0; time < 2; ++time) { // opens it, where it may, and closes it
+            PadsPressHome();
+            mVisit.DrawnFrames(1 + Any(30));
+        }
+    }
+
+    static void LookAway() {
+        SDL_Event event = {};
+        event.type = SDL_WINDOWEVENT;
+        event.window.event = SDL_WINDOWEVENT_FOCUS_LOST;
+        SDL_PushEvent(&event);
+    }
+
+    void LetGo() {
+        for (const int pad : mDevices)
+            for (int button = 0; button < kPadNumButtons; ++button)
+                PadsSetButton(pad, JoypadButton(button), false);
+    }
+
+    Visit& mVisit;
+    std::mt19937 mRandom;
+    const bool mEager = OneIn(2); // to get on, into a song
+    std::vector<int> mDevices;
+    std::string mTold;
+};
+
+class Seeds : public testing::TestWithParam<unsigned> {};
+
+std::vector<unsigned> ChosenSeeds() {
+    unsigned first = 1, last = std::size(kBranches);
+    if (const char* const range = std::getenv("FALWEN_HANDS")) std::sscanf(range, "%u-%u", &first, &last);
+    std::vector<unsigned> seeds;
+    for (unsigned seed = first; seed <= last; ++seed) seeds.push_back(seed);
+    return seeds;
+}
+
+TEST_P(Seeds, OfRandomHandsLeadHomeAndKeepTheSave) {
+    constexpr int kPresses = 1000;
+    const TempFolder folder;
+    Visit visit({.mMicrophones = SilentMicrophone(folder)});
+    DataRegisterFunc("exit", LeaveNot);
+    TheDebug.AddExitCallback(RefuseToEnd);
+    sVisiting = true;
+    visit.UseKeyboard();
+    Script(std::string("{with start_panel {next.lst set_selected ") +
+           kBranches[GetParam() % std::size(kBranches)] + "}}");
+    visit.Tap(0, kConfirm);
+    Hands hands(visit, GetParam());
+    hands.PressAnything(kPresses);
+    hands.GoHome();
+    sVisiting = false;
+    if (HasFatalFailure()) return;
+
+    // As the next start finds it
+    TheProfileMgr.Terminate();
+    TheProfileMgr.Init();
+    Script("{use_save_screen 3}");
+    visit.Frames(120);
+    EXPECT_EQ(visit.Screen(), "start_screen");
+}
+
+INSTANTIATE_TEST_SUITE_P(Hands, Seeds, testing::ValuesIn(ChosenSeeds()));
+
+} // namespace
