@@ -70,6 +70,7 @@ public:
     void StartLoad(bool async) { StartLoadInternal(async, false); }
     // With `noRefresh` the directory around is not synchronised, because it is being loaded itself.
     void StartLoadInternal(bool async, bool noRefresh);
+    void SortLoad(); // for the type's "change_outfit": queues what has changed, in the order of the files
     bool IsLoading() const { return !mQueue.empty(); }
     bool Async() const { return mAsync; } // of the load that began last
     void Clear();                         // takes everything off, and ends the load

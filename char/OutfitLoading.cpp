@@ -36,6 +36,7 @@ void OutfitLoader::StartLoadInternal(bool async, bool noRefresh) {
     ChangeOutfit(async, noRefresh);
     if (!self || mQueue.empty()) return;
     const bool idle = !mLoader && !mDelivering;
+    if (!idle) mNoRefresh = mNoRefresh && noRefresh; // what joins a load wants to be seen as well
     if (idle && !mCoordinator) {
         mAsync = async;
         mNoRefresh = noRefresh;
@@ -54,6 +55,18 @@ void OutfitLoader::ChangeOutfit(bool async, bool noRefresh) {
     HandleType(Message("change_outfit", DataNode(async), DataNode(noRefresh)));
     for (int i = 0; self && i < static_cast<int>(mCategories.size()); ++i)
         if (mCategories[i].dirty) Queue(i);
+}
+
+// The file at work stays in front.
+void OutfitLoader::SortLoad() {
+    for (int i = 0; i < static_cast<int>(mCategories.size()); ++i)
+        if (mCategories[i].dirty) Queue(i);
+    std::list<LoaderDesc> front;
+    if (mLoader) front.splice(front.begin(), mQueue, mQueue.begin());
+    mQueue.sort([](const LoaderDesc& a, const LoaderDesc& b) {
+        return std::strcmp(a.file.c_str(), b.file.c_str()) < 0;
+    });
+    mQueue.splice(mQueue.begin(), front);
 }
 
 // A newer choice takes the place of one that is still to come.

@@ -73,6 +73,11 @@ public:
 
     // ---- Outfits and instruments
 
+    // What scripts may choose clips by.
+    struct Song {
+        Symbol tempo, era, clips, venue;
+    };
+    void SetSong(const Song& song);
     void SetOutfits(Symbol historical, Symbol dreamscape, const std::list<Symbol>& instruments);
     void CoordinateOutfit(OutfitCoordinator& coordinator);
     bool IsLoading() const { return mOutfitLoader && mOutfitLoader->IsLoading(); }

@@ -14,6 +14,13 @@
 
 // ---- Loading them
 
+void V6Character::SetSong(const Song& song) {
+    mTempo = song.tempo;
+    mEra = song.era;
+    mSong = song.clips;
+    mVenue = song.venue;
+}
+
 void V6Character::SetOutfits(Symbol historical, Symbol dreamscape, const std::list<Symbol>& instruments) {
     if (!mOutfitLoader) return;
     mOutfitLoader->Select("historical", historical, 1);

@@ -5,6 +5,7 @@
 #include "core/Msg.h"
 #include "core/Record.h"
 #include "core/Task.h"
+#include "stage/V6Character.h"
 #include "stage/V6CrowdAudio.h"
 
 #include <cstring>
@@ -56,16 +57,27 @@ const Messages<V6Director> V6Director::kMessages = {
     {"load_next_song", [](V6Director& self, Args args) { self.LoadSong(FilePath(args.Str(0)), true); }},
     {"load_song", [](V6Director& self, Args args) { self.LoadSong(FilePath(args.Str(0)), false); }},
     {"is_loaded", &V6Director::IsLoaded},
+    {"staging_path", [](V6Director& self) { return DataNode(self.mStaging.c_str()); }},
+    {"venue_path", &V6Director::VenuePath},
+    {"on_outfit_load_started", [](V6Director&) {}},
+    {"on_outfit_loaded",
+     [](V6Director& self, Args args) { self.OnOutfitLoaded(args.Sym(0), args.Obj<ObjectDir>(1)); }},
+    {"force_outfits", [](V6Director& self, Args args) { self.mForcedOutfits = args.Value(0); }},
+    {"save_song", [](V6Director&) {}}, // for tools
     {"get_songpref", &V6Director::SongPref},
     {"get_curworld", &V6Director::CurrentWorld},
-    {"get_venue",
-     [](V6Director& self) { return self.mVenueDir.Ptr(); }}, // the loaded one, which may still be dark
+    {"get_venue", &V6Director::Venue}, // the loaded one, which may still be dark
     {"select_extras", [](V6Director& self, Args args) { self.SelectExtras(args.Obj<OutfitLoader>(0)); }},
     {"find_first_quillmere",
      [](V6Director& self) { return self.mSongPref ? self.mSongPref->FirstQuillmere() : Symbol(); }},
     {"is_historical", &V6Director::IsHistorical},
     {"setup_prop_anim", &V6Director::SetupPropAnim},
     {"get_cur_frame", [](V6Director& self) { return self.mSongAnim ? self.mSongAnim->GetFrame() : -1.0f; }},
+    // The band
+    {"chars_dir", [](V6Director& self) { return self.mCharsDir.Ptr(); }},
+    {"get_character", &V6Director::GetCharacter},
+    {"iterate_chars", &V6Director::IterateChars},
+    {"detect_singing", &V6Director::DetectSinging},
     // For an editor's lists
     {"get_scene_triggers", [](V6Director&) { return DataNode(DataArrayPtr(Symbol())); }},
     {"get_crowd_anim_groups", [](V6Director&) { return DataNode(DataArrayPtr(Symbol())); }},
@@ -109,6 +121,7 @@ const Properties<V6Director> V6Director::kProperties = {
     {"force_postproc_blend", &V6Director::mForcePostProcBlend},
     {"force_postproc_blend_rate", &V6Director::mForcePostProcBlendRate},
     {"venue", &V6Director::mVenue},
+    {"outfit", &V6Director::mOutfitLoader},
     {"disabled", &V6Director::mDisabled},
     {"disable_picking", &V6Director::mDisablePicking},
     {"pick_shot_disabled", &V6Director::mPickShotDisabled},
@@ -150,9 +163,11 @@ void V6Director::Enter() {
     mDisabled = mDisablePicking = false;
     if (mSceneTrigger) mSceneTrigger->BasicReset();
     mSceneTrigger = nullptr;
-    if (mVenueDir) mVenueDir->Enter();
+    for (const ObjPtrList<WorldDir>* const worlds : {&mVenueWorlds, &mOtherWorlds})
+        for (WorldDir* const world : *worlds) world->Enter();
     mConfigurationChanged = true;
-    mBodyStates = mAttention = {};
+    mBodyStates.fill("idle");
+    mAttention = {};
     GiveLips();
     mPendingShot = nullptr;
     if (mStartTrigger) mStartTrigger->BasicReset();
@@ -163,7 +178,7 @@ void V6Director::Enter() {
 
 // The venue may greet the band, and the song may open with a shot of its own. Both are over when it begins.
 void V6Director::EnterIntro() {
-    CamShot* const venueShot = PickIntroShot("pick_intro_shot", mVenueDir);
+    CamShot* const venueShot = PickIntroShot("pick_intro_shot", Venue());
     SyncSceneTrigger();
     ViewConfiguration();
     CamShot* const songShot = PickIntroShot("pick_intro_song_shot", this);
@@ -174,12 +189,12 @@ void V6Director::EnterIntro() {
     float seconds = 0;
     for (const CamShot* const shot : {venueShot, songShot})
         if (shot) seconds -= shot->GetDurationSeconds();
-    if (mVenueDir) HandleType(Message("set_intro_venue_and_song_real_time", seconds));
+    if (Venue()) HandleType(Message("set_intro_venue_and_song_real_time", seconds));
     if (CamShot* const first = venueShot ? venueShot : songShot) SetNewShot(first);
 }
 
 CamShot* V6Director::PickIntroShot(const char* message, Yrn::Object* argument) {
-    if (!mVenueDir) return nullptr;
+    if (!Venue()) return nullptr;
     const DataNode answer = HandleType(Message(message, argument));
     return answer.Type() == kDataObject ? dynamic_cast<CamShot*>(answer.GetObj()) : nullptr;
 }
@@ -195,8 +210,12 @@ void V6Director::SetupPropAnim() {
 void V6Director::Exit() {
     RndPollable::Exit();
     if (mSongAnim) mSongAnim->EndAnim();
-    if (TheWorld) TheWorld->RemoveSink(this, "select_camera");
-    if (mVenueDir) mVenueDir->Exit();
+    if (TheWorld) {
+        TheWorld->RemoveSink(this, "select_camera");
+        TheWorld->GetCameraManager().Enter(); // ends the shot while all that it staged is there
+    }
+    for (const ObjPtrList<WorldDir>* const worlds : {&mVenueWorlds, &mOtherWorlds})
+        for (WorldDir* const world : *worlds) world->Exit();
 }
 
 // ---- Each frame
@@ -214,10 +233,12 @@ void V6Director::DrawShowing() {
 }
 
 void V6Director::ListPollChildren(std::list<RndPollable*>& children) const {
-    if (mVenueDir) children.push_back(mVenueDir);
+    children.insert(children.end(), mVenueWorlds.begin(), mVenueWorlds.end());
+    children.insert(children.end(), mOtherWorlds.begin(), mOtherWorlds.end());
 }
 void V6Director::ListDrawChildren(std::list<RndDrawable*>& children) {
-    if (mVenueDir) children.push_back(mVenueDir);
+    children.insert(children.end(), mVenueWorlds.begin(), mVenueWorlds.end());
+    children.insert(children.end(), mOtherWorlds.begin(), mOtherWorlds.end());
 }
 
 // ---- Triggers

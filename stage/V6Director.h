@@ -4,11 +4,20 @@
 // animation with the song, and turns what it writes into orders to the venue.
 //
 // It lives in the outer world, which tells it when to choose the camera, and it polls and draws the venue
-// that is current. Scripts know it as $v6director.
+// that is current. The outer world's outfit loader brings all that changes with the song: a category holds
+// the staging file, others have a place for a venue each. The band stays from song to song, and changes its
+// clothes. Scripts know the director as $v6director.
+//
+//     V6Director.cpp         its script face, around a song, triggers and words
+//     V6DirectorLoading.cpp  the song's files, and the venue that is current
+//     V6DirectorCast.cpp     what the band and the people around wear, and which clips they need
+//     V6DirectorMembers.cpp  orders to the members
+//     V6DirectorShots.cpp, V6DirectorLights.cpp
 
 #include "char/OutfitLoader.h"
 #include "render/PostProc.h"
 #include "render/TexRenderer.h"
+#include "render/Wind.h"
 #include "stage/CharacterData.h"
 #include "stage/V6DirectorMembers.h"
 #include "stage/V6SongPref.h"
@@ -36,6 +45,7 @@ public:
     void ListPollChildren(std::list<RndPollable*>& children) const override;
     void ListDrawChildren(std::list<RndDrawable*>& children) override;
     void SetupPropAnim(); // the song's keys, from the beginning
+    void Replace(Yrn::Object* from, Yrn::Object* to) override;
 
     // ---- What it shows
 
@@ -47,6 +57,7 @@ public:
     // ---- The band, by their numbers in stage/CharacterData.h
 
     V6Character* GetCharacter(int member) const; // or null
+    bool AllCharsLoaded() const;                 // they wear what they are to wear
     Symbol BodyState(int member) const { return mBodyStates[member]; }
     void SetBodyState(int member, Symbol state);
     Symbol Attention(int member) const { return mAttention[member]; }
@@ -65,13 +76,16 @@ public:
 
     // ---- Loading
 
-    // The song's staging file, and the venue that it asks for.
+    // The song's staging file, and then the venue and the clothes that it asks for.
     void LoadSong(const FilePath& staging, bool async);
-    bool IsLoaded(); // and takes what has arrived
+    bool IsLoaded(); // and goes on with the plain show when the song's came to nothing
+    // Gives `count` categories of the loader, from `first` on, to the venues that are wanted. Those that are
+    // there already stay; the names that remain are still to come.
+    void LoadVenues(int count, int first, std::list<Symbol>& wanted);
 
     // ---- What the song needs of the figures
 
-    void GatherRequiredAnimations(const RndPropAnim* song, ObjectDir* shots);
+    void GatherRequiredAnimations(ObjectDir* shots);
     bool IsRequiredAnimation(Symbol member, Symbol clip) const; // a clip or a group of them
     void SelectExtras(OutfitLoader* loader);                    // other people around than before
 
@@ -110,6 +124,8 @@ private:
     void GiveInterests();
     void GiveLips(); // what each sings in this song
     void ConnectDrumKit();
+    void IterateChars(Args args);
+    void DetectSinging(int member);
 
     // ---- Lights and looks
     void SetLightingPreset(Symbol name);
@@ -142,13 +158,22 @@ private:
     bool ValidLyricPart(Symbol part) const;
 
     // ---- Loading
-    void TakeSong();
-    void LoadVenue();
-    bool MayStay(const FilePath& venue) const;
+    void StartSong(bool async);
+    void OnOutfitLoaded(Symbol category, ObjectDir* dir);
+    void TakeSong(ObjectDir& song);
+    void TakeWorld(Symbol category, WorldDir& world);
+    DataNode VenuePath(Symbol category);
     Symbol PickVenue();
+    void LoadBand();
     static void SetCrowdAudioBank(const char* venue);
+    WorldDir* Venue() const { return mVenueWorlds.empty() ? nullptr : mVenueWorlds.front(); }
 
     // ---- The cast
+    void DressBand();
+    void Dress(int member, V6Character& figure, Symbol outfit);
+    const DataArray* ForcedOutfit(Symbol member) const;
+    void LoadCrowd(ObjectDir* base);
+    void SetScene(WorldDir& world);
     static bool CharClipSamplesLoadTest(Symbol member, Symbol clip);
     void AddRequiredAnimation(Symbol member, Symbol clip);
     void AddRequiredAnimationsForShot(ObjectDir* shots, Symbol name);
@@ -159,9 +184,16 @@ private:
         return mCurWorld ? mCurWorld->Find<T>(name.Str(), false) : nullptr;
     }
 
-    ObjDirPtr<ObjectDir> mSongDir;
-    ObjDirPtr<WorldDir> mVenueDir;
-    enum { kNothingToLoad, kLoadingSong, kLoadingVenue } mLoading = kNothingToLoad;
+    ObjPtr<OutfitLoader> mOutfitLoader{this}; // the outer world's
+    FilePath mStaging;                        // of the song
+    bool mSongAwaited = false;
+    // In which order they arrived, of the categories for venues and of all others
+    ObjPtrList<WorldDir> mVenueWorlds{this, kObjListOwnerReplaces}, mOtherWorlds{this, kObjListOwnerReplaces};
+    ObjPtr<WorldDir> mChromaKeyWorld{this};
+    std::list<Symbol> mWantedVenues; // that no category has been given yet
+    ObjDirPtr<RndDir> mCharsDir;     // the band
+    ObjPtr<RndWind> mWind{this};     // that the band feels
+    DataNode mForcedOutfits;         // ((member outfit instrument ...) ...) in place of the song's
     ObjPtr<V6SongPref> mSongPref{this};
     ObjPtr<RndPropAnim> mSongAnim{this};
     ObjDirPtr<ObjectDir> mCamsDir;             // the file of the song's own shots
@@ -192,10 +224,9 @@ private:
         bool on = false;
     };
     std::array<MemberLights, kNumBandMembers> mMemberLights;
-    std::array<Symbol, kNumBandMembers> mBodyStates, mAttention;
+    std::array<Symbol, kNumBandMembers> mBodyStates{"idle", "idle", "idle"}, mAttention;
     using Clips = std::array<std::set<Symbol>, kNumBandMembers>;
     Clips mRequiredClips;
-    Clips mMissingClips; // that came without samples, with the venue that there is
     ObjPtr<OutfitLoader> mExtrasLoader{this};
     std::vector<Symbol> mExtras; // the outfits of the people around; the last one was worn last
 

@@ -1,20 +1,79 @@
 // What a song needs of the figures: the clips that the band will play, and what the people around it wear.
 #include "char/CharClipSamples.h"
-#include "char/OutfitLoader.h"
+#include "char/OutfitCoordinator.h"
 #include "core/MakeString.h"
+#include "core/Msg.h"
 #include "core/Rand.h"
 #include "stage/RovuCamShot.h"
+#include "stage/V6Character.h"
 #include "stage/V6Director.h"
 
 #include <algorithm>
 
+// ---- The band. It is loaded once, before whatever waits, and dressed for each song.
+
+void V6Director::LoadBand() {
+    const bool begun = mCharsDir || !mCharsDir.GetFile().empty();
+    if (!begun) mCharsDir.LoadFile(FilePath("world/shared/chars.tolv"), true, true, kLoadFront);
+}
+
+V6Character* V6Director::GetCharacter(int member) const {
+    const bool known = mCharsDir && member >= 0 && member < kNumBandMembers;
+    return known ? mCharsDir->Find<V6Character>(sCharNames[member], false) : nullptr;
+}
+
+bool V6Director::AllCharsLoaded() const {
+    for (int i = 0; i < kNumBandMembers; ++i) {
+        const V6Character* const figure = GetCharacter(i);
+        if (figure && figure->IsLoading()) return false;
+    }
+    return true;
+}
+
+void V6Director::DressBand() {
+    auto* const performer = ObjectDir::sMainDir->FindObject("meta_performer", false);
+    const DataNode bonus =
+        performer ? performer->Handle(Message("use_bonus_outfit"), false) : DataNode::Unhandled();
+    const Symbol outfit = mSongPref->GetOutfit(bonus.Type() == kDataInt && bonus.Int());
+    for (int i = 0; i < kNumBandMembers; ++i)
+        if (V6Character* const figure = GetCharacter(i)) Dress(i, *figure, outfit);
+}
+
+// The loader's scripts choose clips by what the member knows of the song.
+void V6Director::Dress(int member, V6Character& figure, Symbol outfit) {
+    figure.SetSong({mSongPref->Tempo(), mSongPref->GetEra(), mSongPref->SongClips(), mVenue});
+    if (const DataArray* const forced = ForcedOutfit(sCharNames[member])) {
+        std::list<Symbol> instruments;
+        for (int i = 2; i < forced->Size(); ++i) instruments.push_back(forced->ForceSym(i));
+        figure.SetOutfits(forced->ForceSym(1), forced->ForceSym(1), instruments);
+    } else {
+        const bool drums = member == CharIndex(sCharDrummer);
+        figure.SetOutfits(outfit, "none",
+                          drums ? V6SongPref::Symbols{mSongPref->GetDrumSet()}
+                                : mSongPref->Instruments(member));
+    }
+    if (TheOutfitCoordinator) figure.CoordinateOutfit(*TheOutfitCoordinator);
+}
+
+const DataArray* V6Director::ForcedOutfit(Symbol member) const {
+    if (mForcedOutfits.Type() != kDataArray) return nullptr;
+    const DataArray* const entry = mForcedOutfits.LiteralArray()->FindArray(member, false);
+    return entry && entry->Size() > 1 ? entry : nullptr;
+}
+
+// ---- The people around. Their base figures choose clips that suit how fast the song is.
+
+void V6Director::LoadCrowd(ObjectDir* base) {
+    if (!base) return;
+    const Symbol tempo = mSongPref ? mSongPref->Tempo() : Symbol();
+    base->HandleType(Message("load_tempo", tempo.Null() ? Symbol("medium") : tempo, mOutfitLoader->Async(),
+                             static_cast<Yrn::Object*>(TheOutfitCoordinator)));
+}
+
 // ---- Required clips. A member brings only the samples that the song will play.
 
 bool V6Director::CharClipSamplesLoadTest(Symbol member, Symbol clip) {
-    if (!TheV6Director || TheV6Director->IsRequiredAnimation(member, clip)) return true;
-    const int i = CharIndex(member);
-    if (i >= 0) TheV6Director->mMissingClips[i].insert(clip);
-    return false;
+    return !TheV6Director || TheV6Director->IsRequiredAnimation(member, clip);
 }
 
 bool V6Director::IsRequiredAnimation(Symbol member, Symbol clip) const {
@@ -36,14 +95,14 @@ static std::vector<Symbol> SymbolsOf(const RndPropAnim* song, V6Director* direct
     return values;
 }
 
-// What the keys name must be known before the venue comes, because the band comes with it; what the shots
-// name is known only afterwards, and counts from the next song on.
-void V6Director::GatherRequiredAnimations(const RndPropAnim* song, ObjectDir* shots) {
+// What the keys name must be known before the band changes; what the shots name is known once the venue is
+// there.
+void V6Director::GatherRequiredAnimations(ObjectDir* shots) {
     mRequiredClips = {};
     for (const char* const member : sCharNames)
-        for (const Symbol clip : SymbolsOf(song, this, MakeString("hist_clip_%s", member)))
+        for (const Symbol clip : SymbolsOf(mSongAnim, this, MakeString("hist_clip_%s", member)))
             AddRequiredAnimation(member, clip);
-    for (const Symbol shot : SymbolsOf(song, this, "shot")) AddRequiredAnimationsForShot(shots, shot);
+    for (const Symbol shot : SymbolsOf(mSongAnim, this, "shot")) AddRequiredAnimationsForShot(shots, shot);
     if (!mSongPref) return;
     AddRequiredAnimationsForShot(shots, mSongPref->SongIntroCam());
     AddRequiredAnimationsForShot(shots, mSongPref->WinCam());
@@ -66,7 +125,7 @@ void V6Director::SelectExtras(OutfitLoader* loader) {
     }
     for (const OutfitLoader::Category& category : loader->Categories())
         loader->Select(category.Name(), PickExtra(category), 1);
-    loader->StartLoad(true);
+    loader->SortLoad();
 }
 
 void V6Director::ShuffleExtras() {

@@ -41,7 +41,7 @@ void V6Director::HandleLightingPresetModifierCommand(Symbol command) {
     Action action = &LightPresetManager::DoModifierOnce;
     for (const auto& each : kActions) {
         const size_t at = name.find(each.word);
-        if (at != (each.atEnd ? name.size() - each.word.size() : 0)) continue;
+        if (at == name.npos || at != (each.atEnd ? name.size() - each.word.size() : 0)) continue;
         name = each.atEnd ? name.substr(0, at) : name.substr(each.word.size());
         action = each.action;
         break;

@@ -1,16 +1,26 @@
 // The files of a song's show: its staging file, the venue that it asks for, and the shots that it brings
-// along.
+// along. All of them are outfits of the outer world's loader, which asks here where they are
+// (data/world/types.dta).
+#include "char/OutfitCoordinator.h"
 #include "core/Config.h"
 #include "core/Debug.h"
 #include "core/DirLoader.h"
 #include "core/File.h"
 #include "core/MakeString.h"
+#include "stage/V6Character.h"
 #include "stage/V6CrowdAudio.h"
 #include "stage/V6Director.h"
 
+#include <algorithm>
+#include <cstring>
 #include <string_view>
 
 static const char* const kPlainShow = "world/plain.tolv"; // of songs that bring none, or a damaged one
+static const char* const kSongs = "songs";                // the category of the staging file
+// The categories of venues, and those of other worlds, whose names begin with another letter than "v".
+constexpr int kFirstVenue = 2, kNumVenues = 4, kFirstOther = 6, kNumOthers = 8;
+
+// ---- The course of a load
 
 static bool Exists(const FilePath& staging) {
     const std::unique_ptr<File> file(NewFile(DirLoader::CachedPath(staging.c_str(), false), File::kRead));
@@ -18,43 +28,84 @@ static bool Exists(const FilePath& staging) {
 }
 
 void V6Director::LoadSong(const FilePath& staging, bool async) {
-    mSongDir = nullptr;
-    mLoading = kLoadingSong;
-    mSongDir.LoadFile(Exists(staging) ? staging : FilePath(kPlainShow), true, false, kLoadBack);
-    while (!async && !IsLoaded()) TheLoadMgr.Poll();
+    if (!mOutfitLoader) return;
+    mStaging = Exists(staging) ? staging : FilePath(kPlainShow);
+    StartSong(async);
+    LoadBand();
+    if (auto* const extras = mCurWorld ? mCurWorld->Find<OutfitLoader>("extras.outfit", false) : nullptr)
+        extras->StartLoad(true);
+    if (async) return;
+    (void)IsLoaded(); // it may have to bring the plain show
+    if (auto* const stage = dynamic_cast<RndPollable*>(mOutfitLoader->Dir())) stage->Enter();
+}
+
+void V6Director::StartSong(bool async) {
+    OutfitLoader::Category* const songs = mOutfitLoader->FindCategory(kSongs);
+    if (!songs) return;
+    mSongAwaited = true;
+    mOutfitLoader->Select(kSongs, "song", 1);
+    songs->dirty = true;
+    mOutfitLoader->StartLoad(async);
 }
 
 bool V6Director::IsLoaded() {
-    if (mLoading == kLoadingSong && mSongDir.IsLoaded()) TakeSong();
-    if (mLoading == kLoadingVenue && mVenueDir.IsLoaded()) {
-        mVenueDir.PostLoad();
-        GatherRequiredAnimations(mSongAnim, mVenueDir);
-        mLoading = kNothingToLoad;
-    }
-    return mLoading == kNothingToLoad;
+    if (!mOutfitLoader) return true;
+    const bool dressing = TheOutfitCoordinator && TheOutfitCoordinator->Busy();
+    if (mOutfitLoader->IsLoading() || dressing || !AllCharsLoaded()) return false;
+    if (!std::exchange(mSongAwaited, false) || mStaging == FilePath(kPlainShow)) return true;
+    mStaging = FilePath(kPlainShow); // the song's was refused
+    StartSong(mOutfitLoader->Async());
+    return IsLoaded();
 }
 
-// Whether a staging file holds only what may come from outside: no director and no crowd that would take the
-// place of those that there are.
-static bool IsSound(ObjectDir* song) {
-    return song && song->Find<V6SongPref>("V6SongPref", false) && !ObjDirItr<V6Director>(song, false) &&
-           !ObjDirItr<V6CrowdAudio>(song, false);
+void V6Director::OnOutfitLoaded(Symbol category, ObjectDir* dir) {
+    if (!dir) return;
+    if (category == kSongs) return TakeSong(*dir);
+    if (auto* const world = dynamic_cast<WorldDir*>(dir)) TakeWorld(category, *world);
 }
 
-void V6Director::TakeSong() {
-    mSongDir.PostLoad();
-    if (!IsSound(mSongDir)) {
-        TheDebug.Notify(MakeString("%s is no staging of a song", mSongDir.GetFile()));
-        mSongDir.LoadFile(FilePath(kPlainShow), false, false, kLoadFront);
+// ---- The song
+
+// Whether a staging file holds only what may come from outside: nothing that would take the place of what
+// directs the show.
+static bool IsSound(ObjectDir& song) {
+    return song.Find<V6SongPref>("V6SongPref", false) && !ObjDirItr<V6Director>(&song, false) &&
+           !ObjDirItr<V6CrowdAudio>(&song, false) && !ObjDirItr<OutfitLoader>(&song, false);
+}
+
+void V6Director::TakeSong(ObjectDir& song) {
+    if (!IsSound(song)) {
+        TheDebug.Notify(MakeString("%s is no staging of a song", mStaging));
+        delete &song;
+        return;
     }
-    mSongPref = mSongDir ? mSongDir->Find<V6SongPref>("V6SongPref", false) : nullptr;
-    mSongAnim = mSongDir ? mSongDir->Find<RndPropAnim>("song.anim", false) : nullptr;
+    mSongAwaited = false;
+    mSongPref = song.Find<V6SongPref>("V6SongPref", false);
+    mSongAnim = song.Find<RndPropAnim>("song.anim", false);
+    GatherRequiredAnimations(mCurWorld);
     DestroyCamsLoader();
-    if (mSongPref && !mSongPref->CamDir().empty())
-        mCamsDir.LoadFile(mSongPref->CamDir(), true, false, kLoadBack);
-    GatherRequiredAnimations(mSongAnim, mVenueDir);
+    if (!mSongPref->CamDir().empty()) mCamsDir.LoadFile(mSongPref->CamDir(), true, false, kLoadFront);
+
     mVenue = PickVenue();
-    LoadVenue();
+    mWantedVenues.clear();
+    if (mVenue != "none") {
+        LoadBand();
+        mCharsDir.PostLoad();
+        V6Character* const bassist = GetCharacter(CharIndex(sCharBassist));
+        mWind = bassist ? bassist->Find<RndWind>("world.wind", false) : nullptr;
+        if (mVenue != "blank") {
+            mWantedVenues.push_back(mVenue);
+            DressBand();
+        }
+        for (const char* const base : {"male_base", "female_base"})
+            LoadCrowd(mOutfitLoader->Dir()->Find<ObjectDir>(base, false));
+    }
+    std::list<Symbol> otherWorlds; // nothing asks for one
+    LoadVenues(kNumVenues, kFirstVenue, mWantedVenues);
+    LoadVenues(kNumOthers, kFirstOther, otherWorlds);
+    const bool async = mOutfitLoader->Async();
+    if (TheOutfitCoordinator) TheOutfitCoordinator->StartLoad(async);
+    mOutfitLoader->StartLoad(async);
     HandleType(Message("new_song_loaded"));
 }
 
@@ -70,29 +121,72 @@ Symbol V6Director::PickVenue() {
     return venues->Size() > 1 ? venues->ForceSym(1) : Symbol("none");
 }
 
-// From the song before, unless its band lacks a clip that this song plays.
-bool V6Director::MayStay(const FilePath& venue) const {
-    if (!mVenueDir || mVenueDir.GetFile() != venue) return false;
-    for (int i = 0; i < kNumBandMembers; ++i)
-        for (const Symbol clip : mMissingClips[i])
-            if (mRequiredClips[i].contains(clip)) return false;
-    return true;
+// ---- Venues
+
+namespace {
+
+// A category's place, with the world that it holds.
+struct VenueSort {
+    enum Key { kUnwanted, kEmpty, kWanted }; // new ones take the first places
+    ObjectDir* mDir;
+    Key mKey;
+};
+
+VenueSort PlaceOf(const OutfitLoader::Category& category, std::list<Symbol>& wanted) {
+    auto* const dir = category.objects.empty() ? nullptr : dynamic_cast<ObjectDir*>(category.objects.front());
+    if (!dir) return {nullptr, VenueSort::kEmpty};
+    const auto name = std::find(wanted.begin(), wanted.end(), Symbol(dir->Name()));
+    if (name == wanted.end()) return {dir, VenueSort::kUnwanted};
+    wanted.erase(name);
+    return {dir, VenueSort::kWanted};
 }
 
-void V6Director::LoadVenue() {
-    mLoading = kLoadingVenue;
-    if (mVenue == "none" || mVenue == "blank") {
-        mVenueDir = nullptr;
-        mLoading = kNothingToLoad;
-        return;
+} // namespace
+
+void V6Director::LoadVenues(int count, int first, std::list<Symbol>& wanted) {
+    auto& categories = mOutfitLoader->Categories();
+    count = std::min(count, static_cast<int>(categories.size()) - first);
+    std::vector<VenueSort> places;
+    for (int i = 0; i < count; ++i) places.push_back(PlaceOf(categories[first + i], wanted));
+    std::stable_sort(places.begin(), places.end(),
+                     [](const VenueSort& a, const VenueSort& b) { return a.mKey < b.mKey; });
+    for (int i = 0; i < count; ++i) {
+        const VenueSort& place = places[i];
+        OutfitLoader::Category& category = categories[first + i];
+        category.objects.clear();
+        if (place.mDir) category.objects.push_back(place.mDir);
+        if (place.mKey == VenueSort::kUnwanted || i < std::ssize(wanted)) category.dirty = true;
     }
-    const FilePath file(MakeString("world/%s/%s.tolv", mVenue, mVenue));
-    if (MayStay(file)) return;
-    if (mCurWorld == mVenueDir) mCurWorld = nullptr;
-    mVenueDir = nullptr;
-    mMissingClips = {};
-    mVenueDir.LoadFile(file, true, false, kLoadBack);
+    wanted.sort([](Symbol a, Symbol b) { return std::strcmp(a.Str(), b.Str()) < 0; });
 }
+
+DataNode V6Director::VenuePath(Symbol category) {
+    if (*category.Str() != 'v' || mWantedVenues.empty()) return DataNode(Symbol("none"));
+    const Symbol name = mWantedVenues.front();
+    mWantedVenues.pop_front();
+    return DataNode(MakeString("../world/%s/%s.tolv", name, name));
+}
+
+void V6Director::TakeWorld(Symbol category, WorldDir& world) {
+    if (*category.Str() != 'v') return mOtherWorlds.push_back(&world);
+    GatherRequiredAnimations(&world);
+    mVenueWorlds.push_back(&world);
+    if (std::strcmp(world.Name(), "greenscreendir") == 0 && !world.SubDirs().empty())
+        mChromaKeyWorld = dynamic_cast<WorldDir*>(world.SubDirs().front().Ptr());
+}
+
+// A world that dies leaves its list; one that takes its place comes last.
+void V6Director::Replace(Yrn::Object* from, Yrn::Object* to) {
+    Yrn::Object::Replace(from, to);
+    for (ObjPtrList<WorldDir>* const worlds : {&mVenueWorlds, &mOtherWorlds}) {
+        for (auto world = worlds->find(from); world != worlds->end(); world = worlds->find(from)) {
+            worlds->erase(world);
+            if (auto* const next = dynamic_cast<WorldDir*>(to)) worlds->push_back(next);
+        }
+    }
+}
+
+// ---- The venue that is current
 
 void V6Director::SetNewWorld(WorldDir* world) {
     if (!world || world == mCurWorld) return;
@@ -101,13 +195,26 @@ void V6Director::SetNewWorld(WorldDir* world) {
     mTriggerGroupsPending = false;
     mConfigurationChanged = true;
     if (SpotlightDrawer::sCurrent) SpotlightDrawer::sCurrent->DeSelect();
+    SetScene(*world);
     FireStartTrigger(*world);
     if (TheWorld && TheWorld != world) TheWorld->SetCam(world->Cam());
     MoveSongShots();
     TakeJumbotron();
-    GiveInterests();
     ConnectDrumKit();
     SetCrowdAudioBank(world->Name());
+}
+
+// The band stands in the venue's light and wind, and looks at what is there.
+void V6Director::SetScene(WorldDir& world) {
+    GiveInterests();
+    for (int i = 0; i < kNumBandMembers; ++i)
+        if (V6Character* const figure = GetCharacter(i))
+            figure->SetEnviron(world.Find<RndEnviron>(MakeString("%s.env", sCharNames[i]), false));
+    if (!mWind) return;
+    if (const auto* const wind = world.Find<RndWind>("Wind.wind", false))
+        mWind->Copy(wind, kCopyFull);
+    else
+        mWind->Zero();
 }
 
 // All the places of one tour sound alike.

@@ -269,10 +269,11 @@ bool V6DirectorMembers::ScriptFace::Sync(V6Director& self, DataNode& value, Data
 
 // ---- The members themselves
 
-V6Character* V6Director::GetCharacter(int member) const {
-    WorldDir* const world = mCurWorld ? mCurWorld.Ptr() : mVenueDir.Ptr();
-    if (!world || member < 0 || member >= kNumBandMembers) return nullptr;
-    return world->Find<V6Character>(sCharNames[member], false);
+void V6Director::IterateChars(Args args) {
+    std::vector<ObjectId> figures;
+    for (int i = 0; i < kNumBandMembers; ++i)
+        if (V6Character* const figure = GetCharacter(i)) figures.emplace_back(figure);
+    args.ExecuteForEach(0, figures);
 }
 
 // The value comes from a song's keys, which may be a download's: it reaches the figure's own handlers, and of
@@ -330,7 +331,7 @@ void V6Director::GiveLips() {
         V6Character* const figure = GetCharacter(i);
         CharLipSyncDriver* const driver = figure ? figure->GetLipSyncDriver() : nullptr;
         if (!driver) continue;
-        auto* track = mSongDir ? mSongDir->Find<CharLipSync>(kVoices[i], false) : nullptr;
+        auto* track = mSongAnim ? mSongAnim->Dir()->Find<CharLipSync>(kVoices[i], false) : nullptr;
         if (!track) track = figure->Find<CharLipSync>("silent.lipsync", false);
         driver->SetLipSync(track);
     }

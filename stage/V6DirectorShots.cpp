@@ -5,7 +5,10 @@
 
 #include <algorithm>
 
-WorldDir* V6Director::CameraSource() const { return mCurWorld; }
+WorldDir* V6Director::CameraSource() const {
+    static const Symbol kScene("scene");
+    return mCurWorld && mCurWorld->Type() == kScene ? mChromaKeyWorld : mCurWorld;
+}
 
 bool V6Director::ShotsAndTriggersDisabled() const {
     return !TheWorld || mDisablePicking || TheWorld->GetCameraManager().HasFreeCam();
@@ -34,7 +37,7 @@ void V6Director::StartRequestedShot() {
 
 void V6Director::SyncSceneTrigger() {
     mSceneSyncRequested = false;
-    if (!ShotsAndTriggersDisabled() && mVenueDir) SetNewWorld(mVenueDir);
+    if (!ShotsAndTriggersDisabled() && Venue()) SetNewWorld(Venue());
 }
 
 void V6Director::SetShot(Symbol name) {

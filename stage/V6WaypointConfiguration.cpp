@@ -115,6 +115,7 @@ void V6WaypointConfiguration::ViewConfiguration() {
 }
 
 void V6WaypointConfiguration::StoreConfiguration() {
+    SyncObjects();
     const int now = Index();
     for (std::size_t i = 0; i < mObjects.size(); ++i) {
         ObjTransforms& entry = mObjects[i];

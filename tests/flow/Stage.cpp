@@ -1,13 +1,17 @@
 // The stage behind the tracks.
 #include "tests/flow/Session.h"
 
+#include "core/DataFile.h"
+#include "core/DataUtl.h"
 #include "core/Dir.h"
 #include "core/MakeString.h"
+#include "core/MemMgr.h"
 #include "core/Msg.h"
 #include "core/Task.h"
 #include "game/Game.h"
 #include "game/RovuPerformer.h"
 #include "game/SongFilm.h"
+#include "meta/songselect/MetaPerformer.h"
 #include "render/Anim.h"
 #include "render/Cam.h"
 #include "render/Dir.h"
@@ -106,6 +110,67 @@ TEST(Stage, MusiciansPlayWhenTheirPartsDo) {
     EXPECT_EQ(plays(2), "sit");
     session.UntilSongMs(30'000);
     for (int member = 0; member < 3; ++member) EXPECT_TRUE(plays(member).starts_with("song_")) << member;
+}
+
+// A song's preferences name the clothes, unless somebody says otherwise; the venue gives light and wind.
+TEST(Stage, TheBandIsDressedForTheSongAndTheVenue) {
+    Session session;
+    auto* const base = new ObjectDir;
+    base->SetName("male_base", TheWorld);
+    const DataArrayPtr type(DataReadString(
+        "(base (load_tempo ($tempo $async $coordinator) {set $crowd_tempo $tempo}))", ScriptTrust::kDisc));
+    base->SetTypeDef(type->Array(0));
+    const DataArrayPtr forced(DataReadString("((kestovane tessrin02))", ScriptTrust::kDisc));
+    TheV6Director->Handle(Message("force_outfits", DataNode(forced->Array(0), kDataArray)), true);
+    session.Play("gaslight", {{"guitar"}});
+    const auto wears = [](int member) {
+        OutfitLoader& outfits =
+            *TheV6Director->GetCharacter(member)->Find<OutfitLoader>("OutfitLoader.outfit");
+        const OutfitLoader::Category& category = *outfits.FindCategory("historical");
+        return category.OutfitName(category.loaded);
+    };
+    EXPECT_EQ(wears(0), "tessrin01");
+    EXPECT_EQ(wears(1), "tessrin02");
+    EXPECT_EQ(DataVariable("crowd_tempo").ForceSym(), "medium");
+    session.UntilSongMs(100);
+    EXPECT_STREQ(TheV6Director->GetCharacter(1)->Environ()->Name(), "kestovane.env");
+    Vector3 still, wind;
+    RndWind calm;
+    calm.Zero();
+    calm.GetWind({}, 1, still);
+    TheV6Director->GetCharacter(0)->Find<RndWind>("world.wind")->GetWind({}, 1, wind);
+    EXPECT_NE(wind, still);
+}
+
+namespace {
+
+int UsedMemory() {
+    int used = 0;
+    for (int heap = 0; heap < MemNumHeaps(); ++heap) {
+        int count, free, largest;
+        MemFreeBlockStats(heap, count, free, largest);
+        used += MemHeapSize(heap) - free;
+    }
+    return used;
+}
+
+} // namespace
+
+// A song's venue stays for the next one there, but nothing grows.
+TEST(Stage, SongsLeaveNoMemoryBehind) {
+    Session session;
+    session.Play("gaslight", {{"guitar"}});
+    std::vector<int> used;
+    for (int round = 0; round < 3; ++round) {
+        for (const char* const song : {"lanterns", "oddsocks", "gaslight"}) {
+            static_cast<QuickplayPerformer*>(MetaPerformer::Current())->SetSongs({song});
+            session.GotoScreen("preload_screen");
+            session.UntilScreen("play_screen");
+            session.UntilSongMs(3000);
+        }
+        used.push_back(UsedMemory());
+    }
+    EXPECT_NEAR(used[2], used[1], 20'000) << used[0];
 }
 
 using Films = testing::TestWithParam<const char*>;

@@ -148,18 +148,62 @@ TEST_F(Director, KnowsTheClipsThatASongPlays) {
     auto* const shot = AddTo<RovuCamShot>("solo.shot");
     shot->Handle(Message("add_target", DataNode(static_cast<Yrn::Object*>(member))), true);
     shot->SetProperty(DataArrayPtr(Symbol("targets"), 0, Symbol("anim")), DataNode("song_roll"));
-    auto* const song = AddTo<RndPropAnim>("song.anim");
+    auto* const staging = new ObjectDir;
+    staging->SetName("a_show", staging);
+    (new V6SongPref)->SetName("V6SongPref", staging);
+    staging->FindObject("V6SongPref", true)->SetProperty("venue", Symbol("none"));
+    auto* const song = new RndPropAnim;
+    song->SetName("song.anim", staging);
     const auto key = [&](const char* property, const char* value) {
         song->AddKeys(director, DataArrayPtr{DataNode(Symbol(property))}, PropKeys::kSymbol)
             ->SetKeyVal(0, DataNode(Symbol(value)));
     };
     key("hist_clip_kestovane", "song_solo");
     key("shot", "solo.shot");
-    director->GatherRequiredAnimations(song, world.get());
+    director->SetProperty("outfit", DataNode(static_cast<Yrn::Object*>(AddTo<OutfitLoader>("world.outfit"))));
+    director->Handle(Message("on_outfit_loaded", Symbol("songs"), static_cast<Yrn::Object*>(staging)), true);
     EXPECT_TRUE(director->IsRequiredAnimation("kestovane", "song_solo"));
     EXPECT_TRUE(director->IsRequiredAnimation("pomberl", "song_roll"));
     EXPECT_FALSE(director->IsRequiredAnimation("pomberl", "song_solo"));
     EXPECT_FALSE(director->IsRequiredAnimation("somebody", "song_solo"));
+    delete staging;
+}
+
+// A venue that is wanted stays where it is; those that nobody wants any more make room for the new ones.
+TEST_F(Director, GivesVenuesTheirPlaces) {
+    auto* const loader = AddTo<OutfitLoader>("world.outfit");
+    Type(loader, "(world (category (songs (outfits (none))) (spare (outfits (none))) (v0 (outfits (any)))"
+                 " (v1 (outfits (any))) (v2 (outfits (any))) (v3 (outfits (any)))))");
+    director->SetProperty("outfit", DataNode(static_cast<Yrn::Object*>(loader)));
+    auto& categories = loader->Categories();
+    for (const auto& [name, category] : {std::pair("ellisport", 2), {"brackwane", 4}})
+        categories[category].objects.push_back(AddTo<WorldDir>(name));
+    const auto places = [&](std::list<Symbol> wanted) {
+        for (OutfitLoader::Category& category : categories) category.dirty = false;
+        director->LoadVenues(4, 2, wanted);
+        std::string text;
+        for (int i = 2; i < 6; ++i) {
+            const OutfitLoader::Category& category = categories[i];
+            text += category.objects.empty() ? "-" : category.objects.front()->Name();
+            text += category.dirty ? "* " : " ";
+        }
+        for (const Symbol name : wanted) text += name.Str();
+        return text;
+    };
+    EXPECT_EQ(places({"brackwane"}), "ellisport* - - brackwane ");
+    EXPECT_EQ(places({"saltmarrowfen"}), "ellisport* brackwane* - - saltmarrowfen");
+    EXPECT_EQ(places({"ostlen", "ellisport", "dreamscape"}), "brackwane* -* - ellisport dreamscapeostlen");
+}
+
+TEST_F(Director, AWorldThatDiesLeavesTheDirector) {
+    auto* const venue = AddTo<WorldDir>("brackwane");
+    const auto arrived = [&] {
+        director->Handle(Message("on_outfit_loaded", Symbol("v0"), static_cast<Yrn::Object*>(venue)), true);
+        return director->Handle(Message("get_venue"), true).GetObj();
+    };
+    EXPECT_EQ(arrived(), venue);
+    delete venue;
+    EXPECT_EQ(director->Handle(Message("get_venue"), true).GetObj(), nullptr);
 }
 
 TEST_F(Director, EveryExtraIsSeenBeforeOneComesAgain) {
