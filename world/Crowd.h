@@ -47,6 +47,7 @@ public:
 
     // The shared pictures, for the renderer: each frame, before the picture is begun.
     static void GenerateImposters();
+    static void Terminate(); // the program may end with crowds standing
 
     // ---- Its places
 

@@ -70,6 +70,8 @@ WorldCrowd::Imposters::Imposters() {
             BuildBillboard({float(i) / kCells, 0, 1.0f / kCells, 1}, height, mMat.get(), mCam.get());
 }
 
+void WorldCrowd::Terminate() { sImposters.reset(); }
+
 WorldCrowd::~WorldCrowd() {
     Destroy();
     UpdateGlobalCrowdArrayMembership(false);

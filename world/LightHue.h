@@ -18,7 +18,12 @@ public:
     LightHue();
     ~LightHue() override;
 
+    // Hue, saturation and lightness, each 0 to 1; the frame is the old hue. A lightness of 0.5 keeps the
+    // colour's.
+    using Map = Keys<Vector3, Vector3>;
+
     Yrn::Color TranslateColor(const Yrn::Color& color) const;
+    void SetMap(const Map& map) { mKeys = map; }
 
     void Save(BinStream& stream) override;
     void Load(BinStream& stream) override { PreLoad(stream), PostLoad(stream); }
@@ -32,5 +37,5 @@ private:
 
     FilePath mPath;
     std::unique_ptr<FileLoader> mLoader; // of the bitmap, on its way
-    Keys<Vector3, Vector3> mKeys;        // hue, saturation, lightness; the frame is the old hue, 0 to 1
+    Map mKeys;
 };

@@ -28,4 +28,5 @@ void WorldInit() {
 void WorldTerminate() {
     SpotlightDrawer::Terminate();
     Spotlight::Terminate();
+    WorldCrowd::Terminate();
 }

@@ -26,7 +26,7 @@
 namespace {
 
 ObjectDir& Stage() { return *TheV6Director->CurrentWorld(); }
-float FrameOf(const char* animation) { return Stage().Find<RndAnimatable>(animation)->GetFrame(); }
+float Mood() { return Stage().Property("mood")->Float(); }
 
 // All that the lamps on the truss give.
 float Lamps() {
@@ -41,14 +41,15 @@ TEST(Stage, MovesToTheBeatAndShinesForAHappyCrowd) {
     Session session;
     session.Play("gaslight", {{"guitar"}});
     session.UntilSongMs(10'000);
-    EXPECT_NEAR(FrameOf("hop.filt"), TheTaskMgr.Beat(), 0.05f);
+    EXPECT_NEAR(Stage().Find<ObjectDir>("fan0")->Find<RndAnimatable>("hop.filt")->GetFrame(),
+                TheTaskMgr.Beat(), 0.05f);
 
     const auto lampsAt = [&](float rating, const char* name) {
         for (int frame = 0; frame < 150; ++frame) {
             TheGame->GetMainPerformer()->Handle(Message("set_crowd_rating", rating), true);
             session.Frames();
         }
-        EXPECT_NEAR(FrameOf("mood.anim"), rating, 0.1f);
+        EXPECT_NEAR(Mood(), rating, 0.1f);
         const float lamps = Lamps();
         session.TakePicture(name); // in which they judge for themselves again
         return lamps;
@@ -75,7 +76,7 @@ TEST(Stage, CheersForTheBetterOneOfADuel) {
     Session session;
     session.Play("gaslight", {{"guitar", kDifficultyExpert, false}, {"guitar"}}, "h2h_score_duel_local");
     session.UntilSongMs(30'000);
-    EXPECT_GT(FrameOf("mood.anim"), 0.7f);
+    EXPECT_GT(Mood(), 0.7f);
 }
 
 TEST(Stage, TheAudienceIsHeardAsItFeels) {

@@ -9,6 +9,7 @@
 //           (warm1.spot (color "FF9E42") (intensity 0.8) (target singer))
 //           ((cool1.spot cool2.spot) (color "4C80FF") (intensity 1) (turn -100 0 20) (flare 0))
 //           (venue.env (ambient_color "303050"))})
+//     (LightHue cold.hue {hues (0 0.5 0.8 0.5) (1 0.7 1 0.5)})
 //     (WorldCrowd crowd.crd {fill characters ((character fan1) (height 70)) ((character fan2) (height 66))}
 //        {seat (from -300 -200 0) (to 300 -500 0) (step 26 34) (seed 5)})
 //     (V6WaypointConfiguration V6WaypointConfiguration
@@ -16,8 +17,9 @@
 //
 // A view is a keyframe; what is not in the example is one of its properties. "ride" makes the camera move
 // with an object, "focus" is what it is focused on. In a look every spotlight that is not named is off, and
-// all else is as the scene has it. A crowd's spectators are seated in rows, of each kind as many as of any
-// other. The places are those of one configuration.
+// all else is as the scene has it. A hue's (old hue, new hue, saturation, lightness) lie between 0 and 1, and
+// half the lightness keeps a colour's. A crowd's spectators are seated in rows, of each kind as many as of
+// any other. The places are those of one configuration.
 #include "tools/disc/Disc.h"
 
 #include "core/DataFunc.h"
@@ -28,6 +30,7 @@
 #include "tools/disc/Faults.h"
 #include "tools/disc/Settings.h"
 #include "world/CameraShot.h"
+#include "world/LightHue.h"
 #include "world/LightPreset.h"
 
 #include <algorithm>
@@ -193,6 +196,18 @@ DataNode MakeLook(DataArray* command) {
     return 0;
 }
 
+DataNode Hues(DataArray* command) {
+    auto* const hue = CommandTarget<LightHue>(command);
+    if (!hue) return 0;
+    LightHue::Map map;
+    for (int i = 1; i < command->Size(); ++i) {
+        const DataArray& entry = *command->Array(i);
+        map.Add({entry.Float(1), entry.Float(2), entry.Float(3)}, entry.Float(0), false);
+    }
+    hue->SetMap(map);
+    return 0;
+}
+
 // ---- Crowds
 
 struct Seats {
@@ -277,5 +292,6 @@ void AddStaging() {
     DataRegisterFunc("view", View);
     DataRegisterFunc("show_crowd", ShowCrowd);
     DataRegisterFunc("look", MakeLook);
+    DataRegisterFunc("hues", Hues);
     DataRegisterFunc("seat", SeatCrowd);
 }
