@@ -453,6 +453,7 @@ void Player::LocalSetEnabledState(EnabledState state, int tick, RovuUser* by) {
         break;
     case kPlayerFailed:
     case kPlayerDisconnected:
+        if (state == kPlayerDisconnected) mCrowd.SetDisplayValue(0);
         SetEnergy(0);
         if (ThePlayScreen->IsLoaded()) BeginDisabled(tick);
         break;
@@ -512,13 +513,12 @@ void Player::BeginReturn(RovuUser* by) {
 void Player::PollEnabledState() {
     switch (mEnabledState) {
     case kPlayerEnabled:
+    case kPlayerDisconnected: // the crowd judges those who are still there
         break;
     case kPlayerFailed:
         if (mTimesFailed < kTimesToFail) Hud().PlayerDisabled();
-        [[fallthrough]];
-    case kPlayerDisconnected:
         // The meter sinks below the fail line, the faster the more there are who could have helped.
-        if (!mDisconnectedAtStart && !TheSetlist->GetNoCrowdMeter()) {
+        if (!TheSetlist->GetNoCrowdMeter()) {
             const float others = static_cast<float>(TheGame->NumActivePlayers() - 1);
             mCrowd.SetDisplayValue(-mParams.mCrowdLoss * others * (PollMs() - mFailMs));
         }

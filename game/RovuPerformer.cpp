@@ -104,9 +104,11 @@ float RovuPerformer::GetNotesHitFraction() const {
 
 // ---- The crowd
 
-// The first weight goes to the weakest player, whoever that is.
+// The first weight goes to the weakest player, whoever that is. Players who have left the band count no more.
 float RovuPerformer::WeightedCrowdLevel() const {
-    const auto& players = mBand->GetActivePlayers();
+    std::vector<const Player*> players;
+    for (const Player* player : mBand->GetActivePlayers())
+        if (player->GetEnabledState() != kPlayerDisconnected) players.push_back(player);
     if (std::all_of(players.begin(), players.end(),
                     [](const Player* player) { return player->GetEnabledState() == kPlayerFailed; }))
         return 0;
@@ -124,8 +126,7 @@ float RovuPerformer::WeightedCrowdLevel() const {
 
 void RovuPerformer::SetCrowdMeter() {
     mCrowd.SetValue(WeightedCrowdLevel());
-    const bool mayFail = !TheSetlist->IsNoFailActive() || AnyPlayerDisconnected();
-    if ((mayFail && mCrowd.IsBelowLoseLevel()) || AllPlayersDisconnected()) Lose();
+    if ((!TheSetlist->IsNoFailActive() && mCrowd.IsBelowLoseLevel()) || AllPlayersDisconnected()) Lose();
 }
 
 void RovuPerformer::Lose() {
@@ -136,11 +137,5 @@ void RovuPerformer::Lose() {
 bool RovuPerformer::AllPlayersDisconnected() const {
     const auto& players = mBand->GetActivePlayers();
     return std::all_of(players.begin(), players.end(),
-                       [](const Player* player) { return player->GetEnabledState() == kPlayerDisconnected; });
-}
-
-bool RovuPerformer::AnyPlayerDisconnected() const {
-    const auto& players = mBand->GetActivePlayers();
-    return std::any_of(players.begin(), players.end(),
                        [](const Player* player) { return player->GetEnabledState() == kPlayerDisconnected; });
 }

@@ -34,7 +34,6 @@ public:
     float WeightedCrowdLevel() const;
     void Lose();
     bool AllPlayersDisconnected() const;
-    bool AnyPlayerDisconnected() const;
 
 private:
     struct ScoreData {

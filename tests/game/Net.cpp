@@ -92,6 +92,8 @@ TEST(NetPlayer, LeavesTheSession) {
     session.Autoplay({true, false});
     session.PlayTo(13);
     EXPECT_EQ(session.GetPlayer(0).GetEnergy(), 0.25f) << "no unison is left";
+    EXPECT_FLOAT_EQ(session.Rovu().MainPerformer()->GetCrowdRating(), session.GetPlayer(0).GetCrowdRating())
+        << "the crowd judges those who are still there";
 }
 
 } // namespace
