@@ -10,6 +10,8 @@
 #include "game/RovuUserMgr.h"
 #include "net/NetSession.h"
 #include "net/SessionMgr.h"
+#include "online/Leaderboard.h"
+#include "online/LeaderboardsMgr.h"
 #include "online/Server.h"
 #include "platform/PadSources.h"
 #include "tests/TempFolder.h"
@@ -95,6 +97,8 @@ void Meet(Session& game, bool first) {
     Script(first ? "{server set_new_username Robin}" : "{server set_new_username Alex}");
     game.Until("the sign-in", [] { return TheServer.IsConnected(); });
     Script("{profile_mgr set_username {server get_username}}");
+    // The way between the two takes 100 ms, and every tenth packet gets lost.
+    Script("{do {emulator set_latency 0 100} {emulator set_dropprob 0 10} {emulator enable}}");
     PadsSetKind(0, first ? PadKind::Guitar : PadKind::Drums);
     EnterLobby(game);
     game.Frames(first ? 1 : 60);
@@ -114,16 +118,33 @@ void StartSong(Session& game) {
         game.Tap(0, kPadSouth);
     }
     game.UntilScreen("part_screen");
-    TheRovuUserMgr->GetRovuUsers()[0]->SetAutoplay(true);
-    for (int step = 0; step < 3; ++step) { // the part, how hard, and how
+    RovuUser& player = *TheRovuUserMgr->GetRovuUsers()[0];
+    player.SetAutoplay(true);
+    const auto choose = [&] { // the part, how hard, and how; again if another player was faster
+        const char* const step = "{{{part_panel loaded_dir} find slot%d} get option}";
+        const bool hasChosen = Script(MakeString(step, player.GetSlot())).Sym() == "diff_selected";
         game.Frames(30);
-        game.Tap(0, kPadSouth);
-    }
+        if (!hasChosen) game.Tap(0, kPadSouth);
+        return hasChosen;
+    };
+    game.Until("the choice", choose);
     game.Until("everybody's choice", [] { return Script("{part_screen all_ready}").Int() != 0; });
     game.Frames(30);
     if (leads) game.Tap(0, kPadSouth);
     game.UntilScreen("play_screen");
     game.UntilSongMs(3000);
+}
+
+// The best score at the song on the lobby's board for a part
+int BestScore(Session& game, ScoreType part) {
+    Script(MakeString("{do {leaderboards set_offline FALSE} {leaderboards set_highlight_sym gaslight} "
+                      "{leaderboards set_score_type %d} {leaderboards enumerate}}",
+                      part));
+    game.Until("the board", [] { return Script("{leaderboards enum_complete}").Int() != 0; });
+    while (Script("{leaderboards get_filter}").Int() != LeaderboardsMgr::kAllPlayers)
+        Script("{leaderboards rotate_filter}");
+    const PlayerResultRow* const best = TheLeaderboards.GetCurrentBoard()->GetData().GetRowFromIndex(0);
+    return best ? best->mScore : 0;
 }
 
 Account PlayTogether(bool first) {
@@ -135,6 +156,7 @@ Account PlayTogether(bool first) {
     game.UntilSongMs(1);
     Account account = {Now() - TheGame->GetSongMs() / 1000, {}, 0};
     const std::string name = first ? "together_robin" : "together_alex";
+    TheRovuUserMgr->GetRovuUsers()[0]->SetAutoplay(false); // as far as the profile knows
     game.UntilSongMs(20000);
     game.TakePicture(name);
     game.UntilScreen("results_screen");
@@ -145,6 +167,9 @@ Account PlayTogether(bool first) {
     account.mBandScore = TheGame->GetMainPerformer()->GetScore();
     game.Frames(60);
     game.TakePicture(name + "_results");
+    const ScoreType others = first ? kScoreDrum : kScoreGuitar;
+    game.Until("the other's score on the board",
+               [&] { return BestScore(game, others) == account.mScores[IsLeaderLocal()]; });
     return account;
 }
 
