@@ -52,6 +52,13 @@ const Messages<GameConfig> GameConfig::kMessages = {
     {"set_joining_allowed", &GameConfig::SetJoiningAllowed},
     {"set_remote_user_track_type",
      [](GameConfig&, Args args) { TheSession->SetUserTrackType(args.Obj<RovuUser>(0), args.Sym(1)); }},
+    {"set_remote_user_difficulty",
+     [](GameConfig&, Args args) { TheSession->SetUserDifficulty(args.Obj<RovuUser>(0), args.Sym(1)); }},
+    {"reassign_user_track_type",
+     [](GameConfig&, Args args) {
+         TheSession->ReassignUserTrackType(args.Obj<RovuUser>(0), SymToTrackType(args.Sym(1)));
+     }},
+    {"send_h2h_set_tracks_msg", [](GameConfig&) { TheSession->SendDuelTracks(); }},
 };
 const Properties<GameConfig> GameConfig::kProperties;
 

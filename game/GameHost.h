@@ -4,6 +4,7 @@
 // as for friends at one console who play a song to its end.
 
 #include "core/Symbol.h"
+#include "game/TrackType.h"
 
 #include <vector>
 
@@ -61,7 +62,11 @@ public:
     virtual RovuUser* GetLeaderUser() const { return nullptr; }
     virtual void SetInvitesAllowed(bool) {}
     virtual bool EndGame(int /*result*/) { return false; } // whether it tells every machine, this one too
-    virtual void SetUserTrackType(RovuUser* /*remote*/, Symbol /*track*/) {} // asks the user's machine to
+    // What a user at another machine plays. These ask that machine to change it.
+    virtual void SetUserTrackType(RovuUser* /*remote*/, Symbol /*track*/) {}
+    virtual void SetUserDifficulty(RovuUser* /*remote*/, Symbol /*difficulty*/) {}
+    virtual void ReassignUserTrackType(RovuUser* /*user*/, TrackType) {} // a user here, too
+    virtual void SendDuelTracks() {} // everybody else plays the leader's part
     virtual MsgSource* GetSource() const { return nullptr; } // tells when a "remote_user_left"
 
     // To every other machine, or to that of one user. The reliable way also keeps the order.

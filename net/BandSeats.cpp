@@ -4,6 +4,7 @@
 #include "game/GameConfig.h"
 #include "game/GameMode.h"
 #include "game/RovuUserMgr.h"
+#include "net/MenuHost.h"
 #include "net/NetSession.h"
 #include "net/SessionMgr.h"
 
@@ -91,4 +92,5 @@ void BandSeats::SyncLoad(BinStream& stream, unsigned) {
     }
     TheGameConfig->SetJoiningAllowed(seats.joiningAllowed);
     mSeats = Now();
+    TheMenus->UpdateLobby();
 }

@@ -66,6 +66,7 @@ bool Matchmaker::IsFinding() const { return mFinding || TheNetSession->GetSettin
 
 // A band that plays with others already, or doesn't want to go elsewhere, only lets itself be found.
 void Matchmaker::FindPlayers(bool publishOnly, bool searchOnly) {
+    UpdateMatchmakingSettings(); // a ranked duel is also about the part, which somebody has just chosen
     if (publishOnly || !TheNetSession->IsLocal()) {
         TheNetSession->GetSettings().SetPublic(true);
     } else {

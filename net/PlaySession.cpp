@@ -25,6 +25,21 @@ void PlaySession::SetUserTrackType(RovuUser* remote, Symbol track) {
     if (remote) TheNetSession->SendMsg(remote, SetUserTrackTypeMsg(remote, track), kPacketReliable);
 }
 
+void PlaySession::SetUserDifficulty(RovuUser* remote, Symbol difficulty) {
+    if (remote) TheNetSession->SendMsg(remote, SetUserDifficultyMsg(remote, difficulty), kPacketReliable);
+}
+
+// The copy of a remote user changes at once, so that nobody asks twice.
+void PlaySession::ReassignUserTrackType(RovuUser* user, TrackType track) {
+    if (!user) return;
+    ReassignUserTrackTypeMsg message(user, track);
+    if (user->IsLocal()) return message.Dispatch();
+    TheNetSession->SendMsg(user, message, kPacketReliable);
+    user->SetTrackType(track);
+}
+
+void PlaySession::SendDuelTracks() { TheNetSession->SendMsgToAll(H2HSetTrackTypesMsg(), kPacketReliable); }
+
 // The copies of other consoles' players say nothing.
 void PlaySession::SendGameplay(User* to, const RovuUser& player, bool reliable, int opcode, int a, int b,
                                int c) {

@@ -15,6 +15,9 @@ public:
     void SetInvitesAllowed(bool allowed) override;
     bool EndGame(int result) override;
     void SetUserTrackType(RovuUser* remote, Symbol track) override;
+    void SetUserDifficulty(RovuUser* remote, Symbol difficulty) override;
+    void ReassignUserTrackType(RovuUser* user, TrackType track) override;
+    void SendDuelTracks() override;
     MsgSource* GetSource() const override;
 
     void SendGameplay(User* to, const RovuUser& player, bool reliable, int opcode, int a, int b,

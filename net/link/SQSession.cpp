@@ -50,7 +50,6 @@ void SQSession::DescribeSession() {
 std::unique_ptr<Job> SQSession::PrepareRegisterHostSessionJob() {
     if (TheNet.GetGameData()->IsLocalNetwork()) return NetSession::PrepareRegisterHostSessionJob();
     if (!mLink.CanBeJoined()) return nullptr;
-    if (getenv("FALWEN_TRIAL_HOST")) return NetSession::PrepareRegisterHostSessionJob();
     mGathering.emplace();
     mGathering->mBase.mMaxParticipants = static_cast<uint16_t>(TheNet.GetGameData()->GetNumPlayersAllowed());
     mData.mHostPlayerID = TheServer.GetPlayerID(GetLocalHost()->GetPadNum());

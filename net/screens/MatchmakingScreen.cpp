@@ -35,6 +35,7 @@ const Messages<MatchmakingScreen> MatchmakingScreen::kMessages = {
     {"update_all", &MatchmakingScreen::UpdateAll},
     {"all_ready", &MatchmakingScreen::IsEveryoneReady},
     {"is_full", &MatchmakingScreen::IsFull},
+    {"lacks_opponent", &MatchmakingScreen::LacksOpponent},
     {"get_panel_from_slot_num",
      [](MatchmakingScreen& screen, Args args) -> Yrn::Object* { return screen.FindSlot(args.Int(0)); }},
     {"export_all", [](MatchmakingScreen& screen, Args args) { screen.TellAll(args.Sym(0)); }},
@@ -174,6 +175,11 @@ bool MatchmakingScreen::IsEveryoneReady() {
 
 bool MatchmakingScreen::IsFull() const {
     return TheRovuUserMgr->GetNumParticipants() == (TheGameMode->InMode("h2h") ? 2 : RovuUserMgr::kNumSlots);
+}
+
+bool MatchmakingScreen::LacksOpponent() const {
+    return TheGameMode->InMode("h2h") && TheGameMode->Has("online_play_required") &&
+           TheRovuUserMgr->GetNumParticipants() == 1;
 }
 
 void MatchmakingScreen::UpdateAll() {
@@ -425,15 +431,16 @@ DataNode MatchmakingScreen::OnLockStepComplete() {
 
 void MatchmakingScreen::UpdateHelpbar() {
     if (!IsHere() || !TheRovuUI->GetHelpBar()) return;
-    const bool finding = TheSessionMgr->GetMatchmaker()->IsFinding();
+    const char* const find = TheSessionMgr->GetMatchmaker()->IsFinding() ? "mm_hb_fmp_cancel" : "mm_hb_fmp";
+    const bool lacksOpponent = LacksOpponent();
     const struct {
         JoypadAction action;
         const char *widget, *text;
     } kEntries[] = {
         {kActionConfirm, "confirm", "key_join"},
-        {kActionStart, "confirm", "key_go_on"},
+        {kActionStart, "confirm", lacksOpponent ? find : "key_go_on"},
         {kActionCancel, "cancel", "helpbar_back"},
-        {kActionOption1, "option1", finding ? "mm_hb_fmp_cancel" : "mm_hb_fmp"},
+        {kActionOption1, "option1", find},
         {kActionOption2, "option2", "mm_hb_net_options"},
         {kActionViewModify, "view_modify",
          TheSetlist->IsNoFailActive() ? "toggle_no_fail_off" : "toggle_no_fail_on"},
@@ -446,7 +453,8 @@ void MatchmakingScreen::UpdateHelpbar() {
     for (const auto& [action, widget, text] : kEntries) {
         const bool allowed =
             std::ranges::any_of(mSlots, [action](const auto& slot) { return slot->IsAllowed(action); });
-        if (allowed) add(widget, DataNode(Symbol(text)));
+        const bool isTwice = lacksOpponent && action == kActionOption1;
+        if (allowed && !isTwice) add(widget, DataNode(Symbol(text)));
     }
     const RovuUser* leader = TheSessionMgr->GetLeaderUser();
     if (leader && !IsLeaderLocal() && IsEveryoneReady()) {

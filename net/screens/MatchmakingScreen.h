@@ -33,6 +33,7 @@ public:
 
     bool IsEveryoneReady();
     bool IsFull() const;
+    bool LacksOpponent() const; // for a duel with somebody elsewhere
     void UpdateAll();
     void UpdateH2hSlotNames(); // in a duel both places want what the first player has
     void GoBack();
