@@ -97,6 +97,12 @@ CharClipDriver* CharDriver::Push(CharClip* clip, int playFlags, float start, flo
         entry.mBeat = start;
         entry.mDelay = delay;
     }
+    // Hardly there, but begun.
+    if (entry.BlendMode() == CharClip::kBlendFromZero) entry.mBlendFraction = 0.000001f;
+    if (entry.mBlendFraction == 1 && clip->Range() > 0) {
+        const float ahead = entry.mBeat + RandomFloat(0, clip->Range()) - clip->StartBeat();
+        entry.mBeat = clip->StartBeat() + Mod(ahead, clip->LengthBeats() / 2);
+    }
     return &entry;
 }
 
@@ -113,12 +119,6 @@ void CharDriver::ChooseStart(CharClipDriver& entry) {
         entry.mBlendFraction = 1;
         if (entry.mPlayFlags & CharClip::kSyncToSongTime)
             entry.mBeat = clip.BeatsPerSec() * TheTaskMgr.Seconds(TaskMgr::kSet);
-    }
-    // Hardly there, but begun.
-    if (entry.BlendMode() == CharClip::kBlendFromZero) entry.mBlendFraction = 0.000001f;
-    if (entry.mBlendFraction == 1 && clip.Range() > 0) {
-        const float ahead = entry.mBeat + RandomFloat(0, clip.Range()) - clip.StartBeat();
-        entry.mBeat = clip.StartBeat() + Mod(ahead, clip.LengthBeats() / 2);
     }
 }
 

@@ -75,6 +75,18 @@ TEST_F(Driver, FadesAClipInOverAnother) {
     EXPECT_EQ(Stack(), "b");
 }
 
+TEST_F(Driver, FadesInFromNothingWhenAskedTo) {
+    CharClip* const a = Clip("a", 2, 0, 2);
+    for (const float start : {CharDriver::kStackStart, 0.0f}) {
+        driver->Clear();
+        bones->Zero();
+        driver->Play(a, CharClip::kBlendFromZero, start);
+        EXPECT_EQ(driver->FirstPlayingClip(), a) << "it has begun";
+        Poll(1);
+        EXPECT_NEAR(HipX(*bones), 1, 0.001f);
+    }
+}
+
 TEST_F(Driver, WaitsForThePlaceThatLeadsOver) {
     CharClip *a = Clip("a", 1), *b = Clip("b", 3);
     driver->Play(a, 0);

@@ -106,9 +106,9 @@ Track WriteAccents(const song::Arrangement& arrangement) {
     return track;
 }
 
-// What a member of the band does: idle while the part is silent for a bar or more, otherwise as the song's
-// marks say, and more in a solo.
-Track WriteBody(const song::Arrangement& arrangement, const std::string& member, const std::string& part) {
+// What a member of the band does, by tick: idle while the part is silent for a bar or more, otherwise as the
+// song's marks say, and more in a solo.
+std::map<int, std::string> States(const song::Arrangement& arrangement, const std::string& part) {
     constexpr int kBar = 1920, kBeat = 480;
     std::vector<song::Span> playing;
     const auto sounds = [&](int tick, int end) {
@@ -143,11 +143,68 @@ Track WriteBody(const song::Arrangement& arrangement, const std::string& member,
             if (!states.contains(solo.end)) states[solo.end] = moodAt(solo.end);
         }
     }
-    Track track("symbol", "body_" + member);
-    track.Add(0, "idle");
-    for (const auto& [tick, state] : states)
-        track.Add(std::max(arrangement.clock.Seconds(tick), 0.01), state);
-    return track;
+    return states;
+}
+
+std::string WriteBody(const song::Arrangement& arrangement, const std::string& member,
+                      const std::string& part) {
+    Track body("symbol", "body_" + member);
+    body.Add(0, "idle");
+    // The face goes with it: from one expression to the next through none.
+    static const std::map<std::string, std::pair<std::string, std::string>> kFaces = {
+        {"idle", {"ADD_smile", "0.3"}},
+        {"mellow", {"ADD_brows_up", "0.4"}},
+        {"play", {"ADD_smile", "0.7"}},
+        {"intense", {"ADD_grit", "0.8"}},
+        {"solo", {"ADD_squint", "0.8"}}};
+    constexpr double kFade = 0.4; // seconds
+    Track clip("symbol", "add_face_clip_" + member), weight("float", "add_face_weight_" + member);
+    clip.Add(0, "''");
+    weight.Add(0, "0");
+    double last = 0;
+    std::string shown = "0";
+    for (const auto& [tick, state] : States(arrangement, part)) {
+        const double at = std::max(arrangement.clock.Seconds(tick), 0.01);
+        body.Add(at, state);
+        const auto face = kFaces.find(state);
+        if (face == kFaces.end() || at - last < 3 * kFade) continue;
+        weight.Add(at - kFade, shown);
+        weight.Add(at, "0");
+        clip.Add(at, face->second.first);
+        shown = face->second.second;
+        last = at + kFade;
+        weight.Add(last, shown);
+    }
+    return body.Text() + clip.Text() + weight.Text();
+}
+
+// Everybody turns to whoever begins a solo, for a while.
+std::string WriteGlances(const song::Arrangement& arrangement, const std::string& member,
+                       const std::string& part) {
+    constexpr double kTurn = 0.5, kLook = 5; // seconds
+    static const std::map<std::string, std::string> kSoloists = {
+        {"guitar", "FILTER_singer"}, {"bass", "FILTER_bassist"}, {"drums", "FILTER_drummer"}};
+    std::map<double, std::string> looks;
+    for (const auto& [soloist, whom] : kSoloists)
+        if (const auto solos = arrangement.solos.find(soloist);
+            solos != arrangement.solos.end() && soloist != part)
+            for (const song::Span& solo : solos->second) looks[arrangement.clock.Seconds(solo.tick)] = whom;
+    if (looks.empty()) return "";
+    Track attention("symbol", "attention_" + member), turn("float", "lookat_" + member);
+    attention.Add(0, "''");
+    turn.Add(0, "0");
+    double last = 0;
+    for (const auto& [at, whom] : looks) {
+        if (at < last + kTurn) continue;
+        last = at + kLook + kTurn;
+        attention.Add(at, whom);
+        attention.Add(last, "''");
+        turn.Add(at, "0");
+        turn.Add(at + kTurn, "0.7");
+        turn.Add(at + kLook, "0.7");
+        turn.Add(last, "0");
+    }
+    return attention.Text() + turn.Text();
 }
 
 // Where the band dresses up.
@@ -187,16 +244,17 @@ std::string WriteStaging(const song::Score& score, const song::Arrangement& arra
     text += "(ObjectDir " + song + "_show (uses \"../../world/director.tolv\"))\n";
     text += "(V6SongPref V6SongPref";
     if (!venue.empty()) text += " (venue " + venue + ")";
-    text += IsGrand(venue) ? " (normal_outfit tessrin02) (drum_set drum_tessrin02)\n"
-                             "   {fill rudhallex_instrument gold_longboat} {fill kestovane_instrument white_flame})\n"
-                           : "\n   {fill rudhallex_instrument longboat} {fill kestovane_instrument flame})\n";
+    text += IsGrand(venue)
+                ? " (normal_outfit tessrin02) (drum_set drum_tessrin02)\n"
+                  "   {fill rudhallex_instrument gold_longboat} {fill kestovane_instrument white_flame})\n"
+                : "\n   {fill rudhallex_instrument longboat} {fill kestovane_instrument flame})\n";
     text += "(PropAnim song.anim\n";
     text +=
         WriteShots(arrangement).Text() + WriteLights(arrangement).Text() + WriteAccents(arrangement).Text();
     text += WriteLooks(arrangement);
     for (const auto& [member, part] :
          {std::pair("rudhallex", "bass"), std::pair("kestovane", "guitar"), std::pair("pomberl", "drums")})
-        text += WriteBody(arrangement, member, part).Text();
+        text += WriteBody(arrangement, member, part) + WriteGlances(arrangement, member, part);
     text += WriteSinging(arrangement).Text();
     return text + "   )\n#include " + song + "_lips.dta\n";
 }
