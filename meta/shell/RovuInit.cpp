@@ -2,8 +2,10 @@
 
 #include "core/DataUtl.h"
 #include "core/Debug.h"
+#include "meta/shell/BackgroundDir.h"
 #include "meta/shell/InstrumentDifficultyDisplay.h"
 #include "meta/shell/Label3d.h"
+#include "meta/shell/LoadingPanelDir.h"
 #include "meta/shell/MeterDisplay.h"
 #include "meta/shell/MicInputArrow.h"
 #include "meta/shell/MiniLeaderboardDisplay.h"
@@ -14,6 +16,7 @@
 #include "meta/shell/RovuList.h"
 #include "meta/shell/RovuSwatch.h"
 #include "meta/shell/StarDisplay.h"
+#include "meta/shell/WorldMapDir.h"
 
 static constexpr void (*kInits[])() = {
     RovuButton::Init,
@@ -28,6 +31,9 @@ static constexpr void (*kInits[])() = {
     MeterDisplay::Init,
     MiniLeaderboardDisplay::Init,
     MicInputArrow::Init,
+    Yrn::Object::Register<BackgroundDir>,
+    Yrn::Object::Register<LoadingPanelDir>,
+    WorldMapDir::Init,
 };
 
 void RovuInit() {
@@ -36,4 +42,7 @@ void RovuInit() {
     TheDebug.AddExitCallback(RovuTerminate);
 }
 
-void RovuTerminate() { UILabel::Terminate(); }
+void RovuTerminate() {
+    WorldMapDir::Terminate();
+    UILabel::Terminate();
+}

@@ -1,6 +1,7 @@
 #include "meta/shell/RovuScreen.h"
 
 #include "core/Dir.h"
+#include "meta/shell/BackgroundDir.h"
 #include "meta/shell/EventDialogPanel.h"
 #include "meta/shell/HelpBarPanel.h"
 #include "meta/shell/RovuUI.h"
@@ -43,12 +44,13 @@ void RovuScreen::Exit(UIScreen* to) {
 
 // At once when the street was not in sight.
 void RovuScreen::ChangeBackgroundView(UIScreen* from, UIScreen* to) {
-    UIPanel* const background = BackgroundPanel();
+    const UIPanel* const panel = BackgroundPanel();
+    auto* const background = panel ? dynamic_cast<BackgroundDir*>(panel->LoadedDir()) : nullptr;
     const DataArray* const type = to ? to->TypeDef() : nullptr;
     const DataArray* const view = type ? type->FindArray("background_view", false) : nullptr;
-    if (!view || !background || !background->LoadedDir() || !to->HasPanel(background)) return;
-    background->Handle(
-        Message("change_view", DataNode(view->ForceSym(1)), DataNode(!from->HasPanel(background))), false);
+    if (!view || !background || !to->HasPanel(panel)) return;
+    background->ChangeView(background->Find<PanelDir>(view->ForceSym(1).Str(), false),
+                           !from->HasPanel(panel));
 }
 
 // ---- Under a dialog

@@ -180,7 +180,11 @@ TEST(Story, GoesBackToATownForAnyOfItsSongs) {
     tour.BeginStory();
     Save().UnlockChapter(*TheStory->FindChapter("three_towns"));
     tour.Choose("story_panel", "story_towns", "towns_screen");
-    tour.Look("story_towns");
+    for (const char* town : {"dreamscape", "saltmarrowfen", "ellisport"}) { // which the map turns to
+        Script(std::string("{with towns_panel {next.lst set_selected_simulate_scroll ") + town + "}}");
+        tour.Frames(90);
+        tour.Look(std::string("story_towns_") + town);
+    }
     tour.Choose("towns_panel", "brackwane", "town_songs_screen");
     tour.Look("story_town_brackwane");
     tour.Tap(0, kConfirm);

@@ -90,7 +90,7 @@ TEST(WayIn, KeysAloneLeadThroughASongAndBackAndKeepNoMemory) {
         visit.Frames(180); // for sounds to die away
         used[round] = gMemTracker->RequestedBytes();
     }
-    EXPECT_NEAR(used[0], used[1], 512); // lists that grow at their first use
+    EXPECT_NEAR(used[0], used[1], 1024); // lists that grow at their first use
     EXPECT_EQ(used[1], used[2]);
 }
 

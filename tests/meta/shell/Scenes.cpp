@@ -1,0 +1,225 @@
+// The scenes that menus stand on: the backdrop and its views, the map of towns, the band that waits for a
+// song.
+#include "char/CharDriver.h"
+#include "core/MakeString.h"
+#include "meta/shell/BackgroundDir.h"
+#include "meta/shell/LoadingPanelDir.h"
+#include "meta/shell/WorldMapDir.h"
+#include "synth/Synth.h"
+#include "tests/char/Band.h"
+
+namespace {
+
+class Scenes : public Band {
+protected:
+    template <class T> T* Make(ObjectDir& scene, const char* name) {
+        T* const object = new T;
+        object->SetName(name, &scene);
+        return object;
+    }
+    template <class T> std::unique_ptr<T> Scene(const char* name) {
+        auto scene = std::make_unique<T>();
+        scene->SetName(name, scene.get());
+        return scene;
+    }
+    template <class T> std::unique_ptr<T> ThroughRecord(T& scene) {
+        MemStream stream(kBigEndian);
+        scene.Save(stream);
+        stream.Seek(0, BinStream::kSeekBegin);
+        auto copy = std::make_unique<T>();
+        copy->SetName(scene.Name(), copy.get());
+        copy->Load(stream);
+        EXPECT_FALSE(stream.Fail());
+        EXPECT_TRUE(stream.Eof()) << "a record is read to its end";
+        return copy;
+    }
+};
+
+struct Steps : RndAnimatable {
+    void SetFrame(float frame, float) override { mFrame = frame; }
+    float EndFrame() override { return 30; }
+};
+
+// ---- The backdrop
+
+class Street : public Scenes {
+protected:
+    void SetUp() override {
+        Scenes::SetUp();
+        TheSynth = new Synth;
+        street = Scene<BackgroundDir>("street");
+        for (const char* view : {"gate", "square", "quay"}) Make<PanelDir>(*street, view);
+        steps = Make<Steps>(*street, "steps");
+        idle = Make<Steps>(*street, "idle");
+        AddTrigger("gate_to_square.trg", *steps);
+        AddTrigger("square.trg", *idle);
+    }
+    void TearDown() override {
+        street.reset();
+        delete TheSynth;
+        TheSynth = nullptr;
+        Scenes::TearDown();
+    }
+    void AddTrigger(const char* name, Steps& steps) {
+        auto* const trigger = Make<UITrigger>(*street, name);
+        trigger->InsertProperty(DataArrayPtr(Symbol("anims"), 0), 0);
+        trigger->SetProperty(DataArrayPtr(Symbol("anims"), 0, Symbol("anim")), &steps);
+        trigger->Enter();
+    }
+    void Go(const char* view, bool snap = false) { street->ChangeView(street->Find<PanelDir>(view), snap); }
+    void After(float seconds) {
+        now += seconds;
+        TheTaskMgr.SetUISeconds(now, false);
+        TheTaskMgr.Poll();
+        street->Poll();
+    }
+
+    std::unique_ptr<BackgroundDir> street;
+    Steps *steps, *idle;
+    float now = 0;
+};
+
+TEST_F(Street, IsWalkedFromViewToViewAndThenIdles) {
+    Go("gate", true);
+    After(0.1f);
+    EXPECT_NEAR(steps->GetFrame(), 0, 0.1f);
+    Go("square");
+    After(0.5f);
+    EXPECT_NEAR(steps->GetFrame(), 15, 0.1f);
+    EXPECT_EQ(idle->GetFrame(), 0);
+    After(0.6f);
+    After(0.5f);
+    EXPECT_NEAR(idle->GetFrame(), 15, 1) << "the way has ended, and the view's own trigger plays";
+
+    // Without a way there it is shown at once.
+    Go("gate", true);
+    Go("quay");
+    EXPECT_EQ(street->CurrentView(), Symbol("quay"));
+    Go("nowhere");
+    EXPECT_EQ(street->CurrentView(), Symbol("quay"));
+}
+
+TEST_F(Street, KnowsWhichViewsAreNeighbours) {
+    for (const char* shot : {"gate_to_square.shot", "square_to_gate.shot", "odd.shot", "quay_to_moon.shot"})
+        Make<CamShot>(*street, shot);
+    const auto neighbours = [&](const char* view) {
+        const DataNode answer = street->Handle(
+            Message("adjacent_views", DataNode(static_cast<Yrn::Object*>(street->Find<PanelDir>(view)))),
+            true);
+        const DataArray* const views = answer.Array();
+        std::string names;
+        for (int i = 0; i < views->Size(); ++i) {
+            const Yrn::Object* const each = views->GetObj(i);
+            names += each ? each->Name() : "-";
+            names += " ";
+        }
+        return names;
+    };
+    EXPECT_EQ(neighbours("gate"), "square square - "); // the last is the one that the author has picked
+    EXPECT_EQ(neighbours("quay"), "- ");
+
+    const auto hidden = [&] { return !street->Find<PanelDir>("quay")->Showing(); };
+    const Message hide("hide_non_adjacent_views",
+                       DataNode(static_cast<Yrn::Object*>(street->Find<PanelDir>("gate"))));
+    street->Handle(hide, true);
+    EXPECT_FALSE(hidden());
+    street->SetProperty("isolate_view", DataNode(1));
+    street->Handle(hide, true);
+    EXPECT_TRUE(hidden());
+    EXPECT_TRUE(street->Find<PanelDir>("square")->Showing());
+    EXPECT_TRUE(ThroughRecord(*street)->Property("isolate_view", true)->Int());
+}
+
+// ---- The map
+
+TEST_F(Scenes, TheMapTurnsToTheTownAndHidesWhatIsBehind) {
+    WorldMapDir::Init();
+    const auto map = Scene<WorldMapDir>("map");
+    auto* const globe = Make<RndTransformable>(*map, "world_all.trans");
+    auto* const ocean = Make<RndMesh>(*map, "new_world_ocean.mesh");
+    ocean->SetSphere({{0, 0, 0}, 10});
+    auto* const cam = Make<RndCam>(*map, "map.cam");
+    cam->SetLocalPos({0, -100, 0});
+    map->SetCam(cam);
+    const DataNode list = map->Handle(Message("get_town_list"), true);
+    DataArray* const towns = list.Array();
+    const std::pair<const char*, Vector3> kTowns[] = {
+        {"east", {10, 0, 0}}, {"west", {-10, 0, 0}}, {"far", {0, 10, 0}}};
+    for (const auto& [name, place] : kTowns) {
+        auto* const marker = Make<RndTransformable>(*map, MakeString("marker_%s.mesh", name));
+        marker->SetLocalPos(place);
+        marker->DirtyLocalXfm().m.x = {0, 0, 1}; // east, west and far lie on the equator
+        marker->SetTransParent(globe, false);
+        auto* const mesh = Make<RndMesh>(*map, MakeString("%s.grp", name));
+        mesh->SetSphere({{0, 0, 0}, 1});
+        mesh->SetTransParent(marker, false);
+        towns->Resize(towns->Size() + 1);
+        towns->Node(towns->Size() - 1) = DataNode(Symbol(name));
+    }
+    const auto place = [&](const char* town) {
+        return map->Find<RndTransformable>(MakeString("marker_%s.mesh", town))->WorldXfm().v;
+    };
+    const auto select = [&](const char* town) {
+        map->Handle(Message("sync", DataNode(Symbol(town)), DataNode(Symbol()), DataNode(0)), true);
+    };
+    auto* const lamps = Make<Steps>(*map, "lamps");
+    Make<RndGroup>(*map, "east_anims.grp")->AddObject(lamps);
+    map->Enter();
+    select("east");
+    ExpectNear(place("east"), {0, -10, 0}); // at once
+    map->DrawShowing();
+    EXPECT_TRUE(map->Find<RndMesh>("east.grp")->Showing());
+    EXPECT_FALSE(map->Find<RndMesh>("west.grp")->Showing()) << "it lies behind the globe";
+    map->Poll();
+    select("west");
+    ExpectNear(place("east"), {0, -10, 0});
+    for (int i = 1; i < 200; ++i) {
+        TheTaskMgr.SetUISeconds(i / 30.0f, false);
+        TheTaskMgr.Poll();
+        map->Poll();
+    }
+    ExpectNear(place("west"), {0, -10, 0});
+    EXPECT_EQ(lamps->GetFrame(), 30) << "what played for a town ends, also when that has only begun";
+    select("nowhere");
+    map->Poll();
+    ExpectNear(place("west"), {0, -10, 0});
+
+    EXPECT_TRUE(ThroughRecord(*map)->Property("do_culling", true)->Int());
+    map->Exit();
+    WorldMapDir::Terminate();
+}
+
+// ---- Waiting for a song
+
+TEST_F(Scenes, WhoWaitsForASongTakesAPoseAndGetsTheOwnClipsBack) {
+    const auto scene = Scene<LoadingPanelDir>("loading");
+    auto* const own = Add<CharClipSet>("own");
+    const auto stand = [&](const char* name) {
+        auto* const figure = Make<CompositeCharacter>(*scene, name);
+        auto* const driver = Make<CharDriver>(*figure, "main.drv");
+        driver->SetClips(own);
+        return driver;
+    };
+    const auto pose = [&](const char* name) { AddClip("clip", 1, 0, 0)->SetName(name, scene.get()); };
+    scene->SetProperty("h2h_char_type", DataNode("bass"));
+    CharDriver* const bass = stand("bass");
+    CharDriver* const rival = stand("bass1");
+    CharDriver* const idle = stand("vocals"); // has no pose
+    pose("bass_pose");
+    pose("h2h_pose_1");
+    auto* const poses = Add<CharClipSet>("poses");
+    scene->SetProperty("clip_set", DataNode(static_cast<Yrn::Object*>(poses)));
+
+    scene->Enter();
+    EXPECT_STREQ(bass->FirstClip()->Name(), "bass_pose");
+    EXPECT_STREQ(rival->FirstClip()->Name(), "h2h_pose_1");
+    EXPECT_EQ(bass->GetClips(), poses);
+    EXPECT_EQ(idle->GetClips(), own);
+    scene->Exit();
+    EXPECT_EQ(bass->GetClips(), own);
+    EXPECT_EQ(rival->GetClips(), own);
+
+    EXPECT_STREQ(ThroughRecord(*scene)->Property("h2h_char_type", true)->Str(), "bass");
+}
+
+} // namespace
