@@ -17,8 +17,8 @@
 //     bool IsFor(const Station& station) const; // whether that one gets it
 //     void Refresh(Time now);                   // before a duplica's values are needed here
 //
-// A method's signature is what
-// travels. If its first parameter is a Caller, that one does not: it says who calls.
+// A method's signature is what travels. If its first parameter is a Caller, that one does not: it says who
+// calls.
 
 #include "middleware/duplication/DOCallContext.h"
 #include "middleware/duplication/DOHandle.h"
@@ -193,6 +193,14 @@ template <class C, class R, class... P> struct RemoteTraits<R (C::*)(const Calle
 
 template <auto kMethod> inline uint16_t gMethodID = 0;
 
+// Whether the first argument is that station.
+template <class First, class... Rest>
+bool NamesStation(const std::tuple<First, Rest...>& arguments, DOHandle station) {
+    if constexpr (std::is_convertible_v<First, DOHandle>) return std::get<0>(arguments) == station;
+    return false;
+}
+inline bool NamesStation(const std::tuple<>&, DOHandle) { return false; }
+
 template <auto kMethod> MethodFace Remote(const char* name, MethodRights rights = {}) {
     using Traits = RemoteTraits<decltype(kMethod)>;
     return {name, rights, &gMethodID<kMethod>,
@@ -200,13 +208,8 @@ template <auto kMethod> MethodFace Remote(const char* name, MethodRights rights 
                Message& results) -> qResult {
                 typename Traits::Arguments arguments;
                 if (!Get(message, arguments)) return DOCallContext::ErrorInvalidParameters;
-                if constexpr (std::tuple_size_v < typename Traits::Arguments >> 0) {
-                    if constexpr (std::is_convertible_v<std::tuple_element_t<0, typename Traits::Arguments>,
-                                                        DOHandle>) {
-                        if (from == kNamedStation && std::get<0>(arguments) != caller.mStation)
-                            return DOCallContext::ErrorAccessDenied;
-                    }
-                }
+                if (from == kNamedStation && !NamesStation(arguments, caller.mStation))
+                    return DOCallContext::ErrorAccessDenied;
                 const auto call = [&](auto&... argument) {
                     auto& target = static_cast<typename Traits::Class&>(object);
                     if constexpr (Traits::kTakesCaller)

@@ -53,11 +53,6 @@ static void ForEachUserObject(Work work, DOSelections::Which which = DOSelection
         which);
 }
 
-bool UserDOSubset::BeginTermination() {
-    mBegin = Time::GetTime();
-    return false;
-}
-
 bool UserDOSubset::EndTermination() {
     bool hasMasters = false;
     ForEachUserObject([&](DuplicatedObject& object) {

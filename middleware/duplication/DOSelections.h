@@ -58,12 +58,11 @@ public:
     UserDOSubset() : SystemComponent("UserDOs") { Initialize(); }
 
 protected:
-    bool BeginTermination() override;
+    bool BeginTermination() override { return false; } // that takes a while
     bool EndTermination() override;
 
 private:
     bool ForceOut();
-    Time mBegin;
 };
 
 } // namespace Nimbrel

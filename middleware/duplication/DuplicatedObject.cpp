@@ -213,6 +213,7 @@ void DuplicatedObject::ExecuteOperationImpl(DOOperation& operation) {
 
 void DuplicatedObject::ExecAddToStore(const AddToStoreOperation& addition) {
     if (addition.mDataSets) mFace->GetDataSets(this, *addition.mDataSets);
+    if (!addition.mAsMaster) Refresh();
     if (mHoldsMainReference) {
         DOSelections::GetInstance()->Add(*this);
         if (!mHasBeenStored) InitDO();

@@ -77,8 +77,7 @@ void IDGenerator::RequestLocalIDs() {
         mNext = RequestIDRangeFromMaster(s_uiDefaultRequestRangeSize);
         return;
     }
-    mRequest = MakeRef<RMCContext>();
-    mRequest->SetFlag(DOCallContext::kToMaster);
+    mRequest = MakeRef<RMCContext>(GetMasterStation());
     Call<&IDGenerator::RequestIDRangeFromMaster>(*mRequest, &mNext, s_uiDefaultRequestRangeSize);
 }
 

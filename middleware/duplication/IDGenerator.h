@@ -16,7 +16,11 @@ public:
         uint32_t mFirst = 0;
         uint32_t mLast = 0;
 
-        uint32_t GetSize() const { return mLast - mFirst; }
+        // None if another station has sent what can be no range.
+        uint32_t GetSize() const {
+            const bool isSound = 0 < mFirst && mFirst <= mLast && mLast <= DOHandle::kLargestID;
+            return isSound ? mLast - mFirst : 0;
+        }
         static constexpr std::array kNames = {"m_uiFirst", "m_uiLast"};
     };
 

@@ -147,11 +147,10 @@ public:
     void Process(const BundleMsg&) const {
         qVector<Ref<ReceivedMessage>> messages;
         for (;;) {
-            const Message inner;
-            Message target;
-            if (!mMessage.ExtractMessage(target)) return;
-            if (target.GetSize() == 0) break;
-            const auto received = mProtocol.CreateReceivedMessage(&target.GetBuffer(), mEndPoint);
+            Message inner;
+            if (!mMessage.ExtractMessage(inner)) return;
+            if (inner.GetSize() == 0) break;
+            const auto received = mProtocol.CreateReceivedMessage(&inner.GetBuffer(), mEndPoint);
             if (!received) return;
             received->SetFromBundle();
             messages.push_back(received);
