@@ -43,6 +43,10 @@ void JobConnectStation::CheckExceptions() {
 
 void JobConnectStation::TestSuspendedJobState() {
     if (!DOCore::GetInstance()) return SetToComplete();
+    if (IsCancelled() && mConnection.GetState() == CallContext::CallInProgress) {
+        mConnection.Cancel(); // which resumes the job
+        return;
+    }
     const Station* station = Station::Find(GetStation());
     const bool isDeleted = station && !station->HoldsMainReference();
     if (!mFetchesStation || !(isDeleted || IsCancelled())) return;

@@ -202,6 +202,7 @@ void Station::InitiateFaultProcessingForStation(DOHandle station, uint32_t reaso
     const bool isSessionMaster = session && session->GetMasterStation() == station;
     if (StationConnectionManager::s_Topology != StationConnectionManager::kMesh && isSessionMaster)
         RootTransport::GetInstance()->GetRouter().EnableRouting(false);
+    if (isSessionMaster) StationManager::GetInstance()->ConnectRecordedStations();
 
     if (Session::s_bMasterSignalsFaultsToAll) {
         Station* faulty = Find(station);

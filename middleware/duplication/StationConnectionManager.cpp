@@ -61,9 +61,10 @@ bool StationConnectionManager::MayConnect(DOHandle station, const ConnectionOrie
     const bool isStation = station.GetDOClassID() == StationHandle::kClassID && station.GetDOID();
     if (!isStation || station == local || stations.StationIsDead(station)) return false;
 
-    // While this station joins, only the one that it has asked can know it.
+    // While this station joins, it deals with nobody but the one that it has asked: it has nothing to say
+    // yet.
     const JobJoinSession* join = ObjDupProtocol::GetInstance()->GetJoinJob();
-    if (!local) return join && join->GetEndPoint() == &endPoint;
+    if (join || !local) return join && join->GetEndPoint() == &endPoint;
 
     const EndPoint* bearer = stream.FindEndPointByCID(station.mValue);
     if (bearer && bearer != &endPoint && bearer->PeerIsConnected()) return false;

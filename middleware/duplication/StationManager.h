@@ -28,8 +28,8 @@ public:
     Ref<JobConnectStation> GetLatestConnectionJob(DOHandle station) const; // null: none
     void DisconnectStation(Station& station);
 
-    // Meets those that were in the session before this station. Its master introduces them, too, but may fail
-    // before it has.
+    // Meets those that were in the session before this station, or joined it at the same time. Its master
+    // introduces them, too, but may fail before it has.
     void ConnectRecordedStations();
 
     // For the jobs.

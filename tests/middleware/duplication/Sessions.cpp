@@ -64,6 +64,15 @@ TEST_F(Trio, GoesOnWhenItsMasterLeaves) {
                     "2 3 " + std::to_string(dave.At([] { return Station::GetLocalStation().GetDOID(); })));
 }
 
+TEST_F(Trio, LetsOneLeaveThatCannotReachAnother) {
+    Member dave(mStations);
+    mStations.mNetwork.Cut(dave.mStation, mBob->mStation);
+    ASSERT_TRUE(dave.Join(*mAlice));
+    CallContext departure;
+    dave.At([&] { dave.mFacade->Terminate(departure); });
+    EXPECT_TRUE(mStations.RunUntil([&] { return departure.CallIsComplete(); }, 3000));
+}
+
 // Whoever quits does not wait until all have agreed to it, and may come back in the same program.
 TEST_F(Trio, GoesOnWhenOneVanishesWhileItLeaves) {
     for (const uint32_t milliseconds : {1, 60, 200}) {
