@@ -1,13 +1,14 @@
 #include "middleware/lobby/KerberosAuthentication.h"
 
 #include "middleware/runtime/BitStream.h"
-#include "middleware/runtime/Platform.h"
+
+#include <random>
 
 namespace Nimbrel {
 
 Buffer KerberosAuthentication::PrepareConnectionRequest(const Ticket& ticket, uint32_t connectionID,
                                                         uint32_t& check) {
-    check = Platform::GetRandomNumber(0);
+    check = std::random_device()(); // the server answers in the clear: nobody else may guess it
     BitStream authenticator;
     authenticator << ticket.GetSource() << connectionID << check;
     Buffer enciphered;

@@ -36,6 +36,7 @@ void Core::ReleaseInstance() {
 }
 
 Core::Core() {
+    Platform::CreateInstance();
     mCoreGroup->RegisterComponent(mCallContextRegister);
     mComponents->RegisterComponent(mCoreGroup);
     if (s_bUsesThreads) mScheduler.StartDispatcherThread();
@@ -48,7 +49,10 @@ void Core::WindDown() {
 }
 
 // Jobs that nobody will run any more may hold calls, which still want to leave the register.
-Core::~Core() { mScheduler.ClearAllQueues(); }
+Core::~Core() {
+    mScheduler.ClearAllQueues();
+    Platform::DeleteInstance();
+}
 
 // ---- SecurityContext
 

@@ -38,8 +38,8 @@ private:
 
 class Platform {
 public:
-    // Each network layer of the process creates an instance while it lives. The first seeds the random
-    // numbers from the clock; without any they are those of seed 1.
+    // Each core creates an instance while it lives. The first seeds the random numbers from the clock;
+    // without any they are those of seed 1.
     static void CreateInstance();
     static void DeleteInstance();
 

@@ -75,7 +75,6 @@ private:
     bool RunNextJob(Time deadline);
     void Run(Ref<Job> job, Time deadline, bool special);
     void QueueNewlyReadyJobs();
-    Time GetNextDueTime() const;
     void DispatchBegins();
     void DispatchEnds();
 
