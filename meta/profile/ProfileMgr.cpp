@@ -440,8 +440,10 @@ void ProfileMgr::PushToGame(float musicDb) {
     TheGame->SetVocalCueVolume(musicDb + (mOptions.mKaraokeMode ? SoundSetting("karaoke_db_offset") : 0));
     if (MasterAudio* audio = TheGame->GetAudio())
         audio->SetBaseCrowdFader(SliderIxToDb(mOptions.mCrowdVolume));
-    for (Player* player : TheGame->GetActivePlayers())
+    for (Player* player : TheGame->GetActivePlayers()) {
         player->SetSyncOffset(GetSyncOffset(player->GetUser()->GetPad()));
+        if (player->GetTrackType() == kTrackVocals) UpdateVocalVolume(player->GetUser()->GetLocalRovuUser());
+    }
 }
 
 void ProfileMgr::PushToSynth(float musicDb, float fxDb) {

@@ -90,6 +90,11 @@ constexpr Style kStyles[] = {
      [](const RovuUser& user) { return Sings(user) && TheSongMgr->HasVocalHarmony(TheSetlist->Song()); },
      [](const RovuUser& user) { return user.GetPreferredScoreType() == kScoreHarmony; },
      [](RovuUser& user, bool on) { user.SetPreferredScoreType(on ? kScoreHarmony : kScoreVocals); }},
+    {"voice_aloud", "voice_silent", Sings, // over the speakers, which a microphone nearby may hear again
+     [](const RovuUser& user) { return user.GetGameplayOptions()->GetVocalVolume() == 0; },
+     [](RovuUser& user, bool on) {
+         user.GetGameplayOptions()->SetVocalVolume(on ? 0 : TheProfiles->GetSliderStepCount() - 1);
+     }},
 };
 
 } // namespace
