@@ -49,6 +49,38 @@ TEST(SavedGame, KeepsTheScoreOfASongAndTheOptions) {
     EXPECT_EQ(TheProfileMgr.GetOptions().mMusicVolume, 3);
 }
 
+// Also with nothing but a strum bar, which is what the first keyboard player holds as well.
+TEST(SavedGame, EveryOptionCanBeReachedAndChanged) {
+    Session session;
+    PadsSetKind(0, PadKind::Guitar);
+    const auto strum = [&](JoypadButton button, int times) {
+        while (times-- > 0) session.Tap(0, button);
+        return std::string(Script("{{settings_panel loaded_dir} focus_name}").Str());
+    };
+    for (const auto& [screen, last] :
+         {std::pair("audio_screen", "setting5.sld"), std::pair("mic_screen", "setting2.sld"),
+          std::pair("gameplay_screen", "setting3.sld")}) {
+        session.GotoScreen(screen);
+        session.UntilScreen(screen);
+        EXPECT_EQ(strum(kPadDown, 9), last) << screen;
+        EXPECT_EQ(strum(kPadUp, 9), "setting0.sld") << screen;
+    }
+    session.GotoScreen("cal_numbers_screen");
+    session.UntilScreen("cal_numbers_screen");
+    strum(kPadDown, 1);
+    EXPECT_STREQ(Script("{{cal_numbers_panel loaded_dir} focus_name}").Str(), "audio.sld");
+
+    session.GotoScreen("audio_screen");
+    session.UntilScreen("audio_screen");
+    session.Tap(0, kPadSouth);
+    strum(kPadUp, 2);
+    session.Tap(0, kPadSouth);
+    EXPECT_EQ(TheProfileMgr.GetOptions().mMusicVolume, 9);
+    EXPECT_EQ(strum(kPadDown, 3), "setting3.sld");
+    session.Tap(0, kPadSouth);
+    EXPECT_TRUE(TheProfileMgr.GetOptions().mBassBoost);
+}
+
 // From the menus, with a controller: two songs in a row, chosen from the list.
 TEST(Setlist, LeadsFromSongToSong) {
     Session session;
