@@ -4,7 +4,6 @@
 
 namespace {
 
-constexpr int kMagic = 0x5349565F;
 constexpr int kMaxSize = 4096;
 
 } // namespace

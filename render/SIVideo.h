@@ -8,6 +8,9 @@ class BinStream;
 
 class SIVideo {
 public:
+    static constexpr int kMagic = 0x5349565F;
+    static constexpr int kCompressed = 8; // the order of the pixels: 4 bits each, else 8
+
     void Reset();
     // The header, and with it all frames unless only the header is wanted. False, and empty, when it is
     // damaged.
@@ -22,8 +25,6 @@ public:
     const uint8_t* Frame(int i) const; // null without frames in memory
 
 private:
-    static constexpr int kCompressed = 8;
-
     int mWidth = 0, mHeight = 0, mNumFrames = 0, mOrder = 0;
     std::vector<uint8_t> mFrames;
 };

@@ -3,11 +3,12 @@
 //     (Tex checks.tex {paint 64 ($x $y) {if_else {== {< $x 0.5} {< $y 0.5}} {pack_color 1 1 1} 0}})
 //     (Tex halo.tex {paint 32 ($x $y) 0xFFFFFF {- 1 {dist $x 0 $y 0.5 0 0.5}}})
 //     (TexMovie dawn.mov (tex dawn.tex) {paint_film "dawn.ogv" 48 90 ($x $y $t) {pack_color $t $y 0}})
+//     (Movie noise.mov (loop 1) {paint_raw_film "noise.siv" 32 8 ($x $y $t) {random_int 0 0xFFFFFF}})
 //
 // The number is the side in texels. For each, the rule gives a colour from its place, 0 to 1 from the left
 // and the top; a second rule gives alpha, 0 to 1. A film has a second number, of frames, 30 of them a second;
 // its rule knows the time as well, 0 to 1. {film_sound 2.5 ($seconds) rule} gives the film that much sound,
-// from -1 to 1.
+// from -1 to 1. A raw film is for screens in a scene: small and short, since it is kept as it is.
 //
 // A source "name.bmp.paint" holds one {paint ...}, and becomes the picture file "name.bmp".
 #include "tools/disc/Disc.h"
@@ -20,6 +21,8 @@
 #include "core/FileUtil.h"
 #include "platform/Film.h"
 #include "render/FilmFile.h"
+#include "render/Movie.h"
+#include "render/SIVideo.h"
 #include "render/Tex.h"
 #include "render/TexMovie.h"
 #include "synth/MoggWriter.h"
@@ -93,6 +96,29 @@ DataNode PaintFilm(DataArray* command) {
     return written ? DataNode(0) : Fault(command, "the film cannot be written");
 }
 
+DataNode PaintRawFilm(DataArray* command) {
+    auto* const movie = CommandTarget<RndMovie>(command);
+    if (!movie) return 0;
+    const int side = command->Int(2), frames = command->Int(3);
+    const DataArray* const place = command->LiteralArray(4);
+    const FilePath file(command->Str(1));
+    {
+        FileStream stream(file.c_str(), FileStream::kWrite, kLittleEndian);
+        stream << SIVideo::kMagic << 0 << side << side << frames << SIVideo::kCompressed;
+        for (int i = 0; i < frames; ++i) {
+            *place->Var(2) = float(i) / float(frames);
+            RndBitmap rows, picture;
+            rows.Create(side, side, 0, 32, RndBitmap::kOrderRows, nullptr, nullptr);
+            rows.SetPixels(PaintRows(side, place, command, 5).data());
+            picture.Create(rows, 4, RndBitmap::kOrderTiled | RndBitmap::kOrderCompressed);
+            stream.Write(picture.Pixels(), picture.PixelBytes());
+        }
+        if (stream.Fail()) return Fault(command, "the film cannot be written");
+    }
+    movie->SetProperty("movie_file", command->Str(1));
+    return 0;
+}
+
 DataNode FilmSound(DataArray* command) {
     constexpr int kSampleRate = 24000;
     const TexMovie* const movie = CommandTarget<TexMovie>(command);
@@ -163,5 +189,6 @@ void AddPictures() {
                        {"product", Product},
                        {"make_mips", MakeMips},
                        {"paint_film", PaintFilm},
+                       {"paint_raw_film", PaintRawFilm},
                        {"film_sound", FilmSound}});
 }
