@@ -32,6 +32,8 @@ const Messages<SongMgr> SongMgr::kMessages = {
          return rank > 0 ? songs.RankTier(rank, args.Sym(1)) : -1;
      }},
     {"album_art_path", &SongMgr::GetAlbumArtPath},
+    {"staging_path", // where it may have a show of its own
+     [](SongMgr& songs, Args args) { return songs.SongFilePath(args.Sym(0), ".tolv"); }},
     {"has_film", // to be shown while the song is played
      [](SongMgr& songs, Args args) {
          return songs.SongHasVisualizer(args.Sym(0)) || !songs.SongVideo(args.Sym(0)).empty();

@@ -1,5 +1,5 @@
 // falwen_staging OUT SONG...: writes the show of each song, a folder under data/songs, as the scene
-// OUT/songs/NAME/NAME_show.scene.
+// OUT/songs/NAME/NAME.scene.
 #include "tools/song/Wave.h"
 #include "tools/staging/Staging.h"
 
@@ -16,7 +16,7 @@ int main(int count, char** arguments) {
             const song::Score score =
                 song::ReadScore((std::filesystem::path(arguments[i]) / "song.txt").string());
             const std::string& name = score.shortName;
-            song::WriteFile(std::string(arguments[1]) + "/songs/" + name + "/" + name + "_show.scene",
+            song::WriteFile(std::string(arguments[1]) + "/songs/" + name + "/" + name + ".scene",
                             staging::WriteStaging(score, song::Arrange(score)));
         }
     } catch (const std::exception& error) {
