@@ -135,7 +135,9 @@ bool V6Director::SyncMemberLights(V6Director& self, DataNode& value, DataArray* 
     return PropSync(self.mMemberLights[Member].on, value, path, index, op);
 }
 
+// One that a song brings along takes nobody's place.
 V6Director::V6Director() {
+    if (TheV6Director) return;
     TheV6Director = this;
     DataVariable("v6director") = DataNode(static_cast<Yrn::Object*>(this));
     CharClipSamples::SetLoadTestCallback(&V6Director::CharClipSamplesLoadTest);

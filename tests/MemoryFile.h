@@ -9,17 +9,22 @@
 
 class MemoryFile : public FileSource {
 public:
-    // Any path leads to these bytes, and whatever is written replaces them.
-    explicit MemoryFile(std::string bytes) : mBytes(std::move(bytes)) { FileAddSource(this); }
+    // Any path with that ending leads to these bytes, and whatever is written replaces them.
+    explicit MemoryFile(std::string bytes, std::string ending = "")
+        : mBytes(std::move(bytes)), mEnding(std::move(ending)) {
+        FileAddSource(this);
+    }
     ~MemoryFile() override { FileRemoveSource(this); }
 
     const std::string& Bytes() const { return mBytes; }
 
-    File* Open(const char*, int flags) override {
+    File* Open(const char* path, int flags) override {
+        if (!std::string_view(path).ends_with(mEnding)) return nullptr;
         if (flags & File::kWrite) mBytes.clear();
         return new Opened(mBytes);
     }
-    bool Stat(const char*, FileStat& stat) override {
+    bool Stat(const char* path, FileStat& stat) override {
+        if (!std::string_view(path).ends_with(mEnding)) return false;
         stat.mSize = static_cast<int>(mBytes.size());
         return true;
     }
@@ -56,4 +61,5 @@ private:
     };
 
     std::string mBytes;
+    const std::string mEnding;
 };

@@ -1,9 +1,13 @@
 // The stage behind the tracks.
+#include "tests/MemoryFile.h"
 #include "tests/flow/Session.h"
 
+#include "core/ChunkStream.h"
 #include "core/DataFile.h"
 #include "core/DataUtl.h"
 #include "core/Dir.h"
+#include "core/DirLoader.h"
+#include "core/FileUtil.h"
 #include "core/MakeString.h"
 #include "core/MemMgr.h"
 #include "core/Msg.h"
@@ -141,6 +145,36 @@ TEST(Stage, TheBandIsDressedForTheSongAndTheVenue) {
     calm.GetWind({}, 1, still);
     TheV6Director->GetCharacter(0)->Find<RndWind>("world.wind")->GetWind({}, 1, wind);
     EXPECT_NE(wind, still);
+}
+
+// A pack's show is somebody else's file. It may key the director, but not bring one.
+TEST(Stage, AHostileShowGivesWayToThePlainOne) {
+    Session session;
+    session.mExpectsNotices = true;
+    session.Play("gaslight", {{"guitar"}});
+    const auto plays = [](const char* what, const char* name) {
+        const FilePath path("dlc/pack/songs/tune/tune.tolv");
+        const MemoryFile file("", "tune.tolv_wii");
+        {
+            ObjectDir show;
+            show.SetName("tune_show", &show);
+            for (const auto& [object, as] : {std::pair("V6SongPref", "V6SongPref"), std::pair(what, name)})
+                Yrn::Object::NewObject(object)->SetName(as, &show);
+            ChunkStream stream(DirLoader::CachedPath(path.c_str(), true), ChunkStream::kWrite, 0x20000, true,
+                               kPlatformWii, true);
+            DirLoader::SaveObjects(stream, &show);
+        }
+        TheV6Director->LoadSong(path, false);
+        const String staging(TheV6Director->Handle(Message("staging_path"), true).Str());
+        EXPECT_TRUE(TheV6Director->SongPref());
+        return std::string(FileGetBase(staging.c_str()));
+    };
+    V6Director* const director = TheV6Director;
+    EXPECT_EQ(plays("PropAnim", "song.anim"), "tune");
+    for (const char* const intruder : {"V6Director", "V6CrowdAudio", "OutfitLoader"})
+        EXPECT_EQ(plays(intruder, "intruder"), "plain") << intruder;
+    EXPECT_EQ(plays("Mat", "world.outfit"), "plain") << "in the place of the game's own";
+    EXPECT_EQ(TheV6Director, director);
 }
 
 namespace {

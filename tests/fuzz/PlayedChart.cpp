@@ -55,21 +55,6 @@ std::string MakeChart(const std::string& events) {
     return chart.File();
 }
 
-// Stands before the disc, for every chart.
-class ChartFile : public MemoryFile {
-public:
-    using MemoryFile::MemoryFile;
-    File* Open(const char* path, int flags) override {
-        return IsChart(path) ? MemoryFile::Open(path, flags) : nullptr;
-    }
-    bool Stat(const char* path, FileStat& stat) override {
-        return IsChart(path) && MemoryFile::Stat(path, stat);
-    }
-
-private:
-    static bool IsChart(std::string_view path) { return path.ends_with(".mid"); }
-};
-
 std::string Seed(int band) {
     std::string input(1, char(band));
     const auto add = [&](Track track, int what, int step, int length) {
@@ -110,7 +95,7 @@ void FuzzRead(const std::string& input) {
     const auto sing = [=](RovuUser& user) {
         user.SetPreferredScoreType(harmony ? kScoreHarmony : kScoreVocals);
     };
-    const ChartFile chart(MakeChart(input.substr(1)));
+    const MemoryFile chart(MakeChart(input.substr(1)), ".mid"); // stands before the disc
 
     sSession->StartLoading("gaslight", {{"guitar", difficulty, autoplay},
                                         {"drum", difficulty, autoplay},

@@ -15,21 +15,6 @@ namespace {
 
 constexpr const char* kPath = "dlc/pack/songs/tune/tune.tolv";
 
-// Stands before the disc, for that file alone.
-class StagingFile : public MemoryFile {
-public:
-    using MemoryFile::MemoryFile;
-    File* Open(const char* path, int flags) override {
-        return IsStaging(path) ? MemoryFile::Open(path, flags) : nullptr;
-    }
-    bool Stat(const char* path, FileStat& stat) override {
-        return IsStaging(path) && MemoryFile::Stat(path, stat);
-    }
-
-private:
-    static bool IsStaging(std::string_view path) { return path.find("tune.tolv") != path.npos; }
-};
-
 // The song's built file, unpacked. From a pack the way to the director is longer.
 std::string BytesOfSong(const char* song) {
     constexpr std::string_view kFromDisc = "../../world/", kFurther = "../../";
@@ -54,7 +39,7 @@ std::vector<std::string> FuzzSeeds() {
 }
 
 void FuzzRead(const std::string& input) {
-    const StagingFile file("");
+    const MemoryFile file("", "tune.tolv_wii"); // stands before the disc
     {
         constexpr int kChunk = 0x20000;
         ChunkStream stream(DirLoader::CachedPath(kPath, true), ChunkStream::kWrite, kChunk, false,
