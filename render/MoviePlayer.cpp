@@ -34,6 +34,7 @@ bool Movie::Begin(DataArray* entry, bool noSound, bool loop, bool preload, bool 
     if (!Begin(entry->Str(0), noSound, loop, preload, fillWidth, rateNumerator, rateDenominator))
         return false;
     if (entry->Size() > 1 && entry->Float(1) > 0) mAspect = entry->Float(1);
+    if (entry->Size() > 2 && !noSound) TakeSound(entry->Str(2));
     return true;
 }
 
@@ -57,10 +58,14 @@ bool Movie::Begin(const char* file, bool noSound, bool loop, bool preload, bool 
     mFrameRate = std::min(mFrameRate, kFastest);
     mLoop = loop;
     mFillWidth = fillWidth;
-    const String sound = MakeString("%s/%s", FileGetPath(file), FileGetBase(file));
-    if (!noSound && TheSynth && FileGetStat(MakeString("%s.mogg", sound), nullptr) >= 0)
-        mSound.reset(TheSynth->NewStream(sound.c_str(), 0, 0, false, false));
+    if (!noSound) TakeSound(MakeString("%s/%s", FileGetPath(file), FileGetBase(file)));
     return true;
+}
+
+void Movie::TakeSound(const char* name) {
+    const String sound = name;
+    if (TheSynth && FileGetStat(MakeString("%s.mogg", sound), nullptr) >= 0)
+        mSound.reset(TheSynth->NewStream(sound.c_str(), 0, 0, false, false));
 }
 
 void Movie::End() {

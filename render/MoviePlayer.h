@@ -1,6 +1,7 @@
 #pragma once
 // Plays a film from its file, over the whole screen or into a texture. Its sound, if it has any, is a file
-// beside it, "name.mogg" for "name.ogv"; while that plays, the picture follows it.
+// beside it, "name.mogg" for "name.ogv", or the one that its entry names; while that plays, the picture
+// follows it.
 
 #include "core/Timer.h"
 #include "platform/GXTypes.h"
@@ -28,9 +29,10 @@ public:
     Movie(const Movie&) = delete;
     Movie& operator=(const Movie&) = delete;
 
-    // An entry is (file aspect-ratio); a ratio of 0 takes the film's own. `preload` reads the whole file
-    // first, `fillWidth` shows the picture as wide as the screen even where its top and bottom are lost. A
-    // frame rate, as numerator and denominator, replaces the film's. False when there is no such film.
+    // An entry is (file aspect-ratio sound), where a ratio of 0 takes the film's own and the sound may be
+    // missing. `preload` reads the whole file first, `fillWidth` shows the picture as wide as the screen even
+    // where its top and bottom are lost. A frame rate, as numerator and denominator, replaces the film's.
+    // False when there is no such film.
     bool Begin(DataArray* entry, bool noSound, bool loop, bool preload, bool fillWidth, int rateNumerator = 0,
                int rateDenominator = 0);
     bool Begin(const char* file, bool noSound, bool loop, bool preload, bool fillWidth, int rateNumerator = 0,
@@ -49,6 +51,7 @@ public:
     float GetFrameRate() const { return mFrameRate; }
 
 private:
+    void TakeSound(const char* name);
     bool Rewind();
     void DrawOnScreen();
     void Run(bool run);
