@@ -9,7 +9,10 @@
 
 #include <cmath>
 
-void VocalGuidePitch::Init() { mInstrument = TheSynth->InstrumentMgr().LoadInstrument("guide"); }
+void VocalGuidePitch::Init() {
+    *this = VocalGuidePitch(); // whoever was led before may have left in the midst of a note
+    mInstrument = TheSynth->InstrumentMgr().LoadInstrument("guide");
+}
 
 void VocalGuidePitch::Terminate() {
     mInstrument = nullptr;

@@ -38,6 +38,7 @@ const Messages<Synth> Synth::kMessages = {
 const Properties<Synth> Synth::kProperties = {
     {"sfx_fader", [](Synth& synth) -> Yrn::Object* { return synth.SfxFader(); }},
     {"guide_pitch_fader", [](Synth& synth) -> Yrn::Object* { return synth.GuidePitchFader(); }},
+    {"mic_client_mapper", [](Synth& synth) -> Yrn::Object* { return synth.GetMicClientMapper(); }},
 };
 
 const Messages<SynthDir> SynthDir::kMessages = {};

@@ -26,8 +26,8 @@ const Messages<VocalsTutorialPanel> VocalsTutorialPanel::kMessages = {
 const Properties<VocalsTutorialPanel> VocalsTutorialPanel::kProperties = {};
 
 void VocalsTutorialPanel::Enter() {
-    TutorialPanel::Enter();
     mGuide.Init();
+    TutorialPanel::Enter();
     mMicClient = sNullMicClientID;
 }
 
@@ -42,6 +42,12 @@ void VocalsTutorialPanel::Poll() {
 }
 
 // ---- The guide
+
+// A note that has begun would sound on.
+void VocalsTutorialPanel::SetPaused(bool paused) {
+    TutorialPanel::SetPaused(paused);
+    mGuide.Pause(paused);
+}
 
 void VocalsTutorialPanel::PauseGuideTrack() {
     mPausedTrack = mGuide.GetGuideTrack();

@@ -17,6 +17,7 @@ public:
     void Enter() override;
     void Exit() override;
     void Poll() override;
+    void SetPaused(bool paused) override;
 
 protected:
     void UpdateGuideTrack(Symbol song) override { mGuide.SetSong(song); }

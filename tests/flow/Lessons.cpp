@@ -375,6 +375,7 @@ bool SingLevel(const Level& level, Voice& voice, const std::string& path) {
 class Singing : public testing::TestWithParam<Level> {};
 
 TEST_P(Singing, IsLearntByAVoice) {
+    constexpr int kLearns = 10, kKnowsAll = 11; // what no failure ends with
     const std::filesystem::path folder = TempFolder::MakeFolder();
     const std::string sound = folder / "voice.wav", notes = folder / "voice";
     Voice voice;
@@ -388,12 +389,13 @@ TEST_P(Singing, IsLearntByAVoice) {
                 .write(reinterpret_cast<const char*>(voice.data()),
                        std::streamsize(voice.size() * sizeof(float)));
             std::fflush(nullptr);
-            _exit(HasFailure() ? 2 : all);
+            _exit(HasFailure() ? EXIT_FAILURE : all ? kKnowsAll : kLearns);
         }
         int status = 0;
         waitpid(child, &status, 0);
-        ASSERT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) < 2);
-        knows = WEXITSTATUS(status) == 1;
+        ASSERT_TRUE(WIFEXITED(status));
+        knows = WEXITSTATUS(status) == kKnowsAll;
+        ASSERT_TRUE(knows || WEXITSTATUS(status) == kLearns);
         voice.resize(std::filesystem::file_size(notes) / sizeof(float));
         std::ifstream(notes, std::ios::binary)
             .read(reinterpret_cast<char*>(voice.data()), std::streamsize(voice.size() * sizeof(float)));

@@ -1,13 +1,17 @@
 // Practice through its screens: any part of a song, at any speed, for every instrument.
+#include "game/ContentMgr.h"
 #include "game/Game.h"
 #include "game/GameConfig.h"
 #include "game/Player.h"
 #include "game/SongDB.h"
 #include "synth/Sequence.h"
 #include "synth/Synth.h"
+#include "tests/beatmatch/MidiWriter.h"
 #include "tests/flow/Visit.h"
 
 #include <cmath>
+#include <cstdlib>
+#include <fstream>
 
 namespace {
 
@@ -16,7 +20,8 @@ public:
     using Visit::Visit;
 
     // From the training menu to the choice of sections.
-    void GoToTheSections(PadKind kind, const char* song = "gaslight") {
+    void GoToTheSections(
+        PadKind kind, const char* song = "gaslight", void (*choose)(RovuUser&) = [](RovuUser&) {}) {
         PadsSetKind(0, kind);
         Frames(2);
         Script("{ui goto_screen training_screen}");
@@ -34,6 +39,7 @@ public:
         while (Screen() == "part_screen") {
             Tap(0, kConfirm);
             Frames(15);
+            choose(UserAt(0));
         }
         UntilScreen("section_screen");
         Frames(15);
@@ -117,6 +123,89 @@ TEST(Practice, IsForDrummersAndForWholeSongs) {
     EXPECT_NEAR(TheGame->GetSongMs() - before, 9009, 25);
     student.Until("the end of the song", [] { return Script("{practice_panel get again_at}").Float() > 0; });
     EXPECT_EQ(Shown("practice_panel", {"percent.lbl"}), "100%");
+}
+
+TEST(Practice, IsForBassists) {
+    Student student;
+    student.GoToTheSections(PadKind::Guitar, "gaslight",
+                            [](RovuUser& user) { user.SetTrackType(kTrackBass); });
+    student.Choose("sel_section.lst", 4);
+    student.Choose("sel_section.lst", 4);
+    student.Choose("how.lst", 4); // on one's own
+    student.Choose("how.lst", 2); // 80 %
+    student.UntilScreen("practice_screen");
+    const Player& player = *TheGame->GetActivePlayer(0);
+    EXPECT_EQ(player.GetTrackType(), kTrackBass);
+    TheRovuUserMgr->GetUserFromSlot(0)->GetPlayer()->SetAutoplay(true);
+    float startMs, endMs;
+    TheGameConfig->GetPracticeBounds(startMs, endMs);
+    student.UntilSongMs(startMs);
+    const float before = TheGame->GetSongMs();
+    student.Frames(300);
+    EXPECT_NEAR(TheGame->GetSongMs() - before, 4004, 20);
+    student.Look("practice_bass");
+    student.Until("the end of the round", [] { return Script("{practice_panel get again_at}").Float() > 0; });
+    EXPECT_EQ(Shown("practice_panel", {"percent.lbl"}), "100%");
+}
+
+// A pack's song of which nobody has said where its parts begin: ten seconds with a note on every beat.
+void DownloadPlainSong() {
+    const std::filesystem::path pack = std::filesystem::path(std::getenv("FALWEN_STORAGE")) / "content/plain";
+    std::filesystem::create_directories(pack / "songs/plain");
+    std::ofstream(pack / "songs.dta")
+        << R"((plain (name "Plain") (artist "Nobody") (song_id 5001) (rank (guitar 100))
+        (song (name "songs/plain/plain") (tracks ((guitar (0)))) (pans (0)) (vols (0)) (cores (1)))))";
+    SoundFileWriter(pack / "songs/plain/plain.wav", 1, 44100).Write(std::vector<float>(10 * 44100));
+    MidiWriter chart;
+    chart.Track(nullptr).Tempo(0, 500000).TimeSig(0, 4, 2).Track("PART GUITAR");
+    for (int beat = 2; beat < 18; ++beat)
+        for (const int lane : {60, 72, 84, 96}) chart.Note(480 * beat, 480 * beat + 120, lane);
+    std::ofstream(pack / "songs/plain/plain.mid", std::ios::binary) << chart.File();
+}
+
+TEST(Practice, TakesASongWithoutSectionsAsAWhole) {
+    Student student;
+    DownloadPlainSong();
+    student.mExpectsNotices = true; // it has no cover
+    TheContentMgr->StartRefresh();
+    student.Until("the download", [] { return TheContentMgr->RefreshDone(); });
+    student.GoToTheSections(PadKind::Guitar, "plain");
+    student.Look("practice_without_sections");
+    student.Choose("sel_section.lst", 0);
+    student.Choose("how.lst", 3);
+    student.UntilScreen("practice_screen");
+    TheRovuUserMgr->GetUserFromSlot(0)->GetPlayer()->SetAutoplay(true);
+    float startMs, endMs;
+    TheGameConfig->GetPracticeBounds(startMs, endMs);
+    EXPECT_EQ(startMs, 0);
+    EXPECT_NEAR(endMs, TheSongDB->GetSongDurationMs(), 1);
+    student.Until("the end of the song", [] { return Script("{practice_panel get again_at}").Float() > 0; });
+    EXPECT_EQ(Shown("practice_panel", {"percent.lbl"}), "100%");
+    student.Until("the next round", [] { return TheGame->GetSongMs() < 1000; });
+}
+
+// Each voice can be practised alone, and its guide follows.
+TEST(Practice, IsForHarmonies) {
+    const TempFolder folder;
+    Student student({.mMicrophones = SilentMicrophone(folder)});
+    student.GoToTheSections(PadKind::Plain, "lanterns",
+                            [](RovuUser& user) { user.SetPreferredScoreType(kScoreHarmony); });
+    student.Choose("sel_section.lst", 3);
+    student.Choose("sel_section.lst", 3);
+    student.Choose("how.lst", 1);
+    student.Choose("how.lst", 2);
+    student.Choose("how.lst", 2);
+    student.Look("practice_harmony_how");
+    EXPECT_EQ(Script("{practice_panel get_score_part}").Int(), 1);
+    EXPECT_EQ(Script("{practice_panel get_guide_part}").Int(), 1);
+    student.Choose("how.lst", 0);
+    student.UntilScreen("practice_screen");
+    float startMs, endMs;
+    TheGameConfig->GetPracticeBounds(startMs, endMs);
+    student.UntilSongMs(startMs + 4000);
+    student.Look("practice_harmony");
+    student.Until("the end of the round", [] { return Script("{practice_panel get again_at}").Float() > 0; });
+    EXPECT_EQ(Shown("practice_panel", {"percent.lbl"}), "0%") << "nobody sang";
 }
 
 TEST(Practice, IsForSingersToo) {

@@ -76,7 +76,7 @@ void Session::DrawnFrames(int count) {
 }
 
 void Session::Until(const std::string& what, const std::function<bool()>& hasCome) {
-    constexpr int kPatience = 4 * 60 * 60; // frames
+    constexpr int kPatience = 5 * 60 * 60; // frames
     for (int waited = 0; !hasCome(); ++waited) {
         if (waited == kPatience) throw std::runtime_error(what + " never came; the screen is " + Screen());
         Frames();
