@@ -56,12 +56,13 @@ void PassiveMessagesPanel::Poll() {
         mTimer.Restart();
         Enter();
     }
+    if (mTimer.Running()) PlaceMessage();
     UIPanel::Poll();
     mMessenger.Poll();
 }
 
-// It stands out of the way while a song is played.
-void PassiveMessagesPanel::SetupMessage(const DataArray* message) {
+// It stands out of the way while a song is played, and afterwards.
+void PassiveMessagesPanel::PlaceMessage() {
     if (!LoadedDir()) return;
     const UIScreen* const screen = TheUI->CurrentScreen();
     const bool playing = screen && std::ranges::any_of(screen->Panels(), [](const UIScreen::PanelRef& ref) {
@@ -69,7 +70,11 @@ void PassiveMessagesPanel::SetupMessage(const DataArray* message) {
                          });
     if (auto* const position = LoadedDir()->Find<RndAnimatable>("message_pos.tnm", false))
         position->SetFrame(playing ? 1 : 0, 1);
-    if (auto* const label = LoadedDir()->Find<RovuLabel>("message.lbl", false)) label->SetTokenFmt(message);
+}
+
+void PassiveMessagesPanel::SetupMessage(const DataArray* message) {
+    RovuLabel* const label = LoadedDir() ? LoadedDir()->Find<RovuLabel>("message.lbl", false) : nullptr;
+    if (label) label->SetTokenFmt(message);
 }
 
 DataNode PassiveMessagesPanel::Unanswered(DataArray* message, bool warn) {

@@ -56,6 +56,7 @@ protected:
 
 private:
     void SetupMessage(const DataArray* message);
+    void PlaceMessage();
     DataNode OnQueueMessage(Args args);
 
     std::deque<DataArrayPtr> mQueue;

@@ -17,9 +17,11 @@
 
 #include <algorithm>
 
-// What the computer has played for somebody earns nothing.
+// What the computer has played for somebody here earns nothing. Those of other consoles are always shown that
+// way.
 static bool AnyAutoplay(const std::vector<RovuUser*>& band) {
-    return std::any_of(band.begin(), band.end(), [](const RovuUser* user) { return user->IsAutoplay(); });
+    return std::any_of(band.begin(), band.end(),
+                       [](RovuUser* user) { return user->IsLocal() && user->IsAutoplay(); });
 }
 
 void MetaPerformer::TriggerSongCompletion() {

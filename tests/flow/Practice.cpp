@@ -50,6 +50,9 @@ public:
         Tap(0, kConfirm);
         Frames(20);
     }
+    void FinishRound() {
+        Until("the end of the round", [] { return Script("{practice_panel get again_at}").Float() > 0; });
+    }
 };
 
 TEST(Practice, RepeatsTheChosenSectionsAtTheChosenSpeed) {
@@ -79,7 +82,7 @@ TEST(Practice, RepeatsTheChosenSectionsAtTheChosenSpeed) {
     student.Frames(600);
     EXPECT_NEAR(TheGame->GetSongMs() - before, 7007, 20);
     student.Look("practice_slow");
-    student.Until("the end of the round", [] { return Script("{practice_panel get again_at}").Float() > 0; });
+    student.FinishRound();
     EXPECT_NEAR(TheGame->GetSongMs(), endMs + 300, 30);
     student.Look("practice_round");
     EXPECT_EQ(Shown("practice_panel", {"percent.lbl"}), "100%");
@@ -121,7 +124,7 @@ TEST(Practice, IsForDrummersAndForWholeSongs) {
     const float before = TheGame->GetSongMs();
     student.Frames(600);
     EXPECT_NEAR(TheGame->GetSongMs() - before, 9009, 25);
-    student.Until("the end of the song", [] { return Script("{practice_panel get again_at}").Float() > 0; });
+    student.FinishRound();
     EXPECT_EQ(Shown("practice_panel", {"percent.lbl"}), "100%");
 }
 
@@ -144,7 +147,7 @@ TEST(Practice, IsForBassists) {
     student.Frames(300);
     EXPECT_NEAR(TheGame->GetSongMs() - before, 4004, 20);
     student.Look("practice_bass");
-    student.Until("the end of the round", [] { return Script("{practice_panel get again_at}").Float() > 0; });
+    student.FinishRound();
     EXPECT_EQ(Shown("practice_panel", {"percent.lbl"}), "100%");
 }
 
@@ -179,7 +182,7 @@ TEST(Practice, TakesASongWithoutSectionsAsAWhole) {
     TheGameConfig->GetPracticeBounds(startMs, endMs);
     EXPECT_EQ(startMs, 0);
     EXPECT_NEAR(endMs, TheSongDB->GetSongDurationMs(), 1);
-    student.Until("the end of the song", [] { return Script("{practice_panel get again_at}").Float() > 0; });
+    student.FinishRound();
     EXPECT_EQ(Shown("practice_panel", {"percent.lbl"}), "100%");
     student.Until("the next round", [] { return TheGame->GetSongMs() < 1000; });
 }
@@ -204,7 +207,7 @@ TEST(Practice, IsForHarmonies) {
     TheGameConfig->GetPracticeBounds(startMs, endMs);
     student.UntilSongMs(startMs + 4000);
     student.Look("practice_harmony");
-    student.Until("the end of the round", [] { return Script("{practice_panel get again_at}").Float() > 0; });
+    student.FinishRound();
     EXPECT_EQ(Shown("practice_panel", {"percent.lbl"}), "0%") << "nobody sang";
 }
 
@@ -229,7 +232,7 @@ TEST(Practice, IsForSingersToo) {
     TheGameConfig->GetPracticeBounds(startMs, endMs);
     student.UntilSongMs(startMs + 1000);
     student.Look("practice_singer");
-    student.Until("the end of the round", [] { return Script("{practice_panel get again_at}").Float() > 0; });
+    student.FinishRound();
     EXPECT_EQ(Shown("practice_panel", {"percent.lbl"}), "0%") << "nobody sang";
 }
 

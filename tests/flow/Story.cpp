@@ -4,6 +4,7 @@
 #include "core/Dir.h"
 #include "meta/profile/ProfileMgr.h"
 #include "meta/story/Story.h"
+#include "meta/story/StoryPerformer.h"
 #include "meta/story/StoryProgress.h"
 
 namespace {
@@ -34,11 +35,7 @@ public:
         Choose("start_panel", "story", "rovu_select_screen");
         Look("story_saves");
         Go(kConfirm, TheProfileMgr.GetProfile()->GetProgress(0) ? "matchmaking_screen" : "opening_screen");
-        if (Screen() == "opening_screen") {
-            Frames(40);
-            Look("story_opening");
-            Go(kConfirm, "matchmaking_screen");
-        }
+        if (Screen() == "opening_screen") Go(kConfirm, "matchmaking_screen");
         Join(0);
         Tap(0, kConfirm);
         PassWords("story_screen");
@@ -71,16 +68,17 @@ public:
         UntilScreen("play_screen");
     }
     // The computer plays.
+    void PlaySong() {
+        UntilScreen("play_screen");
+        UserAt(0).SetAutoplay(true);
+        UntilSongMs(100);
+        UserAt(0).SetAutoplay(false); // as far as the story knows
+        UntilScreen("results_screen");
+        Frames(110);
+        Tap(0, kConfirm); // to the next one, or on with the story
+    }
     void PlaySet(int numSongs) {
-        for (int song = 0; song < numSongs; ++song) {
-            UntilScreen("play_screen");
-            UserAt(0).SetAutoplay(true);
-            UntilSongMs(100);
-            UserAt(0).SetAutoplay(false); // as far as the story knows
-            UntilScreen("results_screen");
-            Frames(110);
-            Tap(0, kConfirm); // to the next one, or on with the story
-        }
+        for (int song = 0; song < numSongs; ++song) PlaySong();
         UntilScreen("set_complete_screen");
         Frames(600);
     }
@@ -90,6 +88,25 @@ private:
 };
 
 StoryProgress& Save() { return *TheStory->GetProgress(); }
+
+// It can be seen again, and then leads back to the films.
+TEST(Story, OpensWithAFilm) {
+    Tour tour;
+    tour.Choose("start_panel", "story", "rovu_select_screen");
+    tour.Go(kConfirm, "opening_screen");
+    for (int second = 0; tour.Screen() == "opening_screen"; ++second) {
+        ASSERT_LT(second, 30);
+        if (second % 2 == 1) tour.TakePicture("story_opening_" + std::to_string(10 + second));
+        tour.DrawnFrames(60);
+    }
+    tour.UntilScreen("matchmaking_screen");
+    tour.Join(0);
+    tour.Tap(0, kConfirm);
+    tour.PassWords("story_screen");
+    tour.Choose("story_panel", "story_films", "media_screen");
+    tour.Go(kConfirm, "opening_screen");
+    tour.Go(kCancel, "media_screen");
+}
 
 TEST(Story, LeadsANewBandToTheCredits) {
     Tour tour;
@@ -173,6 +190,39 @@ TEST(Story, OpensAChallengeAndPlaysItAsOneSet) {
     tour.Look("story_prize");
     EXPECT_TRUE(Script("{prize_panel is_showing_closeup}").Int());
     for (const char* screen : {"prize_screen", "story_screen"}) tour.Go(kCancel, screen);
+}
+
+// The crowd throws the band out at the second song: the first one no longer counts, and the challenge has
+// been tried.
+TEST(Story, LosesAChallengeAndStartsItOver) {
+    Tour tour;
+    tour.BeginStory();
+    const StoryChapter& challenge = *TheStory->FindChapter("three_towns");
+    Save().UnlockChapter(challenge);
+    tour.Choose("story_panel", "story_challenges", "challenge_screen");
+    tour.PassWords("challenge_screen");
+    tour.Tap(0, kConfirm);
+    tour.TakePart(true); // nobody is thrown out on easy
+    tour.PlaySong();
+    EXPECT_FALSE(Save().WasChapterAttempted(challenge));
+    tour.UntilScreen("play_screen");
+    const StoryPerformer& set = *TheStory->GetPerformer();
+    EXPECT_EQ(set.Song(), challenge.GetSong(1));
+    tour.UntilScreen("results_screen");
+    tour.Frames(110);
+    tour.Look("story_challenge_lost");
+    EXPECT_TRUE(Save().WasChapterAttempted(challenge));
+    EXPECT_FALSE(Save().IsChapterChallengePlayed("three_towns"));
+    EXPECT_EQ(Save().GetCreditsBanked(), 0);
+    EXPECT_EQ(Script("{with results_panel {next.lst selected_sym}}").Sym(), "restart_challenge");
+    tour.Tap(0, kConfirm);
+    tour.UntilScreen("play_screen");
+    EXPECT_EQ(set.NumCompleted(), 0);
+    EXPECT_EQ(set.Song(), challenge.GetSong(0));
+    tour.UntilSongMs(500);
+    tour.Go(kPadStart, "pause_screen");
+    Script("{with pause_panel {next.lst set_selected leave_song}}");
+    tour.Go(kConfirm, "challenge_screen");
 }
 
 TEST(Story, GoesBackToATownForAnyOfItsSongs) {

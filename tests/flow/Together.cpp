@@ -8,6 +8,9 @@
 #include "game/Player.h"
 #include "game/RovuPerformer.h"
 #include "game/RovuUserMgr.h"
+#include "meta/story/Story.h"
+#include "meta/story/StoryPerformer.h"
+#include "meta/story/StoryProgress.h"
 #include "net/NetSession.h"
 #include "net/SessionMgr.h"
 #include "online/Leaderboard.h"
@@ -91,15 +94,19 @@ void EnterLobby(Session& game) {
     game.Until("the session", [] { return TheNetSession->GetState() == NetSession::kInSession; });
 }
 
-// Signs in, takes an instrument and meets the other. The first only lets itself be found, and so leads the
-// band.
-void Meet(Session& game, bool first) {
+void SignIn(Session& game, bool first) {
     Script(first ? "{server set_new_username Robin}" : "{server set_new_username Alex}");
     game.Until("the sign-in", [] { return TheServer.IsConnected(); });
     Script("{profile_mgr set_username {server get_username}}");
     // The way between the two takes 100 ms, and every tenth packet gets lost.
     Script("{do {emulator set_latency 0 100} {emulator set_dropprob 0 10} {emulator enable}}");
     PadsSetKind(0, first ? PadKind::Guitar : PadKind::Drums);
+}
+
+// Signs in, takes an instrument and meets the other. The first only lets itself be found, and so leads the
+// band.
+void Meet(Session& game, bool first) {
+    SignIn(game, first);
     EnterLobby(game);
     game.Frames(first ? 1 : 60);
     Script(first ? "{matchmaker find_players TRUE FALSE}" : "{matchmaker find_players FALSE FALSE}");
@@ -107,16 +114,7 @@ void Meet(Session& game, bool first) {
     game.Frames(60);
 }
 
-// From the lobby into the song.
-void StartSong(Session& game) {
-    const bool leads = IsLeaderLocal();
-    if (leads) game.Tap(0, kPadSouth);
-    game.UntilScreen("song_select_screen");
-    game.Frames(30);
-    if (leads) {
-        Script("{with song_select_panel {song.lst set_selected_simulate_scroll gaslight}}");
-        game.Tap(0, kPadSouth);
-    }
+void TakeParts(Session& game) {
     game.UntilScreen("part_screen");
     RovuUser& player = *TheRovuUserMgr->GetRovuUsers()[0];
     player.SetAutoplay(true);
@@ -130,9 +128,22 @@ void StartSong(Session& game) {
     game.Until("the choice", choose);
     game.Until("everybody's choice", [] { return Script("{part_screen all_ready}").Int() != 0; });
     game.Frames(30);
-    if (leads) game.Tap(0, kPadSouth);
+    if (IsLeaderLocal()) game.Tap(0, kPadSouth);
     game.UntilScreen("play_screen");
     game.UntilSongMs(3000);
+}
+
+// From the lobby into the song.
+void StartSong(Session& game) {
+    const bool leads = IsLeaderLocal();
+    if (leads) game.Tap(0, kPadSouth);
+    game.UntilScreen("song_select_screen");
+    game.Frames(30);
+    if (leads) {
+        Script("{with song_select_panel {song.lst set_selected_simulate_scroll gaslight}}");
+        game.Tap(0, kPadSouth);
+    }
+    TakeParts(game);
 }
 
 // The best score at the song on the lobby's board for a part
@@ -173,6 +184,64 @@ Account PlayTogether(bool first) {
     return account;
 }
 
+// What a machine knows of the story that both play.
+struct Save {
+    bool mSongPlayed;
+    int mStars, mCredits, mPostcards;
+    bool operator==(const Save&) const = default;
+};
+
+// The first leads its own story, and the other follows it: from screen to screen, into a song and back.
+Save ShareStory(bool first) {
+    Session game({.mAddress = AddressOf(first ? 2 : 3)});
+    const std::string name = first ? "story_robin_" : "story_alex_";
+    const auto leadTo = [&](const char* screen) {
+        game.Frames(60);
+        if (first) game.Tap(0, kPadSouth);
+        game.UntilScreen(screen);
+        game.Frames(30);
+        game.TakePicture(name + screen);
+    };
+    SignIn(game, first);
+    Script("{gamemode set_mode story_online}");
+    game.GotoScreen("rovu_select_screen");
+    game.UntilScreen("rovu_select_screen");
+    game.Frames(20);
+    constexpr int kFreeSlot = 2; // below the row for those who join
+    if (first) {
+        Script(MakeString("{with rovu_select_panel {rovu.lst set_selected %d}}", kFreeSlot));
+        leadTo("opening_screen");
+        leadTo("matchmaking_screen");
+        game.Tap(0, kPadSouth);
+        game.Until("the session", [] { return TheNetSession->GetState() == NetSession::kInSession; });
+        Script("{matchmaker find_players TRUE FALSE}");
+    } else {
+        game.Frames(240);
+        game.Tap(0, kPadSouth);
+    }
+    game.Until("the other", [] { return TheNetSession->NumUsers() == 2; });
+    game.UntilScreen("matchmaking_screen");
+    EXPECT_EQ(IsLeaderLocal(), first);
+    if (first) leadTo("hint_screen"); // a word for the leader
+    leadTo("story_screen");
+    leadTo("chapter_screen");
+    leadTo("chapter_song_screen");
+    game.Frames(60);
+    if (first) game.Tap(0, kPadSouth);
+    TakeParts(game);
+    TheRovuUserMgr->GetRovuUsers()[0]->SetAutoplay(false); // as far as the story knows
+    const StoryChapter& chapter = *TheStory->GetSelectedChapter();
+    const Symbol song = TheStory->GetPerformer()->Song();
+    game.UntilScreen("results_screen");
+    game.Frames(120);
+    leadTo("set_complete_screen");
+    game.Frames(600);
+    game.TakePicture(name + "set_complete_end");
+    StoryProgress& progress = *TheStory->GetProgress();
+    return {progress.IsChapterSongPlayed(chapter, song), progress.ChapterSongStars(chapter, song),
+            progress.GetCreditsBanked(), progress.GetMemoUnlockedForSymbol(song)};
+}
+
 // Two play together until the other's process is killed in the midst of the song.
 class Bereft {
 public:
@@ -195,20 +264,26 @@ private:
 
 } // namespace
 
-TEST(Together, TwoPlayAsOneBand) {
+// What two machines say, each in a process of its own: first this one's, then the other's.
+template <class Report> static std::pair<Report, Report> OnTwoMachines(Report (*play)(bool first)) {
     const Lobby lobby;
     int report[2];
-    ASSERT_EQ(pipe(report), 0);
+    EXPECT_EQ(pipe(report), 0);
     const pid_t other = fork();
-    const Account here = PlayTogether(other != 0);
+    const Report here = play(other != 0);
     if (other == 0)
         _exit(write(report[1], &here, sizeof(here)) != sizeof(here) || testing::Test::HasFailure());
     close(report[1]);
-    Account there = {};
+    Report there = {};
     EXPECT_EQ(read(report[0], &there, sizeof(there)), ssize_t(sizeof(there)));
     int status = 0;
     waitpid(other, &status, 0);
     EXPECT_EQ(status, 0);
+    return {here, there};
+}
+
+TEST(Together, TwoPlayAsOneBand) {
+    const auto [here, there] = OnTwoMachines(PlayTogether);
 
     EXPECT_NEAR(here.mSongBegan, there.mSongBegan, 0.05);
     for (const int player : {0, 1}) {
@@ -216,6 +291,14 @@ TEST(Together, TwoPlayAsOneBand) {
         EXPECT_EQ(here.mScores[player], there.mScores[player]);
     }
     EXPECT_EQ(here.mBandScore, there.mBandScore);
+}
+
+TEST(Together, OneFollowsTheOthersStory) {
+    const auto [here, there] = OnTwoMachines(ShareStory);
+    EXPECT_TRUE(here.mSongPlayed);
+    EXPECT_EQ(here.mStars, 5);
+    EXPECT_GE(here.mCredits, here.mStars);
+    EXPECT_EQ(here, there);
 }
 
 TEST(Together, TheLeaderPlaysOnAlone) {
