@@ -134,7 +134,7 @@ TEST(Musicians, NeverJump) {
         }
     };
     const auto settle = [&] { // a cut may take this long
-        session.Frames(4);
+        session.Frames(2);
         before = Pose();
     };
     constexpr float kFastest = 3;
