@@ -14,6 +14,7 @@
 #include "char/CharWalk.h"
 #include "char/CharWeightSetter.h"
 #include "char/Character.h"
+#include "char/Stickers.h"
 #include "char/Waypoint.h"
 #include "core/Debug.h"
 
@@ -52,5 +53,6 @@ void CharInit() {
 
 void CharTerminate() {
     TheDebug.RemoveExitCallback(CharTerminate);
+    StickerLibrary::Terminate();
     CharBoneDir::Terminate();
 }

@@ -68,18 +68,21 @@ public:
         LetGo();
     }
 
-    // Somebody who wants to leave, goes back where that works and else tries what the screen offers.
+    // Whoever plays, or else anybody, wants to leave: goes back, or tries what the screen offers.
     void GoHome() {
-        constexpr int kPatience = 800;
+        constexpr int kPatience = 600;
         Plug();
         for (int tries = 0; mVisit.Screen() != "start_screen"; ++tries) {
             if (tries == kPatience) {
                 mVisit.TakePicture("no_way_home");
                 FAIL() << "no way home from " << mVisit.Screen();
             }
-            const JoypadButton offers[] = {kPadStart, kPadDown, kPadUp, kPadSouth, kPadSouth};
-            mVisit.Tap(SomePad(), OneIn(2) ? kPadEast : offers[Any(std::size(offers))]);
-            mVisit.Frames(40);
+            const int pad = SomePad();
+            const bool wantsBack = OneIn(3);
+            if (!wantsBack)
+                for (int row = Any(4); row > 0; --row) mVisit.Tap(pad, kPadDown);
+            mVisit.Tap(pad, wantsBack ? kPadEast : OneIn(2) ? kPadStart : kPadSouth);
+            mVisit.Frames(75);
         }
     }
 
@@ -98,10 +101,16 @@ private:
 
     // Not everybody's presses count everywhere.
     int SomePad() {
-        std::vector<int> pads;
-        for (int pad = 0; pad < kNumPads; ++pad)
-            if (PadsKind(pad) != PadKind::None) pads.push_back(pad);
-        return pads[Any(int(pads.size()))];
+        std::vector<int> pads, players;
+        for (int pad = 0; pad < kNumPads; ++pad) {
+            if (PadsKind(pad) == PadKind::None) continue;
+            pads.push_back(pad);
+            const LocalRovuUser* const user =
+                TheRovuUserMgr->GetLocalRovuUser(TheUserMgr->GetLocalUserFromPadNum(pad));
+            if (user && user->IsParticipating()) players.push_back(pad);
+        }
+        const std::vector<int>& from = players.empty() || OneIn(3) ? pads : players;
+        return from[Any(int(from.size()))];
     }
 
     void Press() {
