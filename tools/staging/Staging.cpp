@@ -180,7 +180,7 @@ std::string WriteBody(const song::Arrangement& arrangement, const std::string& m
 
 // Everybody turns to whoever begins a solo, for a while.
 std::string WriteGlances(const song::Arrangement& arrangement, const std::string& member,
-                       const std::string& part) {
+                         const std::string& part) {
     constexpr double kTurn = 0.5, kLook = 5; // seconds
     static const std::map<std::string, std::string> kSoloists = {
         {"guitar", "FILTER_singer"}, {"bass", "FILTER_bassist"}, {"drums", "FILTER_drummer"}};
@@ -205,6 +205,21 @@ std::string WriteGlances(const song::Arrangement& arrangement, const std::string
         turn.Add(last, "0");
     }
     return attention.Text() + turn.Text();
+}
+
+// Whoever plays a solo has a light of her own. The director's switches of guitarist and bassist are crossed.
+std::string WriteSpot(const song::Arrangement& arrangement, const std::string& part) {
+    static const std::map<std::string, std::string> kSwitches = {
+        {"guitar", "hist_spotrudhallex"}, {"bass", "hist_spotkestovane"}, {"drums", "hist_spotpomberl"}};
+    Track spot("bool", kSwitches.at(part));
+    spot.Add(0, "0");
+    if (const auto solos = arrangement.solos.find(part); solos != arrangement.solos.end()) {
+        for (const song::Span& solo : solos->second) {
+            spot.Add(arrangement.clock.Seconds(solo.tick), "1");
+            spot.Add(arrangement.clock.Seconds(solo.end), "0");
+        }
+    }
+    return spot.Text();
 }
 
 // Where the band dresses up.
@@ -254,7 +269,8 @@ std::string WriteStaging(const song::Score& score, const song::Arrangement& arra
     text += WriteLooks(arrangement);
     for (const auto& [member, part] :
          {std::pair("rudhallex", "bass"), std::pair("kestovane", "guitar"), std::pair("pomberl", "drums")})
-        text += WriteBody(arrangement, member, part) + WriteGlances(arrangement, member, part);
+        text += WriteBody(arrangement, member, part) + WriteGlances(arrangement, member, part) +
+                WriteSpot(arrangement, part);
     text += WriteSinging(arrangement).Text();
     return text + "   )\n#include " + song + "_lips.dta\n";
 }
