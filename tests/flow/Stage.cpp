@@ -76,6 +76,21 @@ TEST(Stage, TheBandStandsAsideForALoneRoad) {
     }
 }
 
+TEST(Stage, CutsAgainWhenALostSongIsPlayedOnceMore) {
+    Session session;
+    session.Play("gaslight", {{"guitar"}});
+    session.UntilSongMs(1000);
+    const auto category = [&] {
+        session.Frames(2);
+        return TheWorld->GetCameraManager().CurrentShot()->Category();
+    };
+    auto* const panel = ObjectDir::sMainDir->Find<UIPanel>("stage_panel");
+    panel->Handle(Message("finish", false), true);
+    EXPECT_EQ(category(), "lose");
+    panel->Handle(Message("begin_again"), true);
+    EXPECT_EQ(category(), "far");
+}
+
 TEST(Stage, CheersForTheBetterOneOfADuel) {
     Session session;
     session.Play("gaslight", {{"guitar", kDifficultyExpert, false}, {"guitar"}}, "h2h_score_duel_local");
