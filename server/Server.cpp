@@ -114,8 +114,7 @@ bool Server::Admit(const Buffer& request, Buffer& answer, EndPoint& endPoint) {
 
 void Server::Leave(EndPoint& endPoint) {
     const uint32_t principal = endPoint.GetPrincipalID();
-    mLobby.mVisitors.Leave(endPoint);
-    if (principal != kGuestID) mLobby.mBands.Leave(principal);
+    if (mLobby.mVisitors.Leave(endPoint)) mLobby.mBands.Leave(principal);
 }
 
 } // namespace LobbyServer

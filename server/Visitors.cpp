@@ -2,30 +2,32 @@
 
 #include "server/Accounts.h"
 
+#include <utility>
+
 using namespace Nimbrel;
 
 namespace LobbyServer {
 
 void Visitors::Enter(EndPoint& endPoint, uint32_t principalID) {
-    if (principalID != kGuestID) {
-        const auto earlier = mPlayers.find(principalID);
-        // An accepting side cannot disconnect. It stops listening, and the peer finds out.
-        if (earlier != mPlayers.end())
-            mVisitors.at(earlier->second).mEndPoint->SignalFaultEvent(EndPoint::kPeerIsSilent, true);
-        mPlayers[principalID] = mNextConnectionID;
-    }
     const uint32_t id = mNextConnectionID++;
     endPoint.SetPrincipalID(principalID);
     endPoint.SetConnectionID(id);
     mVisitors[id] = {.mPrincipalID = principalID, .mConnectionID = id, .mEndPoint = &endPoint};
+    if (principalID == kGuestID) return;
+    const auto earlier = mVisitors.find(std::exchange(mPlayers[principalID], id));
+    // An accepting side cannot disconnect. It stops listening, and the peer finds out.
+    if (earlier != mVisitors.end())
+        earlier->second.mEndPoint->SignalFaultEvent(EndPoint::kPeerIsSilent, true);
 }
 
-void Visitors::Leave(const EndPoint& endPoint) {
+bool Visitors::Leave(const EndPoint& endPoint) {
     const auto visitor = mVisitors.find(endPoint.GetConnectionID());
-    if (visitor == mVisitors.end()) return;
+    if (visitor == mVisitors.end()) return false;
     const auto player = mPlayers.find(visitor->second.mPrincipalID);
-    if (player != mPlayers.end() && player->second == visitor->first) mPlayers.erase(player);
+    const bool isGone = player != mPlayers.end() && player->second == visitor->first;
+    if (isGone) mPlayers.erase(player);
     mVisitors.erase(visitor);
+    return isGone;
 }
 
 Visitor* Visitors::Find(uint32_t connectionID) {

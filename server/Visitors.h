@@ -25,7 +25,8 @@ class Visitors {
 public:
     // The end point takes the names of the visitor.
     void Enter(Nimbrel::EndPoint& endPoint, uint32_t principalID);
-    void Leave(const Nimbrel::EndPoint& endPoint);
+    // Whether a player has gone: not one who has another connection by now.
+    bool Leave(const Nimbrel::EndPoint& endPoint);
 
     Visitor* Find(uint32_t connectionID);
     Visitor* FindPlayer(uint32_t principalID); // null unless he is online

@@ -94,6 +94,13 @@ TEST_F(BandLobby, FindsWhatASearchAsksFor) {
     EXPECT_TRUE(invited.Is(KelvaneGathering::kType));
 }
 
+TEST_F(BandLobby, KeepsTheBandOfAHostWhoConnectsAnew) {
+    const std::vector<uint32_t> band = {Publish(ann, Band())};
+    TestVisitor again(server);
+    EXPECT_EQ(again.Login("Ann", "Ann's password"), qResult::kSuccess);
+    EXPECT_EQ(Find(bob, {}), band);
+}
+
 TEST_F(BandLobby, ObeysOnlyTheHost) {
     const uint32_t band = Publish(ann, Band());
     KelvaneGathering stolen = Band();
