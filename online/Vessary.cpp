@@ -107,11 +107,12 @@ void VessaryGateway::PollConnection() {
                                 !ThePlatformMgr.IsNetworkingDisabled());
 }
 
+static bool IsPlaying() { return TheGamePanel && TheGamePanel->GetState() != UIPanel::kUnloaded; }
+
 void VessaryGateway::PollLogin() {
     const bool isOut = mState == kLoggedOut || mState == kLoginFailed;
     const bool isDue = mClock.Ms() >= mRetryMs || IsLoginMandatory();
-    const bool isPlaying = TheGamePanel && TheGamePanel->GetState() != UIPanel::kUnloaded;
-    if (!isOut || !isDue || isPlaying || !ThePlatformMgr.IsConnected() || !TheServer.HasName()) return;
+    if (!isOut || !isDue || IsPlaying() || !ThePlatformMgr.IsConnected() || !TheServer.HasName()) return;
     mState = kLoggingIn;
     TheServer.Login();
 }
@@ -170,7 +171,8 @@ void VessaryGateway::OnDisconnected() {
     const bool wasWanted = mState == kLoggingOut;
     mState = wasWanted ? kLoggedOut : kLoginFailed;
     RetryIn(wasWanted ? kRetryAfterLogoutMs : kRetryAfterFailureMs);
-    if (wasWanted) return;
+    // A band plays its song to the end without the lobby, and then there is another login.
+    if (wasWanted || IsPlaying()) return;
     const bool isMissed = IsLoginMandatory() && !TheServer.ReturnedNamingError();
     if (isMissed || TheServer.GetLoginError() >= kFirstPlatformError)
         TheUIEventMgr->TriggerEvent("lost_connection", Message("init", 1));

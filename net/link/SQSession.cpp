@@ -19,13 +19,16 @@ using Nimbrel::MatchMakingClient;
 using Nimbrel::ProtocolCallContext;
 
 const Messages<SQSession> SQSession::kMessages = {
-    {"update_finished",
-     [](SQSession& session) {
-         session.mUpdateJob.reset();
-         return 1;
-     }},
+    {"update_finished", &SQSession::OnUpdateFinished},
+    {"server_status_changed", &SQSession::UpdateSettings},
 };
 const Properties<SQSession> SQSession::kProperties;
+
+SQSession::SQSession(const MiddlewareLink& link) : mLink(link) {
+    TheServer.AddSink(this, ServerStatusChangedMsg::Type());
+}
+
+SQSession::~SQSession() { TheServer.RemoveSink(this); }
 
 // ---- What the lobby knows of it
 
@@ -63,6 +66,15 @@ void SQSession::UpdateSettings() {
     if (!TheServer.IsConnected()) return;
     CancelUpdate();
     auto job = std::make_unique<UpdateSettingsJob>(*mGathering);
+    mUpdateJob = job->ID();
+    mJobs.QueueJob(std::move(job));
+}
+
+// A lobby that was away for a while has forgotten the session.
+void SQSession::OnUpdateFinished(bool success) {
+    const bool wasCancelled = !std::exchange(mUpdateJob, std::nullopt);
+    if (success || wasCancelled || !mGathering || !IsHost() || !TheServer.IsConnected()) return;
+    auto job = std::make_unique<RepublishSessionJob>(*mGathering, mData);
     mUpdateJob = job->ID();
     mJobs.QueueJob(std::move(job));
 }

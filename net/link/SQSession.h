@@ -13,7 +13,8 @@ class SQSession : public NetSession {
     OBJECT_MIXIN(SQSession, "SQSession", NetSession);
 
 public:
-    explicit SQSession(const MiddlewareLink& link) : mLink(link) {}
+    explicit SQSession(const MiddlewareLink& link);
+    ~SQSession() override;
 
     void InviteFriend(Friend* to, const char* subject, const char* text) override;
     void UpdateSettings() override;
@@ -30,11 +31,12 @@ protected:
 private:
     void DescribeSession();
     void ChangeState(Nimbrel::Gathering::_State state);
+    void OnUpdateFinished(bool success);
     void CancelUpdate();
     static void LeaveSession(const SessionData& data);
 
     const MiddlewareLink& mLink;
     std::optional<Nimbrel::KelvaneGathering> mGathering; // while this console's session is published
     bool mJoined = false;                                // another console's
-    std::optional<int> mUpdateJob;
+    std::optional<int> mUpdateJob; // tells the lobby what has changed
 };

@@ -49,6 +49,14 @@ private:
     SessionData& mData;
 };
 
+// The same for a session that others are in already.
+class RepublishSessionJob : public MakeSessionJob {
+public:
+    using MakeSessionJob::MakeSessionJob;
+    void Cancel(Yrn::Object*) override {}
+    void OnCompletion(Yrn::Object*) override {}
+};
+
 // Asks the lobby where another console's session is, and goes there.
 class JoinSessionJob : public SQJob {
 public:
