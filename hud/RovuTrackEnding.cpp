@@ -25,7 +25,7 @@ void RovuTrack::DisablePlayer(int timesFailed) {
     mDisabled = true;
     if (mTrack) mTrack->SetGemsEnabled(-1);
     if (TrackPanelDirBase* panel = MyTrackPanelDir())
-        panel->DisablePlayer(mInstrument, mTrack && mTrack->PlayerDisconnectedAtStart());
+        panel->DisablePlayer(mInstrument, disconnected);
     constexpr float kLetItSink = 1;
     mFailedTask.Send(ThisDir(), Message("failed_task", static_cast<int>(disconnected), timesFailed),
                      kLetItSink);

@@ -32,7 +32,7 @@ public:
     void StartPulseAnims(float delay) override;
     void SetMultiplier(int multiplier) override;
     void SetCrowdRating(float rating) override;
-    void DisablePlayer(Symbol instrument, bool disconnectedAtStart) override;
+    void DisablePlayer(Symbol instrument, bool disconnected) override;
     void EnablePlayer(Symbol instrument) override;
     void SoloEnd(TrackHud& track, int bonus, Symbol award) override;
     void UnisonStart() override;

@@ -38,7 +38,7 @@ public:
 
     // ---- A player who failed, or is back
 
-    virtual void DisablePlayer(Symbol /*instrument*/, bool /*disconnectedAtStart*/) {}
+    virtual void DisablePlayer(Symbol /*instrument*/, bool /*disconnected*/) {}
     virtual void EnablePlayer(Symbol /*instrument*/) {}
 
     // ---- Bands or players against each other

@@ -115,11 +115,11 @@ void TrackPanelDir::UnisonSucceed() {
 // ---- Failing and coming back
 
 // Without the player the others cannot finish an energy phrase that all must play. Singers have their own.
-void TrackPanelDir::DisablePlayer(Symbol name, bool disconnectedAtStart) {
+void TrackPanelDir::DisablePlayer(Symbol name, bool disconnected) {
     const TrackInstrument instrument = GetTrackInstrument(name);
     if (instrument != kInstrumentVocals) UnisonEnd();
     if (mCrowdMeter && GameModeHas("update_crowd_meter")) {
-        if (disconnectedAtStart) {
+        if (disconnected) {
             mCrowdMeter->EnablePlayer(instrument);
             mCrowdMeter->SetPlayerIconState(instrument, kCrowdMeterFailed);
         } else {

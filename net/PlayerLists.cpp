@@ -20,6 +20,11 @@ const Messages<RemotePlayersProvider> RemotePlayersProvider::kMessages = {
     {"cleanup", &RemotePlayersProvider::CleanUp},
     {"refresh_player_list", &RemotePlayersProvider::RefreshUserList},
     {"get_size", &RemotePlayersProvider::NumData},
+    {"get_name",
+     [](RemotePlayersProvider& provider, Args args) {
+         const int row = args.Int(0);
+         return row >= 0 && row < provider.NumData() ? provider.mUsers[row]->UserName() : "";
+     }},
     {"remote_user_left", &RemotePlayersProvider::RefreshUserList},
 };
 const Properties<RemotePlayersProvider> RemotePlayersProvider::kProperties;
@@ -65,8 +70,8 @@ void RemotePlayersProvider::KickPlayer(int row) {
 }
 
 void RemotePlayersProvider::InitData(RndDir* scene) {
-    mChecked = scene->Find<RndMat>("checked.mat");
-    mUnchecked = scene->Find<RndMat>("unchecked.mat");
+    mChecked = scene->Find<RndMat>("checked.mat", false);
+    mUnchecked = scene->Find<RndMat>("unchecked.mat", false);
     RefreshUserList();
 }
 

@@ -38,5 +38,5 @@ private:
     const MiddlewareLink& mLink;
     std::optional<Nimbrel::KelvaneGathering> mGathering; // while this console's session is published
     bool mJoined = false;                                // another console's
-    std::optional<int> mUpdateJob; // tells the lobby what has changed
+    std::optional<int> mUpdateJob;                       // tells the lobby what has changed
 };

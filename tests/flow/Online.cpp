@@ -16,6 +16,7 @@
 #include "online/LeaderboardsMgr.h"
 #include "online/Server.h"
 #include "online/Vessary.h"
+#include "platform/PadSources.h"
 #include "server/Server.h"
 #include "system/PlatformMgr.h"
 #include "system/VirtualKeyboard.h"
@@ -181,6 +182,22 @@ TEST(Online, WithoutAServerTheMenuSaysHowToNameOne) {
     session.Frames(10);
     session.Tap(0, kPadEast);
     session.UntilScreen("start_screen");
+}
+
+TEST(Online, AScreenThatWaitsForAPlayerHearsOfEachWhoComes) {
+    Session session;
+    Script("{new SigninScreen waiting_screen (panels meta background_panel) (must_be_multiplayer_capable 1) "
+           "(heard 0) (on_signed_in {set [heard] {+ [heard] 1}})}");
+    session.GotoScreen("waiting_screen");
+    session.UntilScreen("waiting_screen");
+    const int pad = PadsConnect(PadKind::Guitar, PadSource::Instrument);
+    session.Frames(2);
+    EXPECT_EQ(Script("{waiting_screen get heard}").Int(), 1);
+    PadsDisconnect(pad);
+    session.Frames(2);
+    PadsConnect(PadKind::Drums, PadSource::Instrument);
+    session.Frames(2);
+    EXPECT_EQ(Script("{waiting_screen get heard}").Int(), 2);
 }
 
 TEST(Online, ASongsScoreGoesUpAndIsOnTheBoard) {

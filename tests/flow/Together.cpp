@@ -13,6 +13,7 @@
 #include "meta/story/StoryProgress.h"
 #include "net/NetSession.h"
 #include "net/SessionMgr.h"
+#include "online/Invitations.h"
 #include "online/Leaderboard.h"
 #include "online/LeaderboardsMgr.h"
 #include "online/Server.h"
@@ -25,6 +26,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <csignal>
 #include <cstdlib>
 #include <ctime>
@@ -146,16 +148,17 @@ void StartSong(Session& game) {
     TakeParts(game);
 }
 
-// The best score at the song on the lobby's board for a part
-int BestScore(Session& game, ScoreType part) {
+// Whether the lobby's board for bands has a player's score at the song.
+bool IsOnTheBoard(Session& game, const char* player, int score) {
     Script(MakeString("{do {leaderboards set_offline FALSE} {leaderboards set_highlight_sym gaslight} "
                       "{leaderboards set_score_type %d} {leaderboards enumerate}}",
-                      part));
+                      kScoreRovu));
     game.Until("the board", [] { return Script("{leaderboards enum_complete}").Int() != 0; });
     while (Script("{leaderboards get_filter}").Int() != LeaderboardsMgr::kAllPlayers)
         Script("{leaderboards rotate_filter}");
-    const PlayerResultRow* const best = TheLeaderboards.GetCurrentBoard()->GetData().GetRowFromIndex(0);
-    return best ? best->mScore : 0;
+    return std::ranges::any_of(
+        TheLeaderboards.GetCurrentBoard()->GetData().GetRows(),
+        [&](const PlayerResultRow& row) { return row.mName == player && row.mScore == score; });
 }
 
 Account PlayTogether(bool first) {
@@ -178,9 +181,8 @@ Account PlayTogether(bool first) {
     account.mBandScore = TheGame->GetMainPerformer()->GetScore();
     game.Frames(60);
     game.TakePicture(name + "_results");
-    const ScoreType others = first ? kScoreDrum : kScoreGuitar;
     game.Until("the other's score on the board",
-               [&] { return BestScore(game, others) == account.mScores[IsLeaderLocal()]; });
+               [&] { return IsOnTheBoard(game, first ? "Alex" : "Robin", account.mBandScore); });
     return account;
 }
 
@@ -242,6 +244,63 @@ Save ShareStory(bool first) {
             progress.GetCreditsBanked(), progress.GetMemoUnlockedForSymbol(song)};
 }
 
+// What the lobby's list of friends, or of players, offers for the one in it.
+void DoWithTheOther(Session& game) {
+    game.Tap(0, kPadWest);
+    game.UntilScreen("players_screen");
+    game.Until("the list", [] { return Script("{with players_panel {people.lst get showing}}").Int() != 0; });
+    for (int tap = 0; tap < 2; ++tap) {
+        game.Frames(30);
+        game.Tap(0, kPadSouth);
+    }
+}
+
+void InviteAndSendHome(Session& game) {
+    EnterLobby(game);
+    game.Frames(60);
+    DoWithTheOther(game);
+    game.Until("the friend", [] { return TheNetSession->NumUsers() == 2; });
+    game.UntilScreen("matchmaking_screen");
+    game.Frames(60);
+    DoWithTheOther(game);
+    game.Until("the goodbye", [] { return TheNetSession->NumUsers() == 1; });
+}
+
+void FollowAnInvitation(Session& game) {
+    game.Until("the invitation", [&] {
+        Script("{messaging_provider enumerate_messages}");
+        game.Frames(30);
+        return Script("{messaging_provider get_messages_count}").Int() == 1;
+    });
+    game.GotoScreen("messages_screen");
+    game.UntilScreen("messages_screen");
+    for (int tap = 0; tap < 2; ++tap) {
+        game.Frames(30);
+        game.Tap(0, kPadSouth);
+    }
+    game.Until("the band", [] { return TheNetSession->NumUsers() == 2; });
+    game.UntilScreen("matchmaking_screen");
+    EXPECT_FALSE(IsLeaderLocal());
+    game.UntilScreen("start_screen");
+}
+
+// Two friends, the first of whom has a band. Answers the other's id at the lobby.
+unsigned MeetAsFriends(bool first) {
+    Session game({.mAddress = AddressOf(first ? 2 : 3)});
+    SignIn(game, first);
+    constexpr unsigned kTwoFirstPlayers = 1000 + 1001;
+    const unsigned other = kTwoFirstPlayers - TheServer.GetPlayerID(0);
+    game.Until("the friendship", [&] {
+        Script(MakeString("{invitations add_friend \"%s\"}", Invitations::CodeOfPlayer(other).c_str()));
+        game.Frames(60);
+        Script("{friends_provider enumerate_friends}");
+        game.Frames(60);
+        return Script("{friends_provider get_friends_count}").Int() == 1;
+    });
+    first ? InviteAndSendHome(game) : FollowAnInvitation(game);
+    return other;
+}
+
 // Two play together until the other's process is killed in the midst of the song.
 class Bereft {
 public:
@@ -291,6 +350,11 @@ TEST(Together, TwoPlayAsOneBand) {
         EXPECT_EQ(here.mScores[player], there.mScores[player]);
     }
     EXPECT_EQ(here.mBandScore, there.mBandScore);
+}
+
+TEST(Together, AFriendFollowsAnInvitationAndCanBeSentHome) {
+    const auto [here, there] = OnTwoMachines(MeetAsFriends);
+    EXPECT_NE(here, there);
 }
 
 TEST(Together, OneFollowsTheOthersStory) {
