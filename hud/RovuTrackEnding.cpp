@@ -24,8 +24,7 @@ void RovuTrack::DisablePlayer(int timesFailed) {
     ResetPopup();
     mDisabled = true;
     if (mTrack) mTrack->SetGemsEnabled(-1);
-    if (TrackPanelDirBase* panel = MyTrackPanelDir())
-        panel->DisablePlayer(mInstrument, disconnected);
+    if (TrackPanelDirBase* panel = MyTrackPanelDir()) panel->DisablePlayer(mInstrument, disconnected);
     constexpr float kLetItSink = 1;
     mFailedTask.Send(ThisDir(), Message("failed_task", static_cast<int>(disconnected), timesFailed),
                      kLetItSink);

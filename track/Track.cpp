@@ -49,7 +49,6 @@ bool Track::PlayerDisabled() const { return GetPlayer() && GetPlayer()->GetEnabl
 bool Track::PlayerDisconnected() const {
     return GetPlayer() && GetPlayer()->GetEnabledState() == kPlayerDisconnected;
 }
-bool Track::PlayerDisconnectedAtStart() const { return GetPlayer() && GetPlayer()->WasDisconnectedAtStart(); }
 bool Track::FailedAtStart() const { return GetPlayer() && GetPlayer()->HasFailedAtStart(); }
 bool Track::IsDeployingOverdrive() const { return GetPlayer() && GetPlayer()->IsDeployingRovuEnergy(); }
 int Track::GetRovuMultiplier() const { return GetPlayer() ? GetPlayer()->GetRovu()->EnergyMultiplier() : 1; }

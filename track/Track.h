@@ -43,7 +43,6 @@ public:
     int GetPlayerDifficulty() const override;
     bool PlayerDisabled() const override;
     bool PlayerDisconnected() const override;
-    bool PlayerDisconnectedAtStart() const override;
     bool FailedAtStart() const override;
     bool IsDeployingOverdrive() const override;
     int GetRovuMultiplier() const override;

@@ -27,7 +27,6 @@ public:
     virtual int GetPlayerDifficulty() const = 0;
     virtual bool PlayerDisabled() const = 0;
     virtual bool PlayerDisconnected() const = 0;
-    virtual bool PlayerDisconnectedAtStart() const = 0;
     virtual bool FailedAtStart() const = 0;
     virtual bool IsDeployingOverdrive() const = 0;
     virtual int GetRovuMultiplier() const = 0;

@@ -150,8 +150,9 @@ void StartSong(Session& game) {
 
 // Whether the lobby's board for bands has a player's score at the song.
 bool IsOnTheBoard(Session& game, const char* player, int score) {
-    Script(MakeString("{do {leaderboards set_offline FALSE} {leaderboards set_highlight_sym gaslight} "
-                      "{leaderboards set_score_type %d} {leaderboards enumerate}}",
+    Script(MakeString("{do {leaderboards set_offline FALSE} {leaderboards set_page_size 8} "
+                      "{leaderboards set_highlight_sym gaslight} {leaderboards set_score_type %d} "
+                      "{leaderboards enumerate}}",
                       kScoreRovu));
     game.Until("the board", [] { return Script("{leaderboards enum_complete}").Int() != 0; });
     while (Script("{leaderboards get_filter}").Int() != LeaderboardsMgr::kAllPlayers)
@@ -269,7 +270,7 @@ void InviteAndSendHome(Session& game) {
 void FollowAnInvitation(Session& game) {
     game.Until("the invitation", [&] {
         Script("{messaging_provider enumerate_messages}");
-        game.Frames(30);
+        game.Frames(120);
         return Script("{messaging_provider get_messages_count}").Int() == 1;
     });
     game.GotoScreen("messages_screen");

@@ -54,7 +54,6 @@ public:
     int GetPlayerDifficulty() const override { return mDifficulty; }
     bool PlayerDisabled() const override { return mDisabled; }
     bool PlayerDisconnected() const override { return mDisconnected; }
-    bool PlayerDisconnectedAtStart() const override { return false; }
     bool FailedAtStart() const override { return mFailedAtStart; }
     bool IsDeployingOverdrive() const override { return false; }
     int GetRovuMultiplier() const override { return 2; }
