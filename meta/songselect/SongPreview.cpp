@@ -73,6 +73,7 @@ void SongPreview::Start(Symbol song) {
 }
 
 void SongPreview::Start(Symbol song, float startMs, float endMs) {
+    if (!TheSongMgr->HasSong(song)) return;
     mSong = Symbol();
     Start(song);
     mWindow = Window{startMs, endMs};
