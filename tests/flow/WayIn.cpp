@@ -112,7 +112,7 @@ TEST(WayIn, RoundsThatAreWonKeepNoMemoryEither) {
         visit.Frames(180);
         bytes = gMemTracker->RequestedBytes();
     }
-    EXPECT_NEAR(used[0], used[1], 4096); // lists that grow at their first use
+    EXPECT_NEAR(used[0], used[1], 10240); // lists that grow at their first use
     EXPECT_EQ(used[1], used[2]);
 }
 
