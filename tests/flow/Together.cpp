@@ -116,6 +116,15 @@ void Meet(Session& game, bool first) {
     game.Frames(60);
 }
 
+// The leader's presses count only once the others are ready.
+void LeadOn(Session& game) {
+    const std::string here = game.Screen();
+    do {
+        game.Tap(0, kPadSouth);
+        game.Frames(90);
+    } while (game.Screen() == here);
+}
+
 void TakeParts(Session& game) {
     game.UntilScreen("part_screen");
     RovuUser& player = *TheRovuUserMgr->GetRovuUsers()[0];
@@ -138,7 +147,7 @@ void TakeParts(Session& game) {
 // From the lobby into the song.
 void StartSong(Session& game) {
     const bool leads = IsLeaderLocal();
-    if (leads) game.Tap(0, kPadSouth);
+    if (leads) LeadOn(game);
     game.UntilScreen("song_select_screen");
     game.Frames(30);
     if (leads) {
@@ -200,7 +209,7 @@ Save ShareStory(bool first) {
     const std::string name = first ? "story_robin_" : "story_alex_";
     const auto leadTo = [&](const char* screen) {
         game.Frames(60);
-        if (first) game.Tap(0, kPadSouth);
+        if (first) LeadOn(game);
         game.UntilScreen(screen);
         game.Frames(30);
         game.TakePicture(name + screen);

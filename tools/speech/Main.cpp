@@ -23,6 +23,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
@@ -54,14 +55,15 @@ std::vector<Line> ReadLines(const std::string& fileName) {
 }
 
 void RunVoice(const std::string& text, const std::string& waveFile) {
-    const char* const arguments[] = {"espeak-ng", "-v", "en-gb",           "-s", "150",
-                                     "-w",        waveFile.c_str(), "--", text.c_str(), nullptr};
+    const char* const arguments[] = {"espeak-ng",      "-v", "en-gb",      "-s",   "150", "-w",
+                                     waveFile.c_str(), "--", text.c_str(), nullptr};
     pid_t voice;
     const int error =
         posix_spawnp(&voice, arguments[0], nullptr, nullptr, const_cast<char* const*>(arguments), environ);
     if (error) throw std::runtime_error(std::string("espeak-ng: ") + std::strerror(error));
     int status = 0;
-    if (waitpid(voice, &status, 0) < 0 || status != 0) throw std::runtime_error("espeak-ng cannot say: " + text);
+    if (waitpid(voice, &status, 0) < 0 || status != 0)
+        throw std::runtime_error("espeak-ng cannot say: " + text);
 }
 
 struct Speech {
@@ -85,15 +87,35 @@ Speech ReadWave(const std::string& fileName) {
     return speech;
 }
 
+constexpr float kSilence = 0.003f;
+
+// How loud the voice is while it speaks: pauses between words don't count.
+float Loudness(const Speech& speech) {
+    const size_t block = speech.rate / 20;
+    double sum = 0;
+    size_t count = 0;
+    for (size_t at = 0; at + block <= speech.samples.size(); at += block) {
+        double energy = 0;
+        for (size_t i = at; i < at + block; ++i) energy += speech.samples[i] * speech.samples[i];
+        constexpr double kPause = 0.02 * 0.02;
+        if (energy < kPause * block) continue;
+        sum += energy;
+        count += block;
+    }
+    return count > 0 ? static_cast<float>(std::sqrt(sum / count)) : 0;
+}
+
 // All lines are equally loud, and none begins or ends with silence.
-void Level(std::vector<float>& samples) {
-    constexpr float kPeak = 0.85f, kSilence = 0.003f;
+void Level(Speech& speech) {
+    constexpr float kLoudness = 0.105f, kPeak = 0.98f;
+    std::vector<float>& samples = speech.samples;
     const auto heard = [](float sample) { return std::abs(sample) > kSilence; };
     samples.erase(std::find_if(samples.rbegin(), samples.rend(), heard).base(), samples.end());
     samples.erase(samples.begin(), std::find_if(samples.begin(), samples.end(), heard));
-    float peak = 0;
+    float peak = kSilence;
     for (float sample : samples) peak = std::max(peak, std::abs(sample));
-    for (float& sample : samples) sample *= kPeak / std::max(peak, kSilence);
+    const float gain = std::min(kLoudness / std::max(Loudness(speech), kSilence), kPeak / peak);
+    for (float& sample : samples) sample *= gain;
 }
 
 // A clip is the song audio file without its head.
@@ -102,7 +124,7 @@ void Speak(const Line& line, const std::filesystem::path& folder, bool clip) {
     RunVoice(line.text, wave.string());
     Speech speech = ReadWave(wave.string());
     std::filesystem::remove(wave);
-    Level(speech.samples);
+    Level(speech);
     const std::vector<uint8_t> mogg = MakeMogg({speech.samples}, speech.rate);
     const size_t head = clip ? MoggHeader::SizeFrom(mogg, mogg.size()) : 0;
     song::WriteFile((folder / (line.name + (clip ? ".bik" : ".mogg"))).string(),
