@@ -216,8 +216,12 @@ void V6Director::Exit() {
         TheWorld->RemoveSink(this, "select_camera");
         TheWorld->GetCameraManager().Enter(); // ends the shot while all that it staged is there
     }
-    for (const ObjPtrList<WorldDir>* const worlds : {&mVenueWorlds, &mOtherWorlds})
-        for (WorldDir* const world : *worlds) world->Exit();
+    for (const ObjPtrList<WorldDir>* const worlds : {&mVenueWorlds, &mOtherWorlds}) {
+        for (WorldDir* const world : *worlds) {
+            world->Exit();
+            world->SetCrowds(ObjVector<CamShotCrowd>(nullptr)); // they would be painted behind the menus
+        }
+    }
 }
 
 // ---- Each frame

@@ -221,6 +221,12 @@ TEST(Stage, SongsLeaveNoMemoryBehind) {
         used.push_back(UsedMemory());
     }
     EXPECT_NEAR(used[2], used[1], 20'000) << used[0];
+
+    auto* const crowd = Stage().Find<WorldCrowd>("crowd.crd");
+    EXPECT_TRUE(crowd->Showing());
+    session.GotoScreen("song_select_screen");
+    session.UntilScreen("song_select_screen");
+    EXPECT_FALSE(crowd->Showing()) << "it would be painted behind the menus";
 }
 
 using Films = testing::TestWithParam<const char*>;
