@@ -21,7 +21,7 @@ const Messages<LoadingPanel> LoadingPanel::kMessages = {
     {"update_recorded_date", &LoadingPanel::UpdateRecordedDateLabel},
     {"button_down", &LoadingPanel::OnButtonDown},
 };
-const Properties<LoadingPanel> LoadingPanel::kProperties = {};
+const Properties<LoadingPanel> LoadingPanel::kProperties = {{"line", &LoadingPanel::mAudio}};
 
 // ---- What the wait offers
 
@@ -135,10 +135,10 @@ void LoadingPanel::Enter() {
     mSkipState = kNotOffered;
 }
 
-// While there is a line to hear, every button is for it.
+// Once only the line holds the song up, every button is for it.
 DataNode LoadingPanel::OnButtonDown() {
-    if (!IsPlaying()) return DataNode::Unhandled();
-    if (mSkipState == kOffered) mSkipState = kSkipped;
+    if (mSkipState == kNotOffered || !IsPlaying()) return DataNode::Unhandled();
+    mSkipState = kSkipped;
     return DataNode(1);
 }
 

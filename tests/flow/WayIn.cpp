@@ -3,17 +3,20 @@
 #include "tests/flow/Visit.h"
 
 #include "core/Config.h"
+#include "core/DataUtl.h"
 #include "core/Debug.h"
 #include "core/Dir.h"
 #include "core/MemTrack.h"
 #include "core/MemTracker.h"
 #include "core/Task.h"
+#include "core/Timer.h"
 #include "game/Game.h"
 #include "game/GameHost.h"
 #include "game/GameMode.h"
 #include "game/Player.h"
 #include "game/SongMgr.h"
 #include "meta/shell/ContextChecker.h"
+#include "meta/songselect/MetaPerformer.h"
 #include "meta/songselect/SongPreview.h"
 #include "platform/Mic.h"
 #include "render/Mat.h"
@@ -40,6 +43,7 @@ void ChooseDuel(Visit& visit) {
 void ForgoVariety() {
     SystemConfig("synth", "metamusic", "music")->Resize(2);
     SystemConfig("vo_retry_context")->Resize(2);
+    SystemConfig("vo_loading_context")->Resize(1); // nothing but its name
     const DataArray* const tips = SystemConfig("tips");
     for (int i = 1; i < tips->Size(); ++i) HandleContextUsed(tips->Array(i)->ForceSym(0));
 }
@@ -92,6 +96,37 @@ TEST(WayIn, KeysAloneLeadThroughASongAndBackAndKeepNoMemory) {
     }
     EXPECT_NEAR(used[0], used[1], 1024); // lists that grow at their first use
     EXPECT_EQ(used[1], used[2]);
+}
+
+// It is there to read as well, and the song waits for it.
+TEST(WayIn, WhatIsCalledOutWhileASongLoadsCanBeCutShort) {
+    Visit visit;
+    visit.Tap(0, kPadLeft); // whose keys are shown
+    float waited[2];
+    for (const bool cut : {false, true}) {
+        DataVariable("force_loading_audio") = Symbol("vo_load_ending");
+        visit.StartBand({{"guitar"}});
+        static_cast<QuickplayPerformer*>(MetaPerformer::Current())->SetSongs({"gaslight"});
+        visit.GotoScreen("preload_screen");
+        Timer timer;
+        timer.Start();
+        visit.Until("a way to go on", [] {
+            return Script("{&& {loading_panel loaded_dir} {with loading_panel {skip.pxy get showing}}}")
+                       .Int() != 0;
+        });
+        EXPECT_EQ(Shown("loading_panel", {"tip.lbl"}),
+                  "When the big ending comes, play anything. But hit the last notes together.");
+        EXPECT_EQ(Shown("loading_panel", {"date.lbl"}).substr(0, 11), "Recorded on");
+        visit.DrawnFrames(15);
+        if (!cut) visit.TakePicture("loading_line");
+        if (cut) visit.Tap(0, kConfirm);
+        visit.UntilScreen("play_screen");
+        waited[cut] = timer.SplitMs();
+        visit.GotoScreen("start_screen");
+        visit.UntilScreen("start_screen");
+    }
+    EXPECT_GT(waited[0], 4000);
+    EXPECT_LT(waited[1], waited[0] - 1500);
 }
 
 TEST(WayIn, RoundsThatAreWonKeepNoMemoryEither) {
@@ -665,7 +700,8 @@ TEST_P(Mashing, LeavesAGameThatStillPlays) {
     ASSERT_NO_FATAL_FAILURE(GoBackToTheStart(visit));
     visit.GoToTheParts();
     visit.Tap(0, kConfirm);
-    for (JoypadButton onwards = kPadDown; ChosenOn(0) != "expert";) { // or up, for a guitar held the other way round
+    for (JoypadButton onwards = kPadDown;
+         ChosenOn(0) != "expert";) { // or up, for a guitar held the other way round
         const Symbol before = ChosenOn(0);
         visit.Tap(0, onwards);
         visit.Frames(15);
