@@ -9,7 +9,9 @@
 #include "meta/shell/ContextChecker.h"
 #include "meta/shell/RovuLabel.h"
 #include "meta/songselect/MetaPerformer.h"
+#include "meta/story/Story.h"
 #include "net/NetSession.h"
+#include "stage/V6CrowdAudio.h"
 #include "ui/UI.h"
 #include "ui/UIScreen.h"
 
@@ -81,6 +83,11 @@ void LoadingPanel::ChooseTipOrAudio() {
     if (TheGameMode->Has("use_static_tip")) {
         const DataNode* const tip = TheGameMode->Property("the_static_tip", false);
         mTip = tip ? tip->ForceSym() : Symbol();
+    } else if (TheStory && TheStory->ShouldForceLoadingTip()) {
+        mTip = Pick("tips");
+    } else if (TheStory && TheStory->ShouldForceVoiceover()) {
+        mAudio = TheStory->GetForcedVoiceover();
+        HandleContextUsed(mAudio);
     } else if (RandomShouldUseAudio()) {
         mAudio = Pick("vo_loading_context");
     } else {
@@ -156,4 +163,10 @@ bool LoadingPanel::Exiting() {
     }
     mAudioTimer.Reset();
     return UIPanel::Exiting();
+}
+
+// The crowd is heard again once the line has been.
+void LoadingPanel::Unload() {
+    if (TheV6CrowdAudio && !mAudio.Null() && !ContentHasFailed()) TheV6CrowdAudio->FadeInFromLoading();
+    VoiceoverPanel::Unload();
 }

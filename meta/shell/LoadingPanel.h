@@ -18,6 +18,7 @@ public:
     bool IsLoaded() override;
     void Enter() override;
     bool Exiting() override;
+    void Unload() override;
 
 protected:
     bool ShouldHandleFadeOutOnExit() const override { return false; }

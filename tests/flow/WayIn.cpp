@@ -180,6 +180,7 @@ TEST(WayIn, EveryKeyIsAnsweredWithinThreeFramesAndItsScreenComesWithinHalfASecon
     constexpr int kAnswer = 500; // dots
     Visit visit;
     visit.UseKeyboard();
+    SystemConfig("vo_loading_context")->Resize(1); // a line would hold the song up
     for (const auto& [key, screen] : kWay) {
         SCOPED_TRACE(&key - &kWay[0].mKey);
         visit.Frames(30);

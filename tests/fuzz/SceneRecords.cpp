@@ -1,6 +1,8 @@
 // Scenes with an object of every class there is, written back after they were read.
 #include "char/Char.h"
+#include "core/DataUtl.h"
 #include "hud/Hud.h"
+#include "meta/shell/RovuInit.h"
 #include "stage/Stage.h"
 #include "synth/Synth.h"
 #include "tests/render/console/Stage.h"
@@ -19,6 +21,8 @@ static void Start() {
     CharRegister();
     WorldInit();
     StageInit();
+    DataSetMacro("INIT_ROVU", DataArrayPtr());
+    RovuInit();
 }
 
 std::vector<std::string> FuzzSeeds() {
