@@ -6,6 +6,7 @@
 #include "char/Character.h"
 #include "core/DirLoader.h"
 #include "core/MakeString.h"
+#include "stage/Stage.h"
 #include "tests/render/console/Stage.h"
 
 #include <benchmark/benchmark.h>
@@ -21,6 +22,7 @@ public:
         DataMergeTags(SystemConfig(), DataArrayPtr(DataReadFile("config/falwen.dta", true)));
         DirLoader::SetCacheMode(true);
         CharInit();
+        StageInit();
         for (const char* name : {"kestovane", "rudhallex", "pomberl"}) {
             const FilePath file(MakeString("char/%s/%s.tolv", name, name));
             auto* const figure = dynamic_cast<Character*>(DirLoader::LoadObjects(file));
@@ -32,6 +34,7 @@ public:
     }
     ~Musicians() {
         for (Character* const figure : mFigures) delete figure;
+        StageTerminate();
         CharTerminate();
         Stage::End();
     }
