@@ -73,6 +73,7 @@ DOCore::~DOCore() {
     mConnectionManager = nullptr;
     mStream = nullptr; // tells the protocol about the connections that it drops
     mProtocol = nullptr;
+    mStationManager->ForgetJobs();
     mStationManager = nullptr;
 }
 

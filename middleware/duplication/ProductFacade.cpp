@@ -38,6 +38,7 @@ Fenlo::Fenlo(void (*registerClasses)()) {
     OutputFormat::s_pfResolvers[OutputFormat::kStationHandle] = [] {
         return Station::GetLocalStation().mValue;
     };
+    OutputFormat::s_pfResolvers[OutputFormat::kContext] = InstanceControl::GetCurrentContext;
     LocalClock::SetStart(Time::GetTime());
     if (registerClasses) registerClasses();
     gSessionClockClasses.Register();

@@ -80,6 +80,8 @@ void StationManager::ProcessCompletedJob(const JobChangeConnection& job) {
         mJobs.erase(entry);
 }
 
+void StationManager::ForgetJobs() { const auto forgotten = std::exchange(mJobs, {}); }
+
 // ---- What is known of stations that have no object here
 
 qVector<StationURL> StationManager::RetrieveStationURLs(DOHandle station) const {

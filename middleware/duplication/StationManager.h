@@ -34,6 +34,7 @@ public:
 
     // For the jobs.
     void ProcessCompletedJob(const JobChangeConnection& job);
+    void ForgetJobs(); // which hold the manager, and may never complete once the core goes
 
     // ---- What is known of stations that have no object here
 
