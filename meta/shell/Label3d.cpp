@@ -43,9 +43,9 @@ std::string Label3d::ShownText() const {
 // How far a box reaches to the left and right
 static std::pair<float, float> Bounds(const RndMesh& box) {
     float left = 1e30f, right = -1e30f;
-    for (int i = 0; i < box.NumVerts(); ++i) {
-        left = std::min(left, box.Verts(i).pos.x);
-        right = std::max(right, box.Verts(i).pos.x);
+    for (const RndMesh::Vert& vertex : box.AllVerts()) {
+        left = std::min(left, vertex.pos.x);
+        right = std::max(right, vertex.pos.x);
     }
     return {left, std::max(left, right)};
 }
