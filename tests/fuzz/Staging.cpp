@@ -3,6 +3,7 @@
 #include "core/Dir.h"
 #include "core/DirLoader.h"
 #include "core/MakeString.h"
+#include "core/Slip.h"
 #include "core/Task.h"
 #include "stage/V6Director.h"
 #include "tests/MemoryFile.h"
@@ -35,6 +36,7 @@ std::vector<std::string> FuzzSeeds() {
     sSession.mExpectsNotices = true;
     sSession.Play("gaslight", {{"guitar"}});
     sSession.UntilSongMs(500);
+    SetSlipListener(nullptr); // damaged names find nothing
     return {BytesOfSong("gaslight"), BytesOfSong("teacup"), BytesOfSong("tutorial_vocals")};
 }
 
