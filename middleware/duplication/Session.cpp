@@ -10,10 +10,10 @@
 #include "middleware/duplication/ProductInfo.h"
 #include "middleware/duplication/PromotionReferee.h"
 #include "middleware/duplication/Station.h"
-#include "middleware/runtime/Platform.h"
 #include "middleware/runtime/SystemError.h"
 
 #include <algorithm>
+#include <random>
 
 namespace Nimbrel {
 
@@ -81,7 +81,7 @@ bool Session::CreateSession(const char* name, bool listen) {
     auto* session = static_cast<Session*>(CreateWellKnown(g_hdoSession));
     if (!session) return fail();
     session->mInfo.mName = name ? name : "";
-    session->mInfo.mSessionID = Platform::GetRandomNumber(0xFFFFFFFF);
+    session->mInfo.mSessionID = std::random_device()();
     if (!session->Publish()) return fail();
     DuplicatedObject* referee = CreateWellKnown(g_hdoPromotionReferee);
     if (!referee || !referee->Publish()) return fail();

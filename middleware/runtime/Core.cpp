@@ -36,7 +36,6 @@ void Core::ReleaseInstance() {
 }
 
 Core::Core() {
-    Platform::CreateInstance();
     mCoreGroup->RegisterComponent(mCallContextRegister);
     mComponents->RegisterComponent(mCoreGroup);
     if (s_bUsesThreads) mScheduler.StartDispatcherThread();
@@ -49,10 +48,7 @@ void Core::WindDown() {
 }
 
 // Jobs that nobody will run any more may hold calls, which still want to leave the register.
-Core::~Core() {
-    mScheduler.ClearAllQueues();
-    Platform::DeleteInstance();
-}
+Core::~Core() { mScheduler.ClearAllQueues(); }
 
 // ---- SecurityContext
 

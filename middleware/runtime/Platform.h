@@ -38,8 +38,8 @@ private:
 
 class Platform {
 public:
-    // Each core creates an instance while it lives. The first seeds the random numbers from the clock;
-    // without any they are those of seed 1.
+    // The first instance of the process seeds the random numbers from the clock. Without any they are those
+    // of seed 1, and so is what the network emulator does: whatever must be unique does not come from here.
     static void CreateInstance();
     static void DeleteInstance();
 

@@ -156,11 +156,4 @@ TEST(RandomNumbers, FollowTheFirstPublication) {
     for (int i = 0; i < 100; i++) EXPECT_LT(random.GetRealRandomNumber(2), 2.0f);
 }
 
-TEST(RandomNumbers, AreOthersInEveryProcess) {
-    Core::s_bUsesThreads = false;
-    Platform::SetRandomNumberSeed(1);
-    const Core::Reference core;
-    EXPECT_NE(Platform::GetRandomNumber(0), 3796174982u);
-}
-
 } // namespace
