@@ -215,6 +215,7 @@ template <auto Part> void SpotlightDrawer::DrawBoards(Run begin, Run end) {
     RndMesh* const board = Spotlight::sDiskMesh;
     sMultiMesh->SetMesh(board);
     for (; begin != end; ++begin) {
+        if (Part == &Spotlight::FloorSpot && !begin->mSpot->DoFloorSpot()) continue;
         const Spotlight::Board part = (begin->mSpot->*Part)();
         if (!part.mMat || !NotCulled(*board, part.mPlace)) continue;
         if (part.mMat != board->Mat()) DrawBatch();
