@@ -148,6 +148,7 @@ DK::SoloResults LeaderboardService::ByFriends(const DK::Players& players, int8_t
     return rows;
 }
 
+// Friends are the caller's, whoever the player is: nobody learns who knows whom.
 DK::SoloResults LeaderboardService::Mini(uint32_t player, int8_t type, const String& song, int8_t scope,
                                          int8_t count) {
     constexpr int8_t kAmongFriends = 0;
@@ -155,8 +156,9 @@ DK::SoloResults LeaderboardService::Mini(uint32_t player, int8_t type, const Str
     const Board& board = mLobby.mBoards.Get(song, type);
     Standings friends;
     if (scope == kAmongFriends) {
-        std::vector<uint32_t> rivals = mLobby.mFriends.GetFriends(player);
-        rivals.push_back(player);
+        const uint32_t caller = GetCaller().mPrincipalID;
+        std::vector<uint32_t> rivals = mLobby.mFriends.GetFriends(caller);
+        rivals.push_back(caller);
         friends = board.GetThoseOf(rivals);
     }
     const Standings& standings = scope == kAmongFriends ? friends : board.GetAll();

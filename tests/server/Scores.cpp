@@ -86,6 +86,8 @@ TEST_F(ScoreLobby, ListsRowsInOrder) {
     EXPECT_EQ(mini(eve, 0), "1 Bob 200, 2 Eve 100"); // among friends, in their order
     EXPECT_EQ(mini(eve, 1), "2 Bob 200, 3 Eve 100");
     EXPECT_EQ(mini(ann, 0), "1 Ann 300");
+    EXPECT_EQ(Ask(ann, kGetMiniLeaderboardStats, bob.GetID(), kType, String("song"), int8_t(0), int8_t(2)),
+              "1 Ann 300"); // who Bob's friends are is his own affair
 }
 
 TEST_F(ScoreLobby, KeepsTheGreatestCareer) {
