@@ -62,12 +62,15 @@ bool LockStepMgr::IsLockFrom(unsigned station) const {
 void LockStepMgr::RespondToLock(bool success) {
     if (!InLock() || mResponded) return;
     mResponded = true;
+    if (mLockOwner->IsLocal()) {
+        // Also for those who have left since the start: nobody else would.
+        std::vector<RovuUser*> awaited = mWaitList;
+        std::erase_if(awaited, [](RovuUser* user) { return !user->IsLocal(); });
+        return OnLockResponseMsg(success, awaited);
+    }
     std::vector<LocalRovuUser*> locals;
     TheRovuUserMgr->GetLocalRovuUsersInSession(locals);
-    if (mLockOwner->IsLocal())
-        OnLockResponseMsg(success, {locals.begin(), locals.end()});
-    else
-        TheNetSession->SendMsg(mLockOwner, LockResponseMsg(success, locals, Name()), kPacketReliable);
+    TheNetSession->SendMsg(mLockOwner, LockResponseMsg(success, locals, Name()), kPacketReliable);
 }
 
 void LockStepMgr::OnLockResponseMsg(bool success, const std::vector<RovuUser*>& users) {

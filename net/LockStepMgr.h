@@ -23,7 +23,7 @@ public:
     LockStepMgr(const char* name, Yrn::Object* owner);
     ~LockStepMgr() override;
 
-    void StartLock();                      // nothing during a lock
+    void StartLock();                      // in place of the present one, if there is one
     void StartLock(StartLockMsg& message); // the same, with a message that says more
     bool InLock() const { return mLockOwner != nullptr; }
     bool HasResponded() const { return mResponded; } // this console to the present lock

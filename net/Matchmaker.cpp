@@ -119,6 +119,7 @@ DataNode Matchmaker::OnJoinResult(Args args) {
         return DataNode(1);
     }
     mFinding = false;
+    mNextSearchMs.reset();
     TheMenus->SetInviteAccepted(false);
     TheSessionMgr->ClearLeader(); // the new band's follows
     return DataNode(1);

@@ -65,8 +65,13 @@ void SessionSettings::SyncSave(BinStream& stream, unsigned) const {
 }
 
 void SessionSettings::SyncLoad(BinStream& stream, unsigned) {
-    Load(stream);
-    stream >> mPublic;
+    MatchmakingSettings received;
+    bool isPublic;
+    received.Load(stream);
+    stream >> isPublic;
+    if (stream.Fail()) return;
+    static_cast<MatchmakingSettings&>(*this) = received;
+    mPublic = isPublic;
 }
 
 bool SessionSettings::HasSyncPermission() const {

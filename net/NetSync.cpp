@@ -98,10 +98,11 @@ void NetSync::SendStartTransitionMsg(StartTransitionMsg& message) {
 }
 
 void NetSync::HandleStartTransitionMsg(const StartTransitionMsg& message) {
-    if (message.SwitchesSyncOn()) SetUIState(kInStep);
+    UIScreen* screen = message.GetScreen();
+    if (screen && message.SwitchesSyncOn()) SetUIState(kInStep);
     if (!IsEnabled()) return;
     const Raise allow(mAllowAll);
-    message.Follow(message.GetScreen());
+    message.Follow(screen);
 }
 
 void NetSync::SyncScreen(UIScreen* screen, int depth) {

@@ -101,8 +101,10 @@ SessionPlayersProvider::~SessionPlayersProvider() {
 
 void SessionPlayersProvider::RefreshUserList() {
     mUsers = TheRovuUserMgr->GetRovuUsers();
-    std::erase_if(mUsers, [](const RovuUser* user) {
-        return !(TheNetSession->HasUser(user) || user->IsParticipating()) ||
+    std::erase_if(mUsers, [](RovuUser* user) {
+        // Whoever left at another console still has a place for a moment, or until the song is over.
+        const bool playsHere = user->IsLocal() && user->IsParticipating();
+        return !(TheNetSession->HasUser(user) || playsHere) ||
                ThePlatformMgr.IsGuestOnlineID(&user->GetOnlineID());
     });
 }

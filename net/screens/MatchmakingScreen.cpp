@@ -114,6 +114,9 @@ void MatchmakingScreen::Poll() {
 }
 
 void MatchmakingScreen::Exit(UIScreen* to) {
+    // Elsewhere nobody sees that the band still searches, and a song would end when it finds somebody.
+    Matchmaker& matchmaker = *TheSessionMgr->GetMatchmaker();
+    if (matchmaker.IsFinding()) matchmaker.CancelFind();
     TheNetSession->RemoveSink(this);
     TheSessionMgr->RemoveSink(this);
     TheSessionMgr->ClearPossibleAutoJoinPads();

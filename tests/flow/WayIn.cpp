@@ -359,6 +359,19 @@ TEST(WayIn, PlacesAreForWhoeverHoldsTheirInstrument) {
     visit.UntilScreen("start_screen");
 }
 
+TEST(WayIn, ABandThatGoesOnSearchesForNobodyAnyMore) {
+    Visit visit;
+    visit.Plug(PadKind::Guitar, PadSource::Instrument);
+    visit.Tap(0, kConfirm);
+    visit.UntilScreen("matchmaking_screen");
+    visit.Join(0);
+    Script("{matchmaker find_players FALSE FALSE}");
+    visit.Frames(5);
+    EXPECT_TRUE(Script("{matchmaker is_finding}").Int());
+    visit.GoOnToTheParts();
+    EXPECT_FALSE(Script("{matchmaker is_finding}").Int());
+}
+
 TEST(WayIn, AReadySingerWhoseMicrophoneGoesDoesNotBeginWithoutIt) {
     const TempFolder folder;
     Visit visit({.mMicrophones = SilentMicrophone(folder)});

@@ -61,6 +61,18 @@ TEST_F(Together, ALockWaitsForNobodyWhoIsGone) {
     EXPECT_EQ(mOwner.mLog, "lock_step_start; lock_step_start; releasing_lock_step 1; lock_step_complete; ");
 }
 
+TEST_F(Together, ALockDoesNotWaitForAPlayerWhoLeftThisConsole) {
+    TheSessionMgr->AddLocalUser(GetUser(1));
+    Frames();
+    LockStepMgr lock("lock", &mOwner);
+    lock.StartLock();
+    TheSessionMgr->RemoveLocalUser(GetUser(1));
+    lock.RespondToLock(true);
+    EXPECT_TRUE(lock.InLock());
+    Receive(kFriend, Answer(mFriend, true, "lock"));
+    EXPECT_EQ(mOwner.mLog, "lock_step_start; releasing_lock_step 1; lock_step_complete; ");
+}
+
 TEST_F(Together, ALockOfAnotherConsoleEndsWithIt) {
     LockStepMgr lock("lock", &mOwner);
     TheSessionMgr->SetLeaderUser(mFriend);

@@ -1,0 +1,128 @@
+// What the menus of several consoles do together: screens in step, lists of players, and small messages.
+#include "Console.h"
+
+#include "net/LockStepMgr.h"
+#include "net/MenuHost.h"
+#include "net/MetaMessages.h"
+#include "net/NetSync.h"
+#include "net/PlayerLists.h"
+#include "net/SessionPanel.h"
+#include "system/JoypadMsgs.h"
+#include "ui/UI.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+class Menus : public MenuHost {
+public:
+    void SubmitAchievement(LocalRovuUser*, Symbol) override { ++mAchievements; }
+    int mAchievements = 0;
+};
+
+// This console is a guest of a friend's, who leads.
+class Screens : public testing::Test, protected Console {
+protected:
+    Screens() {
+        TheTaskMgr.Init();
+        TheUI = &mUI;
+        TheMenus.Provide(&mMenus);
+        Host();
+        Join(kFriend, 5);
+        mFriend = mUsers.GetRovuUser(Song::User(5), true);
+        for (UIScreen* screen : {&mLobby, &mSongs, &mShop}) SetType(screen, screen == &mShop ? 0 : 1);
+        mLobby.SetName("lobby", ObjectDir::sMainDir);
+        mSongs.SetName("songs", ObjectDir::sMainDir);
+        mShop.SetName("shop", ObjectDir::sMainDir);
+    }
+    ~Screens() override {
+        TheMenus.Provide(nullptr);
+        TheUI = nullptr;
+        TheTaskMgr.Terminate();
+    }
+
+    static void SetType(Yrn::Object* object, int mirrored) {
+        object->SetTypeDef(
+            DataArrayPtr(DataNode(Symbol("test")),
+                         DataNode(DataArrayPtr(DataNode(Symbol("net_sync")), DataNode(mirrored)))));
+    }
+    void Lead(StartTransitionMsg&& message) {
+        message.SetLockInfo(mFriend, "ui_lock_step");
+        Receive(kFriend, message);
+        for (int i = 0; i < 3; ++i) {
+            Frames(1);
+            mUI.Poll();
+        }
+    }
+
+    UIManager mUI;
+    Menus mMenus;
+    UIScreen mLobby, mSongs, mShop;
+    RovuUser* mFriend;
+};
+
+TEST_F(Screens, AGuestFollowsTheLeaderWhereConsolesGoTogether) {
+    SetHost(kFriend);
+    TheSessionMgr->SetLeaderUser(mFriend);
+    Lead(NetGotoScreenMsg(&mSongs, false, false));
+    EXPECT_EQ(mUI.CurrentScreen(), nullptr) << "they are not in step yet";
+    Lead(NetSyncScreenMsg(&mShop, 0));
+    EXPECT_FALSE(TheNetSync->IsEnabled());
+    Sent();
+
+    Lead(NetSyncScreenMsg(&mLobby, 0));
+    EXPECT_TRUE(TheNetSync->IsEnabled());
+    EXPECT_FALSE(TheNetSync->IsTransitionAllowed(&mSongs)) << "only the leader chooses the way";
+    Receive(kFriend, EndLockMsg("ui_lock_step"));
+    mUI.Poll();
+    EXPECT_EQ(mUI.CurrentScreen(), &mLobby);
+    EXPECT_NE(Sent().find("20:LockResponseMsg"), std::string::npos);
+
+    Lead(NetGotoScreenMsg(&mShop, false, false));
+    EXPECT_EQ(mUI.CurrentScreen(), &mLobby) << "that one is nobody else's business";
+    EXPECT_EQ(Sent(), "20:LockResponseMsg ") << "and nobody waits for it";
+}
+
+TEST_F(Screens, APanelWaitsForItsSession) {
+    SessionPanel panel;
+    const ButtonDownMsg press(GetUser(0), kPadSouth, kActionConfirm, 0);
+    const auto reaches = [&] { return panel.Handle(press, false).Type() == kDataUnhandled; };
+    TheNetSession->Clear();
+    EXPECT_TRUE(reaches());
+    panel.Handle(Message("wait_for_session_ready"), true);
+    TheSessionMgr->AddLocalUser(GetUser(0));
+    EXPECT_FALSE(reaches());
+    Frames();
+    EXPECT_TRUE(reaches());
+}
+
+TEST_F(Screens, ListsShowWhoIsInTheBand) {
+    auto& remote = *ObjectDir::sMainDir->Find<RemotePlayersProvider>("remote_players_provider");
+    auto& everybody = *ObjectDir::sMainDir->Find<SessionPlayersProvider>("session_players_provider");
+    remote.RefreshUserList();
+    everybody.RefreshUserList();
+    EXPECT_EQ(remote.NumData(), 1);
+    EXPECT_EQ(everybody.NumData(), 2);
+    remote.KickPlayer(1); // there is none
+    remote.KickPlayer(0);
+    EXPECT_EQ(Sent(), "20:KickPlayerMsg ");
+    mDeparted = {kFriend};
+    Frames(1);
+    EXPECT_EQ(remote.NumData(), 0);
+    EXPECT_EQ(everybody.NumData(), 1);
+}
+
+TEST_F(Screens, TheLeaderSharesAnAchievementAndAPreview) {
+    TheSessionMgr->SetLeaderUser(mFriend);
+    Listener panel;
+    panel.SetName("story_rovu_event_panel", ObjectDir::sMainDir);
+    RovuEventPreviewMsg preview;
+    preview.mPreview = true;
+    Receive(kFriend, preview);
+    Receive(kFriend, CoattailsAchievementMsg());
+    Receive(kOther, CoattailsAchievementMsg());
+    EXPECT_EQ(panel.mLog, "play_preview 1; ");
+    EXPECT_EQ(mMenus.mAchievements, kPads);
+}
+
+} // namespace
