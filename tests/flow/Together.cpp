@@ -256,8 +256,10 @@ Save ShareStory(bool first) {
 
 // What the lobby's list of friends, or of players, offers for the one in it.
 void DoWithTheOther(Session& game) {
-    game.Tap(0, kPadWest);
-    game.UntilScreen("players_screen");
+    while (game.Screen() != "players_screen") { // presses count for nothing while the machines get in step
+        game.Tap(0, kPadWest);
+        game.Frames(60);
+    }
     game.Until("the list", [] { return Script("{with players_panel {people.lst get showing}}").Int() != 0; });
     for (int tap = 0; tap < 2; ++tap) {
         game.Frames(30);
