@@ -84,7 +84,10 @@ const Properties<MidiParser> MidiParser::kProperties = {
     {"index", &MidiParser::GetIndex, &MidiParser::SetIndex},
 };
 
-void BeatMatchInit() { MidiParser::Init(); }
+void BeatMatchInit() {
+    TimeConversionInit();
+    MidiParser::Init();
+}
 
 void MidiParser::Init() {
     Register<MidiParser>();

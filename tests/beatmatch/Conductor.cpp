@@ -154,6 +154,17 @@ TEST(MidiParser, SendsWhatTheChartSays) {
     for (const auto& test : kCases) EXPECT_EQ(Send(test.type, chart), test.heard) << test.what;
 }
 
+TEST(BeatMatch, LetsScriptsConvertTimes) {
+    Song song;
+    BeatMatchInit();
+    song.mChart.Track("PART GUITAR").Note(0, 480, 96);
+    song.Load(); // at 120 beats a minute
+    const DataArrayPtr answers(DataReadString(
+        "{beat_to_ms 3} {seconds_to_beat 2} {beat_to_seconds 5} {ms_to_tick 250}", ScriptTrust::kDisc));
+    const float kExpected[] = {1500, 4, 2.5f, 240};
+    for (int i = 0; i < 4; ++i) EXPECT_FLOAT_EQ(answers->Float(i), kExpected[i]);
+}
+
 TEST(MidiParser, FillsGapsWithIdleEvents) {
     const char* type = "(midi {$this add_message $mp.val}) (idle {$this insert_idle rest 2 0.5 0.5})";
     EXPECT_EQ(
