@@ -96,13 +96,16 @@ void EnterLobby(Session& game) {
     game.Until("the session", [] { return TheNetSession->GetState() == NetSession::kInSession; });
 }
 
-void SignIn(Session& game, bool first) {
-    Script(first ? "{server set_new_username Robin}" : "{server set_new_username Alex}");
+void SignIn(Session& game, const char* name, PadKind instrument) {
+    Script(MakeString("{server set_new_username %s}", name));
     game.Until("the sign-in", [] { return TheServer.IsConnected(); });
     Script("{profile_mgr set_username {server get_username}}");
     // The way between the two takes 100 ms, and every tenth packet gets lost.
     Script("{do {emulator set_latency 0 100} {emulator set_dropprob 0 10} {emulator enable}}");
-    PadsSetKind(0, first ? PadKind::Guitar : PadKind::Drums);
+    PadsSetKind(0, instrument);
+}
+void SignIn(Session& game, bool first) {
+    first ? SignIn(game, "Robin", PadKind::Guitar) : SignIn(game, "Alex", PadKind::Drums);
 }
 
 // Signs in, takes an instrument and meets the other. The first only lets itself be found, and so leads the
@@ -313,6 +316,42 @@ unsigned MeetAsFriends(bool first) {
     return other;
 }
 
+void WaitForBand(Session& game, int users) {
+    game.Until("the band", [users] { return TheNetSession->NumUsers() == users; });
+}
+
+// Robin has a band of three in the lobby, and leaves it.
+void LeaveTheOthers() {
+    Session game({.mAddress = AddressOf(2)});
+    SignIn(game, "Robin", PadKind::Guitar);
+    EnterLobby(game);
+    Script("{matchmaker find_players TRUE FALSE}");
+    WaitForBand(game, 3);
+    game.Frames(120);
+    Script("{matchmaking_screen on_confirm_back}");
+    game.Frames(600);
+}
+
+// The others are sent home, where they can make a band of their own.
+void MeetAgain(bool leads) {
+    Session game({.mAddress = AddressOf(leads ? 3 : 4)});
+    leads ? SignIn(game, "Alex", PadKind::Drums) : SignIn(game, "Sam", PadKind::Guitar);
+    EnterLobby(game);
+    Script("{matchmaker find_players FALSE TRUE}");
+    WaitForBand(game, 3);
+    game.UntilScreen("start_screen");
+    game.Frames(30);
+    EXPECT_STREQ(Script("{with event_dialog_panel {note.lbl get text_token}}").Str(), "band_parted_2");
+    game.Tap(0, kPadSouth);
+    game.Frames(30);
+    EnterLobby(game);
+    Script(leads ? "{matchmaker find_players TRUE FALSE}" : "{matchmaker find_players FALSE TRUE}");
+    WaitForBand(game, 2);
+    game.Frames(60);
+    EXPECT_EQ(IsLeaderLocal(), leads);
+    game.Frames(240);
+}
+
 // Two play together until the other's process is killed in the midst of the song.
 class Bereft {
 public:
@@ -400,6 +439,23 @@ TEST(Together, WithoutItsLeaderABandGoesHomeAndCanMeetAgain) {
     EXPECT_TRUE(TheServer.IsConnected());
     EnterLobby(game);
     EXPECT_EQ(TheNetSession->NumUsers(), 1);
+}
+
+TEST(Together, TwoWhoseHostHasLeftMeetAgain) {
+    const Lobby lobby;
+    const auto elsewhere = [](auto play) {
+        const pid_t process = fork();
+        if (process != 0) return process;
+        play();
+        _exit(testing::Test::HasFailure());
+    };
+    const pid_t others[] = {elsewhere(LeaveTheOthers), elsewhere([] { MeetAgain(false); })};
+    MeetAgain(true);
+    for (const pid_t other : others) {
+        int status = 0;
+        waitpid(other, &status, 0);
+        EXPECT_EQ(status, 0);
+    }
 }
 
 TEST(Together, AnInvitationThatLeadsNowhereSaysSo) {
