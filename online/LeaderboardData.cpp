@@ -23,11 +23,6 @@ const PlayerResultRow* LeaderboardData::GetRowFromIndex(int i) const {
     return mState == kReady && i >= 0 && i < static_cast<int>(mRows.size()) ? &mRows[i] : nullptr;
 }
 
-int LeaderboardData::GetRowIxFromRank(int rank) const {
-    const auto behind = std::ranges::upper_bound(mRows, rank, {}, &PlayerResultRow::mRanking);
-    return std::max(static_cast<int>(behind - mRows.begin()) - 1, 0);
-}
-
 // ---- SoloScoreLeaderboard
 
 const Messages<SoloScoreLeaderboard> SoloScoreLeaderboard::kMessages = {

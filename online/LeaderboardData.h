@@ -31,8 +31,7 @@ public:
 
     const PlayerResultList& GetRows() const { return mRows; }
     const PlayerResultRow*
-    GetRowFromIndex(int i) const;         // null until it is ready, and for a row that isn't there
-    int GetRowIxFromRank(int rank) const; // the last row that is not behind that rank; 0 when all are
+    GetRowFromIndex(int i) const; // null until it is ready, and for a row that isn't there
 
 protected:
     void Begin();

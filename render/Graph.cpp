@@ -25,11 +25,6 @@ void RndGraph::AddString(const char* text, const Vector2& position, const Yrn::C
         [text = String(text), position, color] { TheRnd->DrawString(text.c_str(), position, color, true); });
 }
 
-void RndGraph::AddString3D(const char* text, const Vector3& position, const Yrn::Color& color) {
-    mMarks.push_back(
-        [text = String(text), position, color] { UtilDrawString(text.c_str(), position, color); });
-}
-
 void RndGraph::DrawAll() {
     std::vector<std::function<void()>> marks;
     marks.swap(sOneFrame.mMarks);

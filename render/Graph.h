@@ -19,7 +19,6 @@ public:
     void AddLine(const Vector3& a, const Vector3& b, const Yrn::Color& color, bool zBuffer);
     void AddSphere(const Vector3& center, float radius, const Yrn::Color& color, int segments);
     void AddString(const char* text, const Vector2& position, const Yrn::Color& color);
-    void AddString3D(const char* text, const Vector3& position, const Yrn::Color& color);
 
 private:
     std::vector<std::function<void()>> mMarks;

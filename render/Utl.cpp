@@ -102,12 +102,6 @@ void UtilDrawAxes(const Transform& xfm, float size, const Yrn::Color& color) {
     }
 }
 
-void UtilDrawString(const char* text, const Vector3& position, const Yrn::Color& color) {
-    Vector2 screen;
-    if (!RndCam::sCurrent || RndCam::sCurrent->WorldToScreen(position, screen) <= 0) return;
-    TheRnd->DrawString(text, {screen.x * TheRnd->Width(), screen.y * TheRnd->Height()}, color, true);
-}
-
 // ---- Meshes
 
 void CalcBox(RndMesh* mesh, Box& box) {

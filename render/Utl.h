@@ -18,7 +18,6 @@ void UtilDrawSphere(const Vector3& center, float radius, const Yrn::Color& color
 void UtilDrawCigar(const Transform& xfm, float radius, float min, float max, const Yrn::Color& color,
                    int segments);
 void UtilDrawAxes(const Transform& xfm, float size, const Yrn::Color& color);
-void UtilDrawString(const char* text, const Vector3& position, const Yrn::Color& color);
 
 // The box of a mesh's vertices in the world.
 void CalcBox(RndMesh* mesh, Box& box);
