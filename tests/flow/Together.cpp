@@ -12,6 +12,7 @@
 #include "meta/story/StoryPerformer.h"
 #include "meta/story/StoryProgress.h"
 #include "net/NetSession.h"
+#include "net/NetSync.h"
 #include "net/SessionMgr.h"
 #include "online/Invitations.h"
 #include "online/Leaderboard.h"
@@ -119,7 +120,8 @@ void Meet(Session& game, bool first) {
     game.Frames(60);
 }
 
-// The leader's presses count only once the others are ready.
+// The leader's presses count only once the others are on the same screen and ready, which takes a while on a
+// bad line.
 void LeadOn(Session& game) {
     const std::string here = game.Screen();
     do {
@@ -142,7 +144,7 @@ void TakeParts(Session& game) {
     game.Until("the choice", choose);
     game.Until("everybody's choice", [] { return Script("{part_screen all_ready}").Int() != 0; });
     game.Frames(30);
-    if (IsLeaderLocal()) game.Tap(0, kPadSouth);
+    if (IsLeaderLocal()) LeadOn(game);
     game.UntilScreen("play_screen");
     game.UntilSongMs(3000);
 }
@@ -155,7 +157,7 @@ void StartSong(Session& game) {
     game.Frames(30);
     if (leads) {
         Script("{with song_select_panel {song.lst set_selected_simulate_scroll gaslight}}");
-        game.Tap(0, kPadSouth);
+        LeadOn(game);
     }
     TakeParts(game);
 }
@@ -242,7 +244,7 @@ Save ShareStory(bool first) {
     leadTo("chapter_screen");
     leadTo("chapter_song_screen");
     game.Frames(60);
-    if (first) game.Tap(0, kPadSouth);
+    if (first) LeadOn(game);
     TakeParts(game);
     TheRovuUserMgr->GetRovuUsers()[0]->SetAutoplay(false); // as far as the story knows
     const StoryChapter& chapter = *TheStory->GetSelectedChapter();
@@ -257,16 +259,20 @@ Save ShareStory(bool first) {
             progress.GetCreditsBanked(), progress.GetMemoUnlockedForSymbol(song)};
 }
 
+// Presses count only while the machines don't wait for one another.
+void Press(Session& game, JoypadButton button) {
+    game.Until("the other machine", [] { return !TheNetSync->IsBlockingTransition(); });
+    game.Tap(0, button);
+}
+
 // What the lobby's list of friends, or of players, offers for the one in it.
 void DoWithTheOther(Session& game) {
-    while (game.Screen() != "players_screen") { // presses count for nothing while the machines get in step
-        game.Tap(0, kPadWest);
-        game.Frames(60);
-    }
+    Press(game, kPadWest);
+    game.UntilScreen("players_screen");
     game.Until("the list", [] { return Script("{with players_panel {people.lst get showing}}").Int() != 0; });
     for (int tap = 0; tap < 2; ++tap) {
         game.Frames(30);
-        game.Tap(0, kPadSouth);
+        Press(game, kPadSouth);
     }
 }
 
