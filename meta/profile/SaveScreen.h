@@ -25,6 +25,7 @@ public:
 
     bool IsReasonToAutoload() const;
     bool IsReasonToAutosave() const;
+    const char* GetDialogTitle() const { return ""; } // its questions stand without a heading
 
 private:
     enum Mode {

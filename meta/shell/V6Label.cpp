@@ -1,17 +1,23 @@
 #include "meta/shell/V6Label.h"
 
 #include "core/Locale.h"
+#include "core/MakeString.h"
 #include "game/RovuUser.h"
 #include "game/Scoring.h"
 #include "game/SongMgr.h"
 #include "hud/RovuTrack.h"
+#include "meta/profile/SaveScreen.h"
 #include "meta/songselect/MetaPerformer.h"
+#include "meta/songselect/SongRecord.h"
+#include "meta/songselect/SortNode.h"
+#include "online/Invitations.h"
 #include "online/LeaderboardResults.h"
 #include "system/PlatformMgr.h"
 #include "ui/UIListSlot.h"
 
 #include <algorithm>
 #include <iterator>
+#include <strings.h>
 
 const Messages<V6Label> V6Label::kOwnMessages = {
     {"set_user_name", &V6Label::OnSetUserName},
@@ -20,9 +26,13 @@ const Messages<V6Label> V6Label::kOwnMessages = {
      [](V6Label& label, Args args) { label.SetText(TheScoring->GetStarRating(args.Int(0)).Str()); }},
     {"set_motd", &V6Label::SetMotd},
     {"set_poltiva", &V6Label::SetPoltiva},
+    {"set_dialog_title", [](V6Label& label, Args args) { label.SetDialogTitle(args.Obj<SaveScreen>(0)); }},
     {"set_song_name", &V6Label::SetSongName},
+    {"set_album_name", [](V6Label& label, Args args) { label.SetAlbumName(args.Obj<SongSortNode>(0)); }},
     {"set_score_or_stars",
      [](V6Label& label, Args args) { label.SetScoreOrStars(args.Obj<MetaPerformer>(0), args.Int(1)); }},
+    {"set_from_song_select_node",
+     [](V6Label& label, Args args) { label.SetFromSongSelectNode(args.Obj<Node>(0)); }},
 };
 
 void V6Label::Init() { RegisterFactory(StaticClassName(), &V6Label::NewObject); }
@@ -53,9 +63,28 @@ void V6Label::SetIntroName(const RovuUser* user) {
     if (user) SetText(user->IntroName());
 }
 
+// Names are no keys: the code tells friends apart. The button among them has none.
+void V6Label::SetFriendName(const Friend& who) {
+    const char* const name = who.mName.c_str();
+    if (strcasecmp(name, "Add Friend") == 0) return SetText(name);
+    SetText(MakeString("%s (%s)", name, Invitations::MakeDashed(Invitations::CodeOf(who.mKey).c_str())));
+}
+void V6Label::SetFriendGame(const Friend& who) { SetText(who.mGame.c_str()); }
+
 // ---- Songs and scores
 
 void V6Label::SetSongName(Symbol song) { SetText(TheSongMgr->SongName(song)); }
+void V6Label::SetAlbumName(const SongSortNode* song) {
+    if (song) SetText(song->GetRecord().GetAlbumName().c_str());
+}
+
+void V6Label::SetFromSongSelectNode(const Node* node) {
+    if (!node) return;
+    if (node->LocalizeToken())
+        SetTextToken(node->GetToken());
+    else
+        SetText(node->GetToken().Str());
+}
 
 // Where stars decide, the value counts hundredths of them.
 void V6Label::SetScoreOrStars(const MetaPerformer* set, int value) {
@@ -87,6 +116,10 @@ void V6Label::SetLeaderboardTextFromRow(const PlayerResultRow* row, Symbol colum
 
 void V6Label::SetMotd(Yrn::Object* source) {
     if (source) SetText(source->Handle(Message("motd"), false).Str());
+}
+
+void V6Label::SetDialogTitle(const SaveScreen* dialog) {
+    if (dialog) SetText(dialog->GetDialogTitle());
 }
 
 // How the last score ranks, as the online service says

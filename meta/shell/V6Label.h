@@ -5,9 +5,13 @@
 #include "meta/shell/RovuLabel.h"
 
 class MetaPerformer;
+class Node;
 class RovuUser;
+class SaveScreen;
+class SongSortNode;
 class UIListSlot;
 class User;
+struct Friend;
 struct PlayerResultRow;
 
 class V6Label : public RovuLabel {
@@ -18,12 +22,17 @@ public:
     void SetUserName(const User* user);
     void SetUserName(int pad);
     void SetIntroName(const RovuUser* user);
+    void SetFriendName(const Friend& who); // with the code that others add them by
+    void SetFriendGame(const Friend& who);
     void SetSongName(Symbol song);
+    void SetAlbumName(const SongSortNode* song);
+    void SetFromSongSelectNode(const Node* node); // a row of the song list, or a place to jump to
     void SetScoreOrStars(const MetaPerformer* set, int value);
     // What a leaderboard's row says in one of its columns; null: nothing
     void SetLeaderboardTextFromRow(const PlayerResultRow* row, Symbol column);
     void SetPoltiva();
     void SetMotd(Yrn::Object* source); // the message of the day, which the source is asked for
+    void SetDialogTitle(const SaveScreen* dialog);
     void SetMessageTitle(const char* text) { SetText(text); }
     // A line of the credits is (kind text ...); each kind has slots of its own in the list.
     void SetCreditsText(const DataArray* line, const UIListSlot* slot);

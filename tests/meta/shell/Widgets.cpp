@@ -7,11 +7,14 @@
 #include "core/FileStream.h"
 #include "core/Locale.h"
 #include "core/MemStream.h"
+#include "meta/profile/SaveScreen.h"
 #include "meta/shell/RovuButton.h"
 #include "meta/shell/RovuInit.h"
 #include "meta/shell/RovuList.h"
 #include "meta/shell/RovuSwatch.h"
 #include "meta/shell/StarDisplay.h"
+#include "meta/shell/V6Label.h"
+#include "online/Invitations.h"
 #include "render/TransAnim.h"
 #include "ui/UILabelDir.h"
 
@@ -132,6 +135,25 @@ TEST_F(Widgets, LabelsHideTheOldTextBeforeTheNewOneComes) {
     EXPECT_STREQ(label->DisplayText(), "first");
     Frames(label, 20);
     EXPECT_STREQ(label->DisplayText(), "third");
+}
+
+TEST_F(Widgets, LabelsTellFriendsApartByTheirCodes) {
+    auto* const label = Make<V6Label>("label");
+    const std::pair<Friend, const char*> kCases[] = {
+        {{.mName = "Robin", .mKey = 123456789012}, "Robin (1234-5678-9012)"},
+        {{.mName = "Robin", .mKey = 12345}, "Robin (0000-0001-2345)"},
+        {{.mName = "100%s", .mKey = 1}, "100%s (0000-0000-0001)"},
+        {{.mName = "add FRIEND", .mKey = 12345}, "add FRIEND"},
+    };
+    for (const auto& [who, text] : kCases) {
+        label->SetFriendName(who);
+        EXPECT_STREQ(label->DisplayText(), text);
+    }
+    label->SetFriendGame({.mName = "Robin", .mGame = "Story"});
+    EXPECT_STREQ(label->DisplayText(), "Story");
+    Make<SaveScreen>("save_screen");
+    Run("{label set_dialog_title save_screen}");
+    EXPECT_STREQ(label->DisplayText(), "") << "what the last dialog was called";
 }
 
 // From before the label's settings were the base's own

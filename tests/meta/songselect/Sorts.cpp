@@ -1,6 +1,7 @@
 // The song list: its order, its rows, and what choosing one does.
 #include "../Home.h"
 
+#include "meta/shell/V6Label.h"
 #include "meta/songselect/SongPreview.h"
 #include "meta/songselect/SongSortMgr.h"
 
@@ -69,6 +70,33 @@ TEST_F(Sorts, PutTheSongsInOrder) {
     for (const auto& [sort, rows] : kOrders) {
         TheSongSortMgr->SetSort(Symbol(sort));
         EXPECT_EQ(Rows(), std::string("<random_song> <make_a_setlist> ") + rows);
+    }
+}
+
+TEST_F(Sorts, ShowTheirRowsInLabels) {
+    AddFour();
+    TheSongSortMgr->OnEnter();
+    TheSongSortMgr->SetSort(Symbol("by_album"));
+    struct Case {
+        const char *mMessage, *mRow, *mText, *mToken;
+    };
+    constexpr Case kCases[] = {
+        {"set_from_song_select_node", "all_singles", "all_singles", "all_singles"},
+        {"set_from_song_select_node", "Lights, 2009", "Lights, 2009", ""}, // no token, but the text itself
+        {"set_from_song_select_node", "random_song", "random_song", "random_song"},
+        {"set_album_name", "gaslight", "Lights", ""},
+        {"set_album_name", "glow", "", ""},
+        {"set_album_name", "all_singles", "before", ""}, // no song
+    };
+    V6Label label;
+    for (const auto& [message, token, text, textToken] : kCases) {
+        label.SetDisplayText("before", true);
+        const int index = TheSongSortMgr->DataIndex(token);
+        ASSERT_GE(index, 0) << token;
+        SortNode* const row = TheSongSortMgr->GetCurrentSort().GetSongList()[index];
+        label.Handle(Message(message, DataNode(row)), true);
+        EXPECT_STREQ(label.DisplayText(), text) << message << " " << token;
+        EXPECT_EQ(label.TextToken(), Symbol(textToken)) << message << " " << token;
     }
 }
 
