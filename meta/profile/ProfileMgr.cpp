@@ -466,7 +466,9 @@ void ProfileMgr::PushToSynth(float musicDb, float fxDb) {
 }
 
 void ProfileMgr::PushToPicture() {
-    if (TheRnd && TheRnd->GetOverscan() != mOptions.mOverscan) TheRnd->SetOverscan(mOptions.mOverscan);
+    if (!TheRnd || TheRnd->GetOverscan() == mOptions.mOverscan) return;
+    TheRnd->SetOverscan(mOptions.mOverscan);
+    TheRnd->ConfigureRenderMode();
 }
 
 // ---- Microphones
