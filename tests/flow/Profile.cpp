@@ -63,6 +63,8 @@ TEST(SavedGame, EveryOptionCanBeReachedAndChanged) {
         session.GotoScreen(screen);
         session.UntilScreen(screen);
         EXPECT_EQ(strum(kPadDown, 9), last) << screen;
+        EXPECT_STREQ(Script("{with settings_panel {{focus.hlt get trans_parent} name}}").Str(), last)
+            << "is marked";
         EXPECT_EQ(strum(kPadUp, 9), "setting0.sld") << screen;
     }
     session.GotoScreen("cal_numbers_screen");
