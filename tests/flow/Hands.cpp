@@ -9,6 +9,7 @@
 #include "core/DataFunc.h"
 #include "core/Debug.h"
 #include "meta/profile/ProfileMgr.h"
+#include "system/PlatformMgr.h"
 #include "ui/UI.h"
 
 #include <cstdio>
@@ -49,6 +50,7 @@ bool sVisiting;
 void RefuseToEnd() {
     if (!sVisiting) return;
     std::puts("The program ended in the midst of the visit");
+    std::fflush(stdout);
     std::_Exit(EXIT_FAILURE);
 }
 
@@ -157,10 +159,10 @@ private:
     }
 
     void SeeSystemMenu() {
-        for (int time = 0; time < 2; ++time) { // opens it, where it may, and closes it
+        do { // opens it, where it may, and closes it
             PadsPressHome();
             mVisit.DrawnFrames(1 + Any(30));
-        }
+        } while (ThePlatformMgr.IsHomeMenuShown());
     }
 
     static void LookAway() {
