@@ -71,13 +71,17 @@ Track WriteShots(const song::Arrangement& arrangement) {
     return track;
 }
 
+// The light of a solo is on whom the shot shows: a venue has one for the guitarist, the bassist and the drummer.
 Track WriteLights(const song::Arrangement& arrangement) {
     Track track("symbol", "lighting_preset");
     track.Add(0, "intro.pst");
-    std::string word;
-    for (const song::Arrangement::Mark& mark : arrangement.stage)
-        if (TakeWord(mark.text, "light_", word))
-            track.Add(std::max(arrangement.clock.Seconds(mark.tick), 0.01), word + ".pst");
+    std::string word, shown;
+    for (const song::Arrangement::Mark& mark : arrangement.stage) {
+        TakeWord(mark.text, "shot_", shown);
+        if (!TakeWord(mark.text, "light_", word)) continue;
+        if (word == "solo" && (shown == "bass" || shown == "drums")) word += "_" + shown;
+        track.Add(std::max(arrangement.clock.Seconds(mark.tick), 0.01), word + ".pst");
+    }
     return track;
 }
 
