@@ -71,16 +71,31 @@ Track WriteShots(const song::Arrangement& arrangement) {
     return track;
 }
 
-// The light of a solo is on whom the shot shows: a venue has one for the guitarist, the bassist and the drummer.
-Track WriteLights(const song::Arrangement& arrangement) {
-    Track track("symbol", "lighting_preset");
-    track.Add(0, "intro.pst");
+// A change of the lights. Those of a solo are on whom the shot shows.
+struct Light {
+    double at; // in seconds
+    std::string word, soloist;
+};
+
+std::vector<Light> Lights(const song::Arrangement& arrangement) {
+    std::vector<Light> lights;
     std::string word, shown;
     for (const song::Arrangement::Mark& mark : arrangement.stage) {
         TakeWord(mark.text, "shot_", shown);
-        if (!TakeWord(mark.text, "light_", word)) continue;
-        if (word == "solo" && (shown == "bass" || shown == "drums")) word += "_" + shown;
-        track.Add(std::max(arrangement.clock.Seconds(mark.tick), 0.01), word + ".pst");
+        if (TakeWord(mark.text, "light_", word))
+            lights.push_back(
+                {std::max(arrangement.clock.Seconds(mark.tick), 0.01), word, word == "solo" ? shown : ""});
+    }
+    return lights;
+}
+
+// Drummer and bassist have presets of their own for a solo.
+Track WriteLights(const song::Arrangement& arrangement) {
+    Track track("symbol", "lighting_preset");
+    track.Add(0, "intro.pst");
+    for (const Light& light : Lights(arrangement)) {
+        const bool own = light.soloist == "drums" || light.soloist == "bass";
+        track.Add(light.at, light.word + (own ? "_" + light.soloist : "") + ".pst");
     }
     return track;
 }
@@ -217,11 +232,11 @@ std::string WriteSpot(const song::Arrangement& arrangement, const std::string& p
         {"guitar", "hist_spotrudhallex"}, {"bass", "hist_spotkestovane"}, {"drums", "hist_spotpomberl"}};
     Track spot("bool", kSwitches.at(part));
     spot.Add(0, "0");
-    if (const auto solos = arrangement.solos.find(part); solos != arrangement.solos.end()) {
-        for (const song::Span& solo : solos->second) {
-            spot.Add(arrangement.clock.Seconds(solo.tick), "1");
-            spot.Add(arrangement.clock.Seconds(solo.end), "0");
-        }
+    bool on = false;
+    for (const Light& light : Lights(arrangement)) {
+        if (on == (light.soloist == part)) continue;
+        on = !on;
+        spot.Add(light.at, on ? "1" : "0");
     }
     return spot.Text();
 }
