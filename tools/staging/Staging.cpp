@@ -37,6 +37,7 @@ public:
         const int count = variants != kVariants.end() ? variants->second : 2;
         return word + std::to_string(mTurns[word]++ % count + 1) + ".shot";
     }
+    void Restart(const std::string& word) { mTurns[word] = 0; }
 
 private:
     std::map<std::string, int> mTurns;
@@ -46,29 +47,6 @@ bool TakeWord(const std::string& mark, const std::string& kind, std::string& wor
     if (!mark.starts_with(kind)) return false;
     word = mark.substr(kind.size());
     return true;
-}
-
-// Also without a word about them at its start, a song begins with a view of the stage. A long section is cut.
-Track WriteShots(const song::Arrangement& arrangement) {
-    Track track("symbol", "shot");
-    Shots shots;
-    std::string word = "far";
-    track.Add(0, shots.Next(word));
-    int lastCut = 0, bar = 0;
-    auto mark = arrangement.stage.begin();
-    for (const song::Arrangement::BarLine& line : arrangement.bars) {
-        for (; mark != arrangement.stage.end() && mark->tick <= line.tick; ++mark) {
-            if (!TakeWord(mark->text, "shot_", word)) continue;
-            if (mark->tick > 0) track.Add(arrangement.clock.Seconds(mark->tick), shots.Next(word));
-            lastCut = bar;
-        }
-        if (bar - lastCut >= kBarsPerShot) {
-            track.Add(arrangement.clock.Seconds(line.tick), shots.Next(word));
-            lastCut = bar;
-        }
-        ++bar;
-    }
-    return track;
 }
 
 // A change of the lights. Those of a solo are on whom the shot shows.
@@ -87,6 +65,37 @@ std::vector<Light> Lights(const song::Arrangement& arrangement) {
                 {std::max(arrangement.clock.Seconds(mark.tick), 0.01), word, word == "solo" ? shown : ""});
     }
     return lights;
+}
+
+// Also without a word about them at its start, a song begins with a view of the stage. A long section is cut.
+// A drummer's solo starts with the shot that has her on the left: on the right, the solo's result would hide
+// her face.
+Track WriteShots(const song::Arrangement& arrangement) {
+    Track track("symbol", "shot");
+    Shots shots;
+    const std::vector<Light> lights = Lights(arrangement);
+    std::string word = "far";
+    track.Add(0, shots.Next(word));
+    int lastCut = 0, bar = 0;
+    auto mark = arrangement.stage.begin();
+    for (const song::Arrangement::BarLine& line : arrangement.bars) {
+        for (; mark != arrangement.stage.end() && mark->tick <= line.tick; ++mark) {
+            if (!TakeWord(mark->text, "shot_", word)) continue;
+            const double at = arrangement.clock.Seconds(mark->tick);
+            const auto isDrumSolo = [&](const Light& light) {
+                return light.at == at && light.soloist == "drums";
+            };
+            if (std::ranges::any_of(lights, isDrumSolo)) shots.Restart("drums");
+            if (mark->tick > 0) track.Add(at, shots.Next(word));
+            lastCut = bar;
+        }
+        if (bar - lastCut >= kBarsPerShot) {
+            track.Add(arrangement.clock.Seconds(line.tick), shots.Next(word));
+            lastCut = bar;
+        }
+        ++bar;
+    }
+    return track;
 }
 
 // Drummer and bassist have presets of their own for a solo.
