@@ -307,8 +307,9 @@ int Game::GetCrowdExcitement() const {
 
 // ---- Results
 
-// Those of players at other machines come from there.
+// Those of players at other machines come from there, perhaps with the last note of the coda in the same frame.
 void Game::FinishStats() {
+    for (const auto& band : mBands) band->CheckCoda(mMaster->GetSongPos());
     for (Player* player : mPlayers) {
         if (player->IsNet()) continue;
         player->FinalizeStats();

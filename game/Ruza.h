@@ -54,6 +54,7 @@ public:
     void LocalBlowCoda(Player* player);
     void FinishedCoda(Player* player);
     void LocalFinishedCoda(Player* player);
+    void CheckCoda(const SongPos& position); // pays it, once all have decided
 
     // The rest
     int GetLongestStreak() const;
@@ -72,7 +73,6 @@ private:
     std::unique_ptr<Player> NewPlayer(BeatMaster* conductor, RovuUser* user);
     void NamePlayer(Player& player, RovuUser& user) const;
 
-    void CheckCoda(const SongPos& position);
     bool IsEndOfCoda(int tick) const;
     bool EveryoneFinishedCoda() const;
     void WinCoda();
