@@ -50,8 +50,27 @@ public:
         Tap(0, kConfirm);
         Frames(20);
     }
-    void FinishRound() {
+    // Once the song is there, in which nobody need play; answers the bounds of what was chosen.
+    std::pair<float, float> WatchPractice() {
+        UntilScreen("practice_screen");
+        UserAt(0).GetPlayer()->SetAutoplay(true);
+        return PracticeBounds();
+    }
+    static std::pair<float, float> PracticeBounds() {
+        float startMs, endMs;
+        TheGameConfig->GetPracticeBounds(startMs, endMs);
+        return {startMs, endMs};
+    }
+    // How far the song comes meanwhile
+    float SongMsIn(int frames) {
+        const float before = TheGame->GetSongMs();
+        Frames(frames);
+        return TheGame->GetSongMs() - before;
+    }
+    // Answers what is shown to have been hit.
+    std::string FinishRound() {
         Until("the end of the round", [] { return Script("{practice_panel get again_at}").Float() > 0; });
+        return Shown("practice_panel", {"percent.lbl"});
     }
 };
 
@@ -64,10 +83,7 @@ TEST(Practice, RepeatsTheChosenSectionsAtTheChosenSpeed) {
     student.Look("practice_how");
     student.Choose("how.lst", 4); // on one's own, with a metronome
     student.Choose("how.lst", 3); // 70 %
-    student.UntilScreen("practice_screen");
-    TheRovuUserMgr->GetUserFromSlot(0)->GetPlayer()->SetAutoplay(true);
-    float startMs, endMs;
-    TheGameConfig->GetPracticeBounds(startMs, endMs);
+    const auto [startMs, endMs] = student.WatchPractice();
     int start, end, first, last;
     TheGameConfig->GetSectionBoundsTick(2, first, last);
     TheGameConfig->GetPracticeBoundsTick(start, end);
@@ -78,9 +94,7 @@ TEST(Practice, RepeatsTheChosenSectionsAtTheChosenSpeed) {
     for (const char* const click : {"click_kick.cue", "click_hat.cue"})
         student.Until(click, [=] { return TheSynth->Find<Sequence>(click, true)->IsPlaying(); });
     student.UntilSongMs(startMs);
-    const float before = TheGame->GetSongMs();
-    student.Frames(600);
-    EXPECT_NEAR(TheGame->GetSongMs() - before, 7007, 20);
+    EXPECT_NEAR(student.SongMsIn(600), 7007, 20);
     student.Look("practice_slow");
     student.FinishRound();
     EXPECT_NEAR(TheGame->GetSongMs(), endMs + 300, 30);
@@ -114,18 +128,12 @@ TEST(Practice, IsForDrummersAndForWholeSongs) {
     student.GoToTheSections(PadKind::Drums, "oddsocks");
     student.Choose("sel_section.lst", 0);
     student.Choose("how.lst", 1); // 90 %
-    student.UntilScreen("practice_screen");
-    TheRovuUserMgr->GetUserFromSlot(0)->GetPlayer()->SetAutoplay(true);
-    float startMs, endMs;
-    TheGameConfig->GetPracticeBounds(startMs, endMs);
+    const auto [startMs, endMs] = student.WatchPractice();
     EXPECT_EQ(startMs, 0);
     EXPECT_NEAR(endMs, TheSongDB->GetSongDurationMs(), 1);
     student.UntilSongMs(5000);
-    const float before = TheGame->GetSongMs();
-    student.Frames(600);
-    EXPECT_NEAR(TheGame->GetSongMs() - before, 9009, 25);
-    student.FinishRound();
-    EXPECT_EQ(Shown("practice_panel", {"percent.lbl"}), "100%");
+    EXPECT_NEAR(student.SongMsIn(600), 9009, 25);
+    EXPECT_EQ(student.FinishRound(), "100%");
 }
 
 TEST(Practice, IsForBassists) {
@@ -136,19 +144,11 @@ TEST(Practice, IsForBassists) {
     student.Choose("sel_section.lst", 4);
     student.Choose("how.lst", 4); // on one's own
     student.Choose("how.lst", 2); // 80 %
-    student.UntilScreen("practice_screen");
-    const Player& player = *TheGame->GetActivePlayer(0);
-    EXPECT_EQ(player.GetTrackType(), kTrackBass);
-    TheRovuUserMgr->GetUserFromSlot(0)->GetPlayer()->SetAutoplay(true);
-    float startMs, endMs;
-    TheGameConfig->GetPracticeBounds(startMs, endMs);
-    student.UntilSongMs(startMs);
-    const float before = TheGame->GetSongMs();
-    student.Frames(300);
-    EXPECT_NEAR(TheGame->GetSongMs() - before, 4004, 20);
+    student.UntilSongMs(student.WatchPractice().first);
+    EXPECT_EQ(TheGame->GetActivePlayer(0)->GetTrackType(), kTrackBass);
+    EXPECT_NEAR(student.SongMsIn(300), 4004, 20);
     student.Look("practice_bass");
-    student.FinishRound();
-    EXPECT_EQ(Shown("practice_panel", {"percent.lbl"}), "100%");
+    EXPECT_EQ(student.FinishRound(), "100%");
 }
 
 // A pack's song of which nobody has said where its parts begin: ten seconds with a note on every beat.
@@ -176,14 +176,10 @@ TEST(Practice, TakesASongWithoutSectionsAsAWhole) {
     student.Look("practice_without_sections");
     student.Choose("sel_section.lst", 0);
     student.Choose("how.lst", 3);
-    student.UntilScreen("practice_screen");
-    TheRovuUserMgr->GetUserFromSlot(0)->GetPlayer()->SetAutoplay(true);
-    float startMs, endMs;
-    TheGameConfig->GetPracticeBounds(startMs, endMs);
+    const auto [startMs, endMs] = student.WatchPractice();
     EXPECT_EQ(startMs, 0);
     EXPECT_NEAR(endMs, TheSongDB->GetSongDurationMs(), 1);
-    student.FinishRound();
-    EXPECT_EQ(Shown("practice_panel", {"percent.lbl"}), "100%");
+    EXPECT_EQ(student.FinishRound(), "100%");
     student.Until("the next round", [] { return TheGame->GetSongMs() < 1000; });
 }
 
@@ -203,12 +199,9 @@ TEST(Practice, IsForHarmonies) {
     EXPECT_EQ(Script("{practice_panel get_guide_part}").Int(), 1);
     student.Choose("how.lst", 0);
     student.UntilScreen("practice_screen");
-    float startMs, endMs;
-    TheGameConfig->GetPracticeBounds(startMs, endMs);
-    student.UntilSongMs(startMs + 4000);
+    student.UntilSongMs(Student::PracticeBounds().first + 4000);
     student.Look("practice_harmony");
-    student.FinishRound();
-    EXPECT_EQ(Shown("practice_panel", {"percent.lbl"}), "0%") << "nobody sang";
+    EXPECT_EQ(student.FinishRound(), "0%") << "nobody sang";
 }
 
 TEST(Practice, IsForSingersToo) {
@@ -228,12 +221,9 @@ TEST(Practice, IsForSingersToo) {
     student.UntilScreen("practice_screen");
     EXPECT_EQ(Script("{practice_panel get_guide_part}").Int(), 0);
     EXPECT_TRUE(Script("{practice_panel in_vocal_mode}").Int());
-    float startMs, endMs;
-    TheGameConfig->GetPracticeBounds(startMs, endMs);
-    student.UntilSongMs(startMs + 1000);
+    student.UntilSongMs(Student::PracticeBounds().first + 1000);
     student.Look("practice_singer");
-    student.FinishRound();
-    EXPECT_EQ(Shown("practice_panel", {"percent.lbl"}), "0%") << "nobody sang";
+    EXPECT_EQ(student.FinishRound(), "0%") << "nobody sang";
 }
 
 } // namespace
