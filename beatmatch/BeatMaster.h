@@ -1,14 +1,14 @@
+#pragma once
 // Conducts one song. It loads the chart and then the song's audio, turns the song clock into a musical
 // position every frame, and tells everybody: listeners, event parsers, the callbacks of the configuration,
 // and last the audio mixer. Jumps and restarts go through it too.
-#pragma once
-
-#include <memory>
-#include <vector>
 
 #include "beatmatch/SongData.h"
 #include "beatmatch/SongParserSink.h"
 #include "core/Task.h"
+
+#include <memory>
+#include <vector>
 
 class BeatMasterLoader;
 class BeatMasterSink;

@@ -1,5 +1,5 @@
-// Who listens to the song conductor.
 #pragma once
+// Who listens to the song conductor.
 
 struct SongPos;
 

@@ -1,7 +1,7 @@
+#pragma once
 // A controller adapter turns one local user's buttons and axes into swings, frets, whammy and tilt for a
 // sink. The adapters know the instruments: which button is which lane, what strums, how hard a pad was hit,
 // and how a left-handed player's layout is mirrored.
-#pragma once
 
 #include "core/Object.h"
 #include "system/Joypad.h"

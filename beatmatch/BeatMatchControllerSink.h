@@ -1,6 +1,6 @@
+#pragma once
 // Who gets what a player does on a controller: the beat matcher in a song, panels of the tutorials elsewhere.
 // Slots are lanes, 0 to 4; -1 is a strum without a fret.
-#pragma once
 
 class BeatMatchController;
 

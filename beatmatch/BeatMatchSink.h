@@ -1,6 +1,6 @@
+#pragma once
 // Who hears how a player does: the player, then the song's audio mixer. Tracks and gems are indices (-1 for
 // no gem), times are song milliseconds.
-#pragma once
 
 struct PhraseInfo;
 class UserGuid;

@@ -1,12 +1,12 @@
 #include "beatmatch/BeatMatchUtl.h"
 
+#include "core/Config.h"
+#include "core/DataArray.h"
+
 #include <algorithm>
 #include <bit>
 #include <cstdint>
 #include <limits>
-
-#include "core/Config.h"
-#include "core/DataArray.h"
 
 namespace {
 

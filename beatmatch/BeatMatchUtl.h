@@ -1,5 +1,5 @@
-// Small rules that the gem lists, the song parser, the mixer and the judging share.
 #pragma once
+// Small rules that the gem lists, the song parser, the mixer and the judging share.
 
 #include "core/Symbol.h"
 

@@ -1,7 +1,5 @@
 #include "beatmatch/BeatMatcher.h"
 
-#include <cmath>
-
 #include "beatmatch/BeatMaster.h"
 #include "beatmatch/BeatMatchController.h"
 #include "beatmatch/BeatMatchSink.h"
@@ -10,6 +8,8 @@
 #include "beatmatch/SongData.h"
 #include "core/DataArray.h"
 #include "core/TempoMap.h"
+
+#include <cmath>
 
 namespace {
 

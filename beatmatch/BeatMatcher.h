@@ -1,3 +1,4 @@
+#pragma once
 // The hub between an instrument player's controller and the judging of the song's gems. It takes the
 // controller's events, filters strums and pad hits that bounce, tells the player of each, and hands them to
 // the watcher of the current track; it answers what the watchers ask about the song; and it owns the tilt
@@ -5,11 +6,6 @@
 //
 // To use one: RegisterSink right after making it, lend it a controller, SetTrack once the song is loaded, and
 // Poll it every frame. A song that failed to load leaves it without tracks, and then it does nothing.
-#pragma once
-
-#include <climits>
-#include <memory>
-#include <vector>
 
 #include "beatmatch/BeatMatchControllerSink.h"
 #include "beatmatch/BeatMatchUtl.h"
@@ -18,6 +14,10 @@
 #include "beatmatch/TrackWatcher.h"
 #include "beatmatch/TrackWatcherParent.h"
 #include "core/Task.h"
+
+#include <climits>
+#include <memory>
+#include <vector>
 
 class BeatMaster;
 class BeatMatchSink;

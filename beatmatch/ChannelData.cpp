@@ -1,8 +1,8 @@
 #include "beatmatch/ChannelData.h"
 
-#include <cmath>
-
 #include "synth/SlipTrack.h"
+
+#include <cmath>
 
 ChannelData::ChannelData(Stream* stream, int channel, float level, float pan, FXCore core)
     : mStream(stream), mChannel(channel), mBase(Faders().AddLocal("base")), mPan(pan), mInitialPan(pan),

@@ -1,10 +1,10 @@
+#pragma once
 // One channel of the song's audio as the mixer sees it: its own level, where it is heard, and its slip track,
 // which lets the channel play apart from the song.
-#pragma once
-
-#include <memory>
 
 #include "synth/Stream.h"
+
+#include <memory>
 
 class SlipTrack;
 

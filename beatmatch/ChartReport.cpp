@@ -1,9 +1,9 @@
 #include "beatmatch/ChartReport.h"
 
+#include "core/Debug.h"
+
 #include <cstdarg>
 #include <cstdio>
-
-#include "core/Debug.h"
 
 void ReportChart(const char* format, ...) {
     char text[512];

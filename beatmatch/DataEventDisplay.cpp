@@ -1,10 +1,10 @@
 // The parsers' time lines on the screen, for whoever writes their scripts.
-#include <algorithm>
-
 #include "beatmatch/MidiParser.h"
 #include "core/Color.h"
 #include "core/Str.h"
 #include "render/Rnd.h"
+
+#include <algorithm>
 
 namespace {
 constexpr float kPixelsPerBeat = 200;

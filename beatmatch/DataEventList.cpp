@@ -1,9 +1,9 @@
 #include "beatmatch/DataEventList.h"
 
-#include <algorithm>
-
 #include "beatmatch/TimeConversion.h"
 #include "core/MemMgr.h"
+
+#include <algorithm>
 
 namespace {
 constexpr int kFirstCapacity = 32;

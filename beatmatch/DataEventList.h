@@ -1,11 +1,11 @@
+#pragma once
 // A time line of script messages, in beats. A MIDI event parser fills it while the chart loads and plays it
 // back while the song runs. A list whose messages differ in one value only can be compressed: it keeps that
 // value for each event and puts it into one shared message when the event is read.
-#pragma once
-
-#include <vector>
 
 #include "core/DataArray.h"
+
+#include <vector>
 
 struct DataEvent {
     DataEvent() = default;

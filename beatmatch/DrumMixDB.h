@@ -1,12 +1,12 @@
+#pragma once
 // The mix changes that a chart makes during the song, by track, at one difficulty. The conductor hands them
 // to the mixer at their ticks. A track that was copied for a further player shares its source's.
-#pragma once
-
-#include <memory>
-#include <vector>
 
 #include "beatmatch/TickedInfo.h"
 #include "core/Str.h"
+
+#include <memory>
+#include <vector>
 
 class DrumMixDB {
 public:

@@ -1,5 +1,5 @@
-// Sounds a drum where the song has no recorded drums to let through: in fills and in the ending's freestyle.
 #pragma once
+// Sounds a drum where the song has no recorded drums to let through: in fills and in the ending's freestyle.
 
 #include "core/Symbol.h"
 

@@ -1,12 +1,12 @@
 #include "beatmatch/DrumTrackWatcherImpl.h"
 
-#include <algorithm>
-#include <cstdlib>
-
 #include "beatmatch/BeatMatchSink.h"
 #include "beatmatch/BeatMatchUtl.h"
 #include "beatmatch/SongData.h"
 #include "beatmatch/TrackWatcherParent.h"
+
+#include <algorithm>
+#include <cstdlib>
 
 bool gKickAutoplay = false;
 

@@ -1,6 +1,6 @@
+#pragma once
 // Judges drums. Gems that fall together are one cluster, and a hit looks for its own pad in it. In fills and
 // in the ending every hit on a marked lane counts and sounds.
-#pragma once
 
 #include "beatmatch/TrackWatcherImpl.h"
 

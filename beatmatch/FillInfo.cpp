@@ -1,8 +1,8 @@
 #include "beatmatch/FillInfo.h"
 
-#include <algorithm>
-
 #include "beatmatch/BeatMatchUtl.h"
+
+#include <algorithm>
 
 namespace {
 

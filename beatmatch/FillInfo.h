@@ -1,10 +1,10 @@
+#pragma once
 // The fills of a track, stretches where the player improvises on marked lanes instead of playing gems, and
 // the drum map, which says from tick to tick which drum lanes show and sound their other kind of gem.
-#pragma once
-
-#include <vector>
 
 #include "beatmatch/TickedInfo.h"
+
+#include <vector>
 
 struct FillExtent {
     int mStart = 0;

@@ -1,9 +1,9 @@
 #include "beatmatch/GameGem.h"
 
-#include <bit>
-
 #include "beatmatch/BeatMatchUtl.h"
 #include "core/TempoMap.h"
+
+#include <bit>
 
 static uint16_t Length(float ms) { return static_cast<uint16_t>(WholeTick(ms)); }
 

@@ -1,5 +1,5 @@
-// One playable note or chord of a song chart.
 #pragma once
+// One playable note or chord of a song chart.
 
 #include <cstdint>
 

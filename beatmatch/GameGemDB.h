@@ -1,11 +1,11 @@
+#pragma once
 // The gem lists of every track at one difficulty. A track that was copied for a further player shares its
 // source's list.
-#pragma once
+
+#include "beatmatch/GameGemList.h"
 
 #include <memory>
 #include <vector>
-
-#include "beatmatch/GameGemList.h"
 
 class GameGemDB {
 public:

@@ -1,10 +1,10 @@
 #include "beatmatch/GameGemInfo.h"
 
-#include <algorithm>
-
 #include "beatmatch/GameGem.h"
 #include "beatmatch/PlayerTrackConfig.h"
 #include "core/MemMgr.h"
+
+#include <algorithm>
 
 void GameGemInfoList::AddGem() {
     MemDoTempAllocations temporary;

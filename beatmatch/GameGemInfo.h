@@ -1,11 +1,11 @@
+#pragma once
 // Which gems each player has hit: a byte a gem, beside the gem lists that the players share. Judging sets the
 // bytes, a jump in song time clears them. One GameGemInfoDB stands beside each difficulty's GameGemDB.
-#pragma once
+
+#include "system/UserGuid.h"
 
 #include <cstdint>
 #include <vector>
-
-#include "system/UserGuid.h"
 
 class PlayerTrackConfigList;
 struct MultiGemInfo;

@@ -1,10 +1,10 @@
 #include "beatmatch/GameGemList.h"
 
-#include <algorithm>
-
 #include "beatmatch/BeatMatchUtl.h"
 #include "core/DataUtl.h"
 #include "core/MemMgr.h"
+
+#include <algorithm>
 
 namespace {
 

@@ -1,10 +1,10 @@
+#pragma once
 // The gems of one instrument track at one difficulty, in the order of time. The parser fills a list while the
 // chart loads; judging, the players and the note highway then read it by index and search it by time.
-#pragma once
-
-#include <vector>
 
 #include "beatmatch/GameGem.h"
+
+#include <vector>
 
 class GameGemList {
 public:

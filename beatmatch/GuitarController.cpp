@@ -1,11 +1,11 @@
 #include "beatmatch/GuitarController.h"
 
-#include <algorithm>
-#include <bit>
-
 #include "beatmatch/BeatMatchControllerSink.h"
 #include "core/Config.h"
 #include "core/DataArray.h"
+
+#include <algorithm>
+#include <bit>
 
 namespace {
 

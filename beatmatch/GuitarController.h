@@ -1,10 +1,10 @@
+#pragma once
 // A guitar: a strum bar, five frets and often a second row of them for solos, a whammy bar, and a sense of
 // tilt.
-#pragma once
-
-#include <vector>
 
 #include "beatmatch/BeatMatchController.h"
+
+#include <vector>
 
 class GuitarController : public BeatMatchController {
 public:

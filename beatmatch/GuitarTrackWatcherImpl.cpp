@@ -1,9 +1,9 @@
 #include "beatmatch/GuitarTrackWatcherImpl.h"
 
+#include "beatmatch/BeatMatchUtl.h"
+
 #include <algorithm>
 #include <utility>
-
-#include "beatmatch/BeatMatchUtl.h"
 
 namespace {
 constexpr float kFretWindow =

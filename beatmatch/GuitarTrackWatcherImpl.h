@@ -1,7 +1,7 @@
+#pragma once
 // Judges a guitar. A strum takes the gem whose frets are held; when the frets are not right yet, it waits for
 // them a moment. A changed fret alone plays gems that need no strum, as long as the gem before was hit. In
 // solos, frets of the solo row can be tapped.
-#pragma once
 
 #include "beatmatch/TrackWatcherImpl.h"
 #include "beatmatch/TrackWatcherParent.h"

@@ -1,11 +1,11 @@
 #include "beatmatch/JoypadController.h"
 
-#include <algorithm>
-
 #include "beatmatch/BeatMatchControllerSink.h"
 #include "core/Config.h"
 #include "core/DataArray.h"
 #include "system/User.h"
+
+#include <algorithm>
 
 namespace {
 

@@ -1,6 +1,6 @@
+#pragma once
 // A controller whose lanes are struck one by one: above all the drum kit, with pads, a kick pedal and
 // cymbals.
-#pragma once
 
 #include "beatmatch/BeatMatchController.h"
 

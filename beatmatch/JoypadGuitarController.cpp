@@ -1,9 +1,9 @@
 #include "beatmatch/JoypadGuitarController.h"
 
-#include <algorithm>
-
 #include "beatmatch/BeatMatchControllerSink.h"
 #include "core/DataArray.h"
+
+#include <algorithm>
 
 JoypadGuitarController::JoypadGuitarController(User* user, const DataArray* config,
                                                BeatMatchControllerSink* sink, bool disabled, bool lefty)

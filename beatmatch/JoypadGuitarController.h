@@ -1,5 +1,5 @@
-// A plain pad on a guitar part: each lane's button is a fret and a swing in one.
 #pragma once
+// A plain pad on a guitar part: each lane's button is a fret and a swing in one.
 
 #include "beatmatch/BeatMatchController.h"
 

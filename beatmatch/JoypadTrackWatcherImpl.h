@@ -1,6 +1,6 @@
+#pragma once
 // Judges a plain pad on a guitar part: each button plays its lane, and the lanes of a chord may come one
 // after the other within a moment.
-#pragma once
 
 #include "beatmatch/TrackWatcherImpl.h"
 

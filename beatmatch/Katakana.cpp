@@ -1,9 +1,9 @@
 #include "beatmatch/Katakana.h"
 
-#include <cstring>
-
 #include "beatmatch/ChartReport.h"
 #include "core/DataArray.h"
+
+#include <cstring>
 
 namespace {
 

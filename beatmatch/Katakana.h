@@ -1,5 +1,5 @@
-// Japanese lyrics are written in charts as Latin syllables behind an at sign and shown in katakana.
 #pragma once
+// Japanese lyrics are written in charts as Latin syllables behind an at sign and shown in katakana.
 
 #include "core/Str.h"
 

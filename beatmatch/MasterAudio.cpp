@@ -1,7 +1,5 @@
 #include "beatmatch/MasterAudio.h"
 
-#include <algorithm>
-
 #include "beatmatch/BeatMaster.h"
 #include "beatmatch/PlayerTrackConfig.h"
 #include "beatmatch/SongData.h"
@@ -9,6 +7,8 @@
 #include "core/Dir.h"
 #include "core/MakeString.h"
 #include "synth/Synth.h"
+
+#include <algorithm>
 
 // Building the mixer: its stream, channels, tracks and faders. How it answers play is in MasterAudioPlay.cpp.
 

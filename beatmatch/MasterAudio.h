@@ -1,20 +1,20 @@
+#pragma once
 // Plays the song's multitrack audio and makes it answer the players. Every channel hangs on a chain of
 // faders; the channels are grouped into the chart's tracks, and a track is muted when its player misses,
 // comes back with the next hit, bends with the whammy bar and makes room in drum fills.
 //
 // It is the engine object "audio". The conductor makes it, loads it once the chart is known, and polls it
 // last.
-#pragma once
-
-#include <array>
-#include <memory>
-#include <vector>
 
 #include "beatmatch/BeatMasterSink.h"
 #include "beatmatch/BeatMatchSink.h"
 #include "beatmatch/ChannelData.h"
 #include "beatmatch/TrackData.h"
 #include "core/Object.h"
+
+#include <array>
+#include <memory>
+#include <vector>
 
 class BeatMaster;
 class PlayerTrackConfigList;

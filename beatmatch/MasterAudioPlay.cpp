@@ -1,10 +1,10 @@
 // How the song's audio answers play.
-#include <algorithm>
-
 #include "beatmatch/ChartReport.h"
 #include "beatmatch/MasterAudio.h"
 #include "beatmatch/SongData.h"
 #include "beatmatch/TimeConversion.h"
+
+#include <algorithm>
 
 namespace {
 

@@ -1,11 +1,11 @@
 #include "beatmatch/MeasureMap.h"
 
+#include "core/TempoMap.h"
+
 #include <algorithm>
 #include <cstdint>
 #include <cstdio>
 #include <limits>
-
-#include "core/TempoMap.h"
 
 namespace {
 constexpr int kTicksPerWholeNote = 4 * kTicksPerBeat;

@@ -1,10 +1,10 @@
+#pragma once
 // Measures of a song: ticks to measure, beat and tick within the beat. A beat here is always a quarter note,
 // whatever the time signature says; the beats that players feel are in `BeatMap`.
-#pragma once
-
-#include <vector>
 
 #include "core/Str.h"
+
+#include <vector>
 
 class MeasureMap {
 public:

@@ -1,8 +1,8 @@
 #include "beatmatch/MercurySwitchFilter.h"
 
-#include <algorithm>
-
 #include "core/DataArray.h"
+
+#include <algorithm>
 
 // One step of smoothing for each frame that began since the last poll.
 bool LowPassMercurySwitchFilter::Poll(float now, float value) {

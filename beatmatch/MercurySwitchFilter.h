@@ -1,5 +1,5 @@
-// Turns a guitar's tilt, which wavers, into a switch. The configuration chooses how.
 #pragma once
+// Turns a guitar's tilt, which wavers, into a switch. The configuration chooses how.
 
 #include <memory>
 

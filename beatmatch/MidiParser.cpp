@@ -1,8 +1,5 @@
 #include "beatmatch/MidiParser.h"
 
-#include <algorithm>
-#include <bit>
-
 #include "beatmatch/BeatMatchUtl.h"
 #include "beatmatch/GameGemList.h"
 #include "beatmatch/TimeConversion.h"
@@ -11,6 +8,9 @@
 #include "core/Interp.h"
 #include "core/MemMgr.h"
 #include "core/Task.h"
+
+#include <algorithm>
+#include <bit>
 
 namespace {
 

@@ -1,13 +1,13 @@
+#pragma once
 // Turns one track of a song's chart into a time line of script messages. What the notes and texts mean is
 // script data: the parser's type runs a handler for each note, text, lyric and gem in the order of time, and
 // the handlers add messages with a start and an end. While the song runs, each message goes to the parser's
 // listeners when its beat comes. Rules for gaps may stretch, shorten or fill the spaces between messages.
-#pragma once
-
-#include <vector>
 
 #include "beatmatch/DataEventList.h"
 #include "core/Msg.h"
+
+#include <vector>
 
 class GameGemList;
 

@@ -1,8 +1,5 @@
 #include "beatmatch/MidiParserMgr.h"
 
-#include <algorithm>
-#include <cstring>
-
 #include "beatmatch/SongData.h"
 #include "beatmatch/TimeConversion.h"
 #include "core/Config.h"
@@ -10,6 +7,9 @@
 #include "core/Dir.h"
 #include "core/MakeString.h"
 #include "core/MemMgr.h"
+
+#include <algorithm>
+#include <cstring>
 
 MidiParserMgr* TheMidiParserMgr = nullptr;
 

@@ -1,12 +1,12 @@
+#pragma once
 // Feeds the MIDI event parsers from the song's chart while it loads and polls them while the song runs. One
 // manager lives as long as the song's conductor; it creates the parsers that the configuration lists.
-#pragma once
-
-#include <array>
-#include <vector>
 
 #include "beatmatch/MidiParser.h"
 #include "beatmatch/MidiReader.h"
+
+#include <array>
+#include <vector>
 
 class SongData;
 

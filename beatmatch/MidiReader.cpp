@@ -1,15 +1,15 @@
 #include "beatmatch/MidiReader.h"
 
-#include <algorithm>
-#include <climits>
-#include <cstring>
-
 #include "beatmatch/ChartReport.h"
 #include "beatmatch/Katakana.h"
 #include "beatmatch/MeasureMap.h"
 #include "core/BinStream.h"
 #include "core/Config.h"
 #include "core/TempoMap.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstring>
 
 namespace {
 

@@ -1,13 +1,13 @@
+#pragma once
 // Reads a song chart, a standard MIDI file of several tracks, and tells one receiver what it finds: notes,
 // control changes and texts, in order, at 480 ticks a quarter note. On the way it builds the song's tempo and
 // measure maps. A chart may be read at once or a few events a frame.
-#pragma once
+
+#include "core/Str.h"
 
 #include <cstdint>
 #include <memory>
 #include <vector>
-
-#include "core/Str.h"
 
 class BinStream;
 class DataArray;

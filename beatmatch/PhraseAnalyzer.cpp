@@ -1,9 +1,9 @@
 #include "beatmatch/PhraseAnalyzer.h"
 
+#include "core/MemMgr.h"
+
 #include <algorithm>
 #include <cstdlib>
-
-#include "core/MemMgr.h"
 
 void PhraseAnalyzer::AddInfo(int track, int startTick, int endTick, bool separate) {
     MemDoTempAllocations temporary;

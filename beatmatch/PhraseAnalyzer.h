@@ -1,6 +1,6 @@
+#pragma once
 // Finds the phrases that several tracks play together and numbers them. The song database feeds it every
 // track's energy phrases, analyzes once after loading, and reads the results.
-#pragma once
 
 #include <vector>
 

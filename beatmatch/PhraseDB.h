@@ -1,6 +1,6 @@
+#pragma once
 // Stretches of an instrument track that mean something to play: energy phrases, solos, and the parts that two
 // players take in turn. One PhraseDB stands beside each difficulty's GameGemDB; copied tracks share phrases.
-#pragma once
 
 #include <array>
 #include <memory>

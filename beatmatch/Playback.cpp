@@ -1,13 +1,13 @@
 #include "beatmatch/Playback.h"
 
+#include "beatmatch/BeatMatchControllerSink.h"
+#include "core/DataFile.h"
+#include "core/FileStream.h"
+
 #include <algorithm>
 #include <cmath>
 #include <cstdarg>
 #include <cstdio>
-
-#include "beatmatch/BeatMatchControllerSink.h"
-#include "core/DataFile.h"
-#include "core/FileStream.h"
 
 // Never destroyed: the heaps are gone before the program's last destructors run.
 Playback& TheBeatMatchPlayback = *new Playback;

@@ -1,12 +1,12 @@
+#pragma once
 // Recording and playing back what players do, for work on the judging. While the configuration asks for it,
 // beat matchers and track watchers write what they get and what they judge to numbered text files; a file
 // named in the configuration is played back into the beat matchers at the recorded song times.
-#pragma once
-
-#include <array>
 
 #include "core/DataArray.h"
 #include "core/LogFile.h"
+
+#include <array>
 
 class BeatMatchControllerSink;
 class String;

@@ -1,12 +1,12 @@
+#pragma once
 // Who plays what in the song about to load. The game lists the users with their instruments; once the chart's
 // tracks are known, every player gets a track number. Where an instrument has more players than tracks,
 // further tracks are made up, numbered after the chart's own and copied from the instrument's first one.
-#pragma once
-
-#include <vector>
 
 #include "core/Symbol.h"
 #include "system/UserGuid.h"
+
+#include <vector>
 
 struct PlayerTrackConfig {
     UserGuid mUser;

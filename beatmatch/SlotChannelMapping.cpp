@@ -1,8 +1,8 @@
 #include "beatmatch/SlotChannelMapping.h"
 
-#include <algorithm>
-
 #include "core/DataArray.h"
+
+#include <algorithm>
 
 namespace {
 

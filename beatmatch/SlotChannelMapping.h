@@ -1,13 +1,13 @@
+#pragma once
 // Which channels of the song's audio belong to which lane of a track. A guitar is one slot on one channel or
 // several; a drum kit recorded on channels of its own has a slot a lane, laid out by a named submix that the
 // chart may change during the song. The mixer mutes, fades and bends by these.
-#pragma once
+
+#include "core/Symbol.h"
 
 #include <cstdint>
 #include <memory>
 #include <vector>
-
-#include "core/Symbol.h"
 
 class DataArray;
 class DataNode;

@@ -1,8 +1,5 @@
 #include "beatmatch/SongData.h"
 
-#include <algorithm>
-#include <cstring>
-
 #include "beatmatch/BeatMatcher.h"
 #include "beatmatch/ChartReport.h"
 #include "beatmatch/MeasureMap.h"
@@ -14,6 +11,9 @@
 #include "core/FileStream.h"
 #include "core/MemMgr.h"
 #include "core/TempoMap.h"
+
+#include <algorithm>
+#include <cstring>
 
 SongData::SongData() : mTempoMap(new MultiTempoTempoMap), mMeasureMap(new MeasureMap), mBeatMap(new BeatMap) {
     mVocalNoteLists.push_back(std::make_unique<VocalNoteList>(this));

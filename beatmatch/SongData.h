@@ -1,12 +1,8 @@
+#pragma once
 // Everything known about the current song's chart: the tracks with their gems, phrases, fills and mixes at
 // every difficulty, the vocal parts, and the tempo, measure and beat maps. It loads the chart through the
 // song parser, a little at every poll, fits the tracks to the players and announces them; during play it
 // answers look-ups.
-#pragma once
-
-#include <map>
-#include <memory>
-#include <vector>
 
 #include "beatmatch/DrumMixDB.h"
 #include "beatmatch/FillInfo.h"
@@ -18,6 +14,10 @@
 #include "beatmatch/VocalNoteList.h"
 #include "core/MemStream.h"
 #include "core/Task.h"
+
+#include <map>
+#include <memory>
+#include <vector>
 
 class BeatMap;
 class BeatMatcher;

@@ -1,15 +1,15 @@
 #include "beatmatch/SongParser.h"
 
-#include <algorithm>
-#include <cctype>
-#include <cstring>
-
 #include "beatmatch/MeasureMap.h"
 #include "beatmatch/SongParserSink.h"
 #include "core/BinStream.h"
 #include "core/Config.h"
 #include "core/DataArray.h"
 #include "core/TempoMap.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cstring>
 
 const char* const kHarmonyTracknameStem = "HARM";
 const char* const kDefaultHarmonyTrackname = "HARM1";

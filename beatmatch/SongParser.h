@@ -1,19 +1,19 @@
+#pragma once
 // Turns a song's MIDI chart into gems, phrases, fills, drum maps, vocal notes, beats and texts, which go to
 // its sink, the song data. The chart is read several times: its beats, then the tracks that only other
 // receivers want, then one instrument track after the other in the song's own order, a few events at every
 // poll.
-#pragma once
-
-#include <array>
-#include <memory>
-#include <optional>
-#include <vector>
 
 #include "beatmatch/BeatMatchUtl.h"
 #include "beatmatch/GameGem.h"
 #include "beatmatch/MidiReader.h"
 #include "beatmatch/PhraseDB.h"
 #include "beatmatch/VocalNote.h"
+
+#include <array>
+#include <memory>
+#include <optional>
+#include <vector>
 
 class InternalSongParserSink;
 

@@ -7,11 +7,11 @@
 //   105, 106          the part of the first and of the second player
 //   108 to 112        drum lanes that change to their other kind of gem
 //   120 + lane        drum fill
-#include <algorithm>
-#include <cstdlib>
-
 #include "beatmatch/SongParser.h"
 #include "beatmatch/SongParserSink.h"
+
+#include <algorithm>
+#include <cstdlib>
 
 namespace {
 

@@ -1,7 +1,7 @@
+#pragma once
 // Who hears of a song's chart. While the chart is parsed, the parser hands every item to the song data
 // (InternalSongParserSink); once it is loaded, the song data announces the finished tracks to the conductor,
 // the song database and others (SongParserSink).
-#pragma once
 
 #include "beatmatch/PhraseDB.h"
 #include "core/Symbol.h"

@@ -4,12 +4,12 @@
 //   +...   goes on with the syllable before, gliding to the new pitch
 //   ...#   spoken          ...^   spoken, and easier to score
 //   ...$   not shown       ...%   marked; "/", "1" and "2" have no meaning here
-#include <algorithm>
-#include <cstring>
-
 #include "beatmatch/SongParser.h"
 #include "beatmatch/SongParserSink.h"
 #include "core/UTF8.h"
+
+#include <algorithm>
+#include <cstring>
 
 namespace {
 

@@ -1,5 +1,5 @@
-// Values that hold from a tick on: lanes, mix names, texts.
 #pragma once
+// Values that hold from a tick on: lanes, mix names, texts.
 
 #include <utility>
 #include <vector>

@@ -1,6 +1,6 @@
+#pragma once
 // Conversions between milliseconds, seconds, ticks and beats of the current song, through `TheTempoMap` and
 // `TheBeatMap`. Scripts have four of them as functions.
-#pragma once
 
 float MsToTick(float ms);
 float TickToMs(float tick);

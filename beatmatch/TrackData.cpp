@@ -1,10 +1,10 @@
 #include "beatmatch/TrackData.h"
 
-#include <algorithm>
-#include <cstring>
-
 #include "beatmatch/BeatMatchUtl.h"
 #include "core/Str.h"
+
+#include <algorithm>
+#include <cstring>
 
 TrackData::TrackData(const SubmixCollection* submixes, DataArray* entry, AudioStyle style, bool drumStyle)
     : mStyle(style), mSubmixes(submixes), mDrumStyle(drumStyle), mEntry(entry, kDataArray) {

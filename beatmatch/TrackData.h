@@ -1,14 +1,14 @@
+#pragma once
 // One track of the song as the mixer sees it: the channels that carry it, lane by lane, and how its player is
 // doing. A track that nobody plays has no channels.
-#pragma once
-
-#include <array>
-#include <memory>
-#include <vector>
 
 #include "beatmatch/SlotChannelMapping.h"
 #include "core/DataArray.h"
 #include "system/UserGuid.h"
+
+#include <array>
+#include <memory>
+#include <vector>
 
 enum class AudioStyle {
     unmute, // a missed part is faded down and comes back with the next hit

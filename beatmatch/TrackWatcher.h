@@ -1,13 +1,13 @@
+#pragma once
 // Judges one player's input against the gems of one track. A watcher belongs to the player's beat matcher,
 // which has one for every track of the song; how it judges depends on the controller in the player's hands
 // and may be exchanged during the song without losing track of it.
-#pragma once
-
-#include <memory>
-#include <vector>
 
 #include "core/Symbol.h"
 #include "system/UserGuid.h"
+
+#include <memory>
+#include <vector>
 
 class BeatMatchSink;
 class DataArray;

@@ -1,8 +1,5 @@
 #include "beatmatch/TrackWatcherImpl.h"
 
-#include <algorithm>
-#include <cmath>
-
 #include "beatmatch/BeatMatchSink.h"
 #include "beatmatch/BeatMatchUtl.h"
 #include "beatmatch/DrumTrackWatcherImpl.h"
@@ -17,6 +14,9 @@
 #include "core/Rand.h"
 #include "core/TempoMap.h"
 #include "system/UserMgr.h"
+
+#include <algorithm>
+#include <cmath>
 
 namespace {
 

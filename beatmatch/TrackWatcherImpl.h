@@ -1,17 +1,17 @@
+#pragma once
 // What all instruments share in judging a track: the window in which a gem can be hit, gems that pass,
 // autoplay, sustains with their whammy and pitch bend, and the way of every hit and miss through drum fills
 // and the song's ending. The subclasses decide which gem a swing means.
 //
 // A gem at time t can be hit while |now + sync offset - t| <= slop.
-#pragma once
-
-#include <memory>
-#include <vector>
 
 #include "beatmatch/GameGemInfo.h"
 #include "beatmatch/GameGemList.h"
 #include "core/Symbol.h"
 #include "system/UserGuid.h"
+
+#include <memory>
+#include <vector>
 
 class BeatMatchSink;
 class DataArray;

@@ -1,5 +1,5 @@
-// What the judging of a track asks of the player's beat matcher.
 #pragma once
+// What the judging of a track asks of the player's beat matcher.
 
 class Symbol;
 

@@ -1,10 +1,10 @@
-// What a singer sees and is judged by: notes with their syllables, and the phrases they form.
 #pragma once
+// What a singer sees and is judged by: notes with their syllables, and the phrases they form.
+
+#include "core/Str.h"
 
 #include <cstdint>
 #include <limits>
-
-#include "core/Str.h"
 
 struct VocalNote {
     void SetDuration(float ms, unsigned short ticks) {

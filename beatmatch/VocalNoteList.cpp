@@ -1,7 +1,5 @@
 #include "beatmatch/VocalNoteList.h"
 
-#include <algorithm>
-
 #include "beatmatch/ChartReport.h"
 #include "beatmatch/MeasureMap.h"
 #include "beatmatch/SongData.h"
@@ -9,6 +7,8 @@
 #include "core/DataArray.h"
 #include "core/MemMgr.h"
 #include "core/TempoMap.h"
+
+#include <algorithm>
 
 namespace {
 

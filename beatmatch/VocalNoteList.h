@@ -1,12 +1,12 @@
+#pragma once
 // One vocal part of a song: notes, phrases, the phrases as lyric lines, tambourine gems, and the sections
 // where a singer may improvise. The parser fills the list, NotesDone puts it in order, and singing, scoring
 // and the vocal track then read it.
-#pragma once
+
+#include "beatmatch/VocalNote.h"
 
 #include <utility>
 #include <vector>
-
-#include "beatmatch/VocalNote.h"
 
 class SongData;
 class TempoMap;

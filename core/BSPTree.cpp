@@ -93,7 +93,7 @@ bool Intersect(const Transform& frame, const Yrn::Polygon& polygon, const BSPNod
     return Intersect(frame, piece, tree->back);
 }
 
-// ---- Faces -----------------------------------------------------------------------------------------------
+// ---- Faces
 
 void BSPFace::Set(const Vector3& a, const Vector3& b, const Vector3& c) {
     Vector3 toC;
@@ -150,7 +150,7 @@ void BSPFace::OnSide(const Plane& plane, bool& front, bool& back) const {
     }
 }
 
-// ---- Building --------------------------------------------------------------------------------------------
+// ---- Building
 
 // What a plane would do to the faces. It is tilted when a face counts as lying in it but is turned too far
 // away; it divides when neither side gets all the faces.
@@ -293,7 +293,7 @@ void NumNodes(const BSPNode* tree, int& count, int& depth) {
     CountNodes(tree, 1, count, depth);
 }
 
-// ---- Settings --------------------------------------------------------------------------------------------
+// ---- Settings
 
 void SetBSPParams(float posTol, float dirTol, int maxDepth, int maxCandidates, float checkScale) {
     sPosTol = posTol;
@@ -316,7 +316,7 @@ void GeoInit() {
     DataRegisterFunc("set_bsp_params", OnSetBSPParams);
 }
 
-// ---- Streams ---------------------------------------------------------------------------------------------
+// ---- Streams
 
 BinStream& operator<<(BinStream& stream, const BSPNode* tree) {
     stream << (tree != nullptr);

@@ -1,9 +1,9 @@
 #include "core/BeatMap.h"
 
+#include "core/TempoMap.h"
+
 #include <algorithm>
 #include <cmath>
-
-#include "core/TempoMap.h"
 
 namespace {
 BeatMap gDefaultBeatMap;

@@ -1,7 +1,7 @@
+#pragma once
 // Song time, part two: ticks and beats. A song's beats follow its chart's own beat track, so a beat may be
 // longer or shorter than a quarter note. `TheBeatMap` is the current song's; with no song a beat is 480
 // ticks.
-#pragma once
 
 #include <vector>
 

@@ -1,12 +1,12 @@
 #include "core/BinStream.h"
 
+#include "core/Rand.h"
+#include "core/Str.h"
+
 #include <algorithm>
 #include <bit>
 #include <climits>
 #include <cstring>
-
-#include "core/Rand.h"
-#include "core/Str.h"
 
 static void Scramble(Rand2& cipher, void* data, int size) {
     auto* bytes = static_cast<unsigned char*>(data);

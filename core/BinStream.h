@@ -4,6 +4,11 @@
 // finds no more data, or a length that cannot be, marks the stream failed and yields zeros and empty texts
 // from then on. A reader checks Fail() once, where its record ends.
 
+#include "core/EnumFrom.h"
+#include "core/Platform.h"
+#include "core/Rand2.h"
+#include "core/Symbol.h"
+
 #include <concepts>
 #include <list>
 #include <map>
@@ -11,11 +16,6 @@
 #include <type_traits>
 #include <utility>
 #include <vector>
-
-#include "core/EnumFrom.h"
-#include "core/Platform.h"
-#include "core/Rand2.h"
-#include "core/Symbol.h"
 
 class String;
 

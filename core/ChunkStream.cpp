@@ -1,10 +1,10 @@
 #include "core/ChunkStream.h"
 
-#include <algorithm>
-#include <cstring>
-
 #include "core/Compress.h"
 #include "platform/OS.h"
+
+#include <algorithm>
+#include <cstring>
 
 namespace {
 

@@ -5,12 +5,12 @@
 // The file starts with "CHNK". Every chunk has two big-endian 32-bit numbers before its bytes: how many
 // follow, with the top bit set if they are compressed, and how many they make. An empty chunk ends the file.
 
+#include "core/BinStream.h"
+#include "core/File.h"
+
 #include <memory>
 #include <string>
 #include <vector>
-
-#include "core/BinStream.h"
-#include "core/File.h"
 
 class FilePath;
 

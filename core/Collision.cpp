@@ -25,7 +25,7 @@ void CollisionInit() {
     Yrn::Object::Register<CollideableCylinder>();
 }
 
-// ---- Capsule ---------------------------------------------------------------------------------------------
+// ---- Capsule
 
 void CollideableCapsule::Swap() { std::swap(mP0, mP1); }
 
@@ -58,7 +58,7 @@ void CollideableCapsule::Copy(const Yrn::Object* from, CopyType type) {
     }
 }
 
-// ---- Cylinder --------------------------------------------------------------------------------------------
+// ---- Cylinder
 
 // The rim of the end that the direction points to; the middle of that end for a direction along the axis.
 Vector3 CollideableCylinder::GetLocalSupport(const Vector3& dir) const {

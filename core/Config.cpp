@@ -1,13 +1,13 @@
 #include "core/Config.h"
 
+#include "core/DataArray.h"
+#include "core/Debug.h"
+#include "platform/OS.h"
+
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <initializer_list>
-
-#include "core/DataArray.h"
-#include "core/Debug.h"
-#include "platform/OS.h"
 
 static DataArray* sConfig;
 static Symbol sLanguage;

@@ -1,9 +1,9 @@
 #pragma once
 // What the program was started with: the merged configuration, the command line and the language.
 
-#include <vector>
-
 #include "core/Symbol.h"
+
+#include <vector>
 
 class DataArray;
 

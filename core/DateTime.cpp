@@ -1,12 +1,12 @@
 #include "core/DateTime.h"
 
-#include <cstdio>
-#include <cstring>
-
 #include "core/BinStream.h"
 #include "core/Locale.h"
 #include "core/Str.h"
 #include "platform/OS.h"
+
+#include <cstdio>
+#include <cstring>
 
 int DateTime::ToCode() const {
     // Every month has 32 days here, and the year 2000 begins at 0.

@@ -1,11 +1,11 @@
 #include "core/Debug.h"
 
+#include "platform/OS.h"
+
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
 #include <utility>
-
-#include "platform/OS.h"
 
 // Never destroyed: static objects report through it until the very end.
 Debug& TheDebug = *new Debug;

@@ -2,11 +2,11 @@
 // Where the program reports what went wrong, and how it ends. A failure runs the failure callbacks and the
 // program goes on; notices and debug output are silent unless somebody set a log.
 
-#include <string>
-#include <vector>
-
 #include "core/CriticalSection.h"
 #include "core/TextStream.h"
+
+#include <string>
+#include <vector>
 
 class Debug : public TextStream {
 public:

@@ -50,7 +50,7 @@ bool ObjectDir::OwnsRecord() const { return TopLevel() || gLoadingProxyFromDisk;
 
 ObjectDir* ObjectDir::sMainDir = nullptr;
 
-// ---- Start ----
+// ---- Start
 
 void ObjectDir::PreInit() {
     sMainDir = new ObjectDir;
@@ -88,7 +88,7 @@ void ObjectDir::Init() {
 
 void ObjectDir::Terminate() {}
 
-// ---- Life ----
+// ---- Life
 
 ObjectDir::ObjectDir() : mEntries(0, Entry(), Entry()), mNames(0) {}
 
@@ -131,7 +131,7 @@ void ObjectDir::DeleteLoader() {
     delete loader;
 }
 
-// ---- Names ----
+// ---- Names
 
 ObjectDir::Entry* ObjectDir::FindEntry(const char* name, bool add) {
     if (!name || !*name) return nullptr;
@@ -181,7 +181,7 @@ void ObjectDir::NotFound(const char* name, Symbol className) {
     TheDebug.Notify(MakeString("%s: no %s called %s", ::PathName(this), className, name));
 }
 
-// ---- Subdirectories ----
+// ---- Subdirectories
 
 bool ObjectDir::HasDirPtrs() const {
     return std::any_of(Refs().begin(), Refs().end(), [](ObjRef* ref) { return ref->IsDirPtr(); });
@@ -259,7 +259,7 @@ bool ObjectDir::SyncSubDirs(ObjectDir& dir, DataNode& value, DataArray* path, in
     }
 }
 
-// ---- Proxies ----
+// ---- Proxies
 
 void ObjectDir::SetProxyFile(const FilePath& file, bool keep) {
     if (TopLevel()) return;
@@ -304,7 +304,7 @@ ObjDirPtr<ObjectDir> ObjectDir::PostLoadInlined() {
     return last.dir;
 }
 
-// ---- The record, written ----
+// ---- The record, written
 
 void ObjectDir::PreSave(BinStream&) { HandleType(Message("presave")); }
 void ObjectDir::PostSave(BinStream& stream) { HandleType(Message("postsave", DataNode(stream.Cached()))); }
@@ -361,7 +361,7 @@ void ObjectDir::SaveProxy(BinStream& stream) {
     DirLoader::SaveObjects(stream, this);
 }
 
-// ---- The record, read ----
+// ---- The record, read
 
 void ObjectDir::Load(BinStream& stream) {
     PreLoad(stream);
@@ -507,7 +507,7 @@ void ObjectDir::LoadProxy(BinStream& stream) {
     new DirLoader(mProxyFile, kLoadFront, nullptr, embedded, this); // it deletes itself
 }
 
-// ---- Scripts ----
+// ---- Scripts
 
 // {dir iterate class $object commands ...}, with (class type) for one type alone. The commands may add and
 // delete objects, so they run over those that there were.

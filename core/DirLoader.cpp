@@ -83,7 +83,7 @@ bool DirLoader::sPrintTimes = false;
 
 bool DirLoader::SetCacheMode(bool on) { return std::exchange(sCacheMode, on); }
 
-// ---- Life ----
+// ---- Life
 
 DirLoader::DirLoader(const FilePath& file, LoaderPos pos, Callback* callback, BinStream* stream,
                      ObjectDir* dir)
@@ -157,7 +157,7 @@ const char* DirLoader::CachedPath(const char* file, bool cached) {
     return MakeString("%s/gen/%s.tolv_%s", folder, FileGetBase(file), PlatformSymbol(kPlatformWii));
 }
 
-// ---- Reading, step by step ----
+// ---- Reading, step by step
 
 void DirLoader::PollLoading() {
     do { // a step at least, or a frame that is always late would never load anything
@@ -389,7 +389,7 @@ bool DirLoader::SkipRecord() {
     return true;
 }
 
-// ---- The end of a load ----
+// ---- The end of a load
 
 void DirLoader::Damaged() { Cleanup(MakeString("%s is damaged", File())); }
 
@@ -431,7 +431,7 @@ Symbol DirLoader::FixClassName(Symbol name) const {
     return name;
 }
 
-// ---- Writing ----
+// ---- Writing
 
 void DirLoader::SaveObjects(BinStream& stream, ObjectDir* dir) {
     // A proxy is written as the top-level directory of its own file.

@@ -1,10 +1,10 @@
 #include "core/File.h"
 
+#include "core/FileUtil.h"
+
 #include <algorithm>
 #include <string>
 #include <vector>
-
-#include "core/FileUtil.h"
 
 static std::vector<FileSource*>& Sources() {
     static auto* sources = new std::vector<FileSource*>;

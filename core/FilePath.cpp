@@ -1,11 +1,11 @@
 #include "core/FilePath.h"
 
-#include <utility>
-
 #include "core/BinStream.h"
 #include "core/Debug.h"
 #include "core/FileUtil.h"
 #include "core/MakeString.h"
+
+#include <utility>
 
 FilePath FilePath::sRoot(FileRoot(), ".");
 const FilePath FilePath::sNull;

@@ -1,12 +1,12 @@
 #pragma once
 // A binary stream over a file, and text output into one.
 
-#include <memory>
-#include <string>
-
 #include "core/BinStream.h"
 #include "core/File.h"
 #include "core/TextStream.h"
+
+#include <memory>
+#include <string>
 
 class StreamChecksum;
 

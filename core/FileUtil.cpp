@@ -1,5 +1,7 @@
 #include "core/FileUtil.h"
 
+#include "core/Config.h"
+
 #include <algorithm>
 #include <cstring>
 #include <iterator>
@@ -7,8 +9,6 @@
 #include <string_view>
 #include <utility>
 #include <vector>
-
-#include "core/Config.h"
 
 namespace {
 

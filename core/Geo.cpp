@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <utility>
 
-// ---- Matrices and transforms -----------------------------------------------------------------------------
+// ---- Matrices and transforms
 
 void Transform::LookAt(const Vector3& target, const Vector3& up) {
     Vector3 forward;
@@ -60,7 +60,7 @@ void Transpose(const Transform& t, Transform& out) {
 
 void Normalize(const Yrn::Matrix3& m, Yrn::Matrix3& out) { MakeRotMatrix(m.y, m.z, out); }
 
-// ---- Planes and solids -----------------------------------------------------------------------------------
+// ---- Planes and solids
 
 Vector3 Plane::On() const {
     Vector3 point = Normal();
@@ -193,7 +193,7 @@ bool Intersect(const Segment& segment, const Triangle& triangle, bool cull, floa
     return u >= 0 && u + v <= 1;
 }
 
-// ---- Flat shapes -----------------------------------------------------------------------------------------
+// ---- Flat shapes
 
 void Intersect(const Yrn::Ray& a, const Yrn::Ray& b, Vector2& out) {
     const float slope = Cross(b.dir, a.dir);
@@ -236,7 +236,7 @@ void Clip(const Yrn::Polygon& in, const Yrn::Ray& line, Yrn::Polygon& out) {
     out.points = std::move(kept);
 }
 
-// ---- Streams ---------------------------------------------------------------------------------------------
+// ---- Streams
 
 TextStream& operator<<(TextStream& stream, const Vector2& v) {
     return stream << "(x:" << v.x << " y:" << v.y << ")";

@@ -14,7 +14,7 @@
 class BinStream;
 class TextStream;
 
-// ---- Vectors ---------------------------------------------------------------------------------------------
+// ---- Vectors
 
 struct Vector2 {
     float x = 0, y = 0;
@@ -133,7 +133,7 @@ constexpr void Interp(const Vector3& a, const Vector3& b, float t, Vector3& out)
     out = t == 1 ? b : Vector3(Interp(a.x, b.x, t), Interp(a.y, b.y, t), Interp(a.z, b.z, t));
 }
 
-// ---- Matrices and transforms -----------------------------------------------------------------------------
+// ---- Matrices and transforms
 
 namespace Yrn {
 
@@ -221,7 +221,7 @@ void Transpose(const Transform& t, Transform& out);
 // Takes out scale and skew: y keeps its direction, x turns square to y and z.
 void Normalize(const Yrn::Matrix3& m, Yrn::Matrix3& out);
 
-// ---- Planes and solids -----------------------------------------------------------------------------------
+// ---- Planes and solids
 
 // The points p with a * p.x + b * p.y + c * p.z + d = 0. The normal (a, b, c) may have any length.
 struct Plane {
@@ -307,7 +307,7 @@ bool Intersect(const Segment& segment, const Sphere& sphere);
 // `cull` only segments that run against the normal hit.
 bool Intersect(const Segment& segment, const Triangle& triangle, bool cull, float& t);
 
-// ---- Flat shapes -----------------------------------------------------------------------------------------
+// ---- Flat shapes
 
 namespace Yrn {
 
@@ -340,7 +340,7 @@ void Intersect(const Transform& frame, const Plane& plane, Yrn::Ray& out);
 // What lies in front of a dividing line or on it.
 void Clip(const Yrn::Polygon& in, const Yrn::Ray& line, Yrn::Polygon& out);
 
-// ---- Streams ---------------------------------------------------------------------------------------------
+// ---- Streams
 
 TextStream& operator<<(TextStream& stream, const Vector2& v);
 TextStream& operator<<(TextStream& stream, const Vector3& v);

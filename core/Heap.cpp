@@ -38,7 +38,7 @@ Heap::Heap(const char* name, void* memory, int bytes, Strategy strategy, int deb
     Fill(kMinBlock, mSize, kFreedPattern);
 }
 
-// ---- Free list -------------------------------------------------------------------------------------------
+// ---- Free list
 
 // The last free block below an address.
 uint32_t Heap::FreeBefore(uint32_t block) const {
@@ -96,7 +96,7 @@ void Heap::Fill(uint32_t from, uint32_t to, uint32_t pattern) {
     if (mDebugLevel >= 1) std::fill(mStart + from, mStart + to, pattern);
 }
 
-// ---- Allocation ------------------------------------------------------------------------------------------
+// ---- Allocation
 
 // Whether so many words, the header among them, fit a free block, and how far from its start. Last fit puts
 // them as high as it can.
@@ -199,7 +199,7 @@ int Heap::AllocSize(const void* data) const {
     return static_cast<int>((HeaderSize(header) - HeaderGap(header) - 1) * 4);
 }
 
-// ---- Reports ---------------------------------------------------------------------------------------------
+// ---- Reports
 
 void Heap::FreeBlockStats(int& count, int& totalBytes, int& largestBytes) const {
     count = totalBytes = largestBytes = 0;

@@ -2,9 +2,9 @@
 // A plain folder of the host as a source of files: for tests, logs and the tools that build the disc. A file
 // that is written takes the place of an older one only when it is first flushed or closed without a failure.
 
-#include <string>
-
 #include "core/File.h"
+
+#include <string>
 
 class HostFolder : public FileSource {
 public:

@@ -3,9 +3,9 @@
 // object directories and the memory tracker's records; the order of its slots is the order in which those
 // are visited and saved, so probing, growth and the hash of a text are fixed.
 
-#include <cstring>
-
 #include "core/Primes.h"
+
+#include <cstring>
 
 // The hash of a text for a table of size slots: 0 to size - 1.
 int HashString(const char* text, int size);

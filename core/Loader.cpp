@@ -18,13 +18,13 @@ constexpr int kMaxStreamBlock = 1 << 26; // where the stream does not know how m
 // Never destroyed: loaders may outlive the end of main.
 LoadMgr& TheLoadMgr = *new LoadMgr;
 
-// ---- Loader ----
+// ---- Loader
 
 Loader::Loader(const FilePath& file, LoaderPos pos) : mPos(pos), mFile(file) { TheLoadMgr.Enter(this); }
 
 Loader::~Loader() { TheLoadMgr.Leave(this); }
 
-// ---- LoadMgr ----
+// ---- LoadMgr
 
 void LoadMgr::Init() {
     SetEditMode(false);
@@ -151,7 +151,7 @@ bool LoadMgr::MayGoOn() {
     return loader && loader == CurrentLoader() && !loader->IsLoaded() && !PeriodOver();
 }
 
-// ---- FileLoader ----
+// ---- FileLoader
 
 FileLoader::FileLoader(const FilePath& file, const char* fileName, LoaderPos pos, int openFlags,
                        bool temporary, bool reportMissing, BinStream* stream)

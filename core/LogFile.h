@@ -2,10 +2,10 @@
 // A text log in numbered files: the network's and the judging of play. Each run of the program takes the
 // first number that is free, once there is something to write.
 
-#include <memory>
-
 #include "core/FileStream.h"
 #include "core/Str.h"
+
+#include <memory>
 
 class LogFile : public TextStream {
 public:

@@ -1,12 +1,12 @@
 #include "core/MakeString.h"
 
+#include "core/DataArray.h"
+
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <iterator>
 #include <string_view>
-
-#include "core/DataArray.h"
 
 namespace {
 

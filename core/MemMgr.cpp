@@ -39,7 +39,7 @@ static int HeapOf(const void* block) {
     return -1;
 }
 
-// ---- Blocks ----------------------------------------------------------------------------------------------
+// ---- Blocks
 
 static void* AllocFromLibrary(int size, int align) {
     const size_t alignment = align == 0 ? 32 : std::bit_ceil(static_cast<size_t>(align));
@@ -111,7 +111,7 @@ int MemAllocSize(const void* block) {
     return heap >= 0 ? sHeaps[heap].AllocSize(block) : 0;
 }
 
-// ---- The current heap ------------------------------------------------------------------------------------
+// ---- The current heap
 
 int MemFindHeap(const char* name) {
     for (int i = 0; i < sNumHeaps; ++i) {
@@ -145,7 +145,7 @@ void* MemAllocTemp(int size, int align) {
     return MemAlloc(size, align);
 }
 
-// ---- Handles ---------------------------------------------------------------------------------------------
+// ---- Handles
 
 void* MemHandle::Lock() {
     ++mLocks;
@@ -167,7 +167,7 @@ void MemFreeH(MemHandle* handle) {
     delete handle;
 }
 
-// ---- Reports ---------------------------------------------------------------------------------------------
+// ---- Reports
 
 int MemNumHeaps() { return sNumHeaps; }
 const char* MemHeapName(int heap) { return sHeaps[heap].Name(); }
@@ -184,7 +184,7 @@ void MemPrint(int heap, TextStream& out, bool freeOnly) {
     sHeaps[heap].Print(heap, out, freeOnly);
 }
 
-// ---- Start-up --------------------------------------------------------------------------------------------
+// ---- Start-up
 
 // One heap: (name (size bytes) (region 0) (debug 0) (strategy 0))
 static void BuildHeap(Heap& heap, const DataArray* config) {
@@ -236,7 +236,7 @@ void MemInit() {
 
 void MemTerminate() {}
 
-// ---- The arenas ------------------------------------------------------------------------------------------
+// ---- The arenas
 
 static MEMHeap* sArenas[2];
 

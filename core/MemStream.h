@@ -1,9 +1,9 @@
 #pragma once
 // A binary stream in memory that grows as it is written: network messages, copies of objects.
 
-#include <vector>
-
 #include "core/BinStream.h"
+
+#include <vector>
 
 class MemStream : public BinStream {
 public:

@@ -34,7 +34,7 @@ private:
 void* DebugHeapAlloc(int size) { return std::malloc(size); }
 void DebugHeapFree(void* block) { std::free(block); }
 
-// ---- Blocks ----------------------------------------------------------------------------------------------
+// ---- Blocks
 
 void MemTrackAlloc(int requested, int actual, void* block, int heap, bool pooled) {
     MemLock lock;
@@ -67,7 +67,7 @@ void MemTrackObject(Yrn::Object* object) {
     info->object = object;
 }
 
-// ---- Reports ---------------------------------------------------------------------------------------------
+// ---- Reports
 
 // The first file of that name whose number is free. A report and the difference that follows it share theirs.
 static std::unique_ptr<TextFileStream> NewReportFile(const char* name) {
@@ -107,7 +107,7 @@ void MemTrackStopLog() {
     sLogFile.reset();
 }
 
-// ---- Script functions ------------------------------------------------------------------------------------
+// ---- Script functions
 
 static DataNode OnHeapReport(DataArray*) {
     MemTrackReport(1000);

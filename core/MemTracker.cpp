@@ -19,7 +19,7 @@ constexpr int kMaxRecords = 400000;
 constexpr int kSlots = 881743;
 static AllocInfo* const kRemoved = reinterpret_cast<AllocInfo*>(~uintptr_t(0));
 
-// ---- Records ---------------------------------------------------------------------------------------------
+// ---- Records
 
 int AllocInfo::Compare(const AllocInfo& other) const {
     const int byType = std::strcmp(type, other.type);
@@ -74,7 +74,7 @@ void BlockStatTable::SortBySize() {
                      [](const Row& a, const Row& b) { return a.actual < b.actual; });
 }
 
-// ---- Blocks that come and go -----------------------------------------------------------------------------
+// ---- Blocks that come and go
 
 MemTracker* MemTracker::New() {
     void* tracker = DebugHeapAlloc(sizeof(MemTracker));
@@ -174,7 +174,7 @@ void MemTracker::Log(const char* event, const AllocInfo& info) {
     *mLog << event << (info.block != nullptr) << ") " << info << ")\n";
 }
 
-// ---- Reports ---------------------------------------------------------------------------------------------
+// ---- Reports
 
 // Classes whose objects own bulky data elsewhere.
 struct DataBytes {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-// ---- Message ----
+// ---- Message
 
 // Node 0 is the place of the target when the message is run as a command.
 Message::Message(Symbol type, std::initializer_list<const DataNode*> arguments)
@@ -19,7 +19,7 @@ Message& Message::operator=(const Message& other) {
     return *this;
 }
 
-// ---- MsgSource ----
+// ---- MsgSource
 
 const Messages<MsgSource> MsgSource::kMessages = {
     {"add_sink", &MsgSource::OnAddSink},

@@ -124,7 +124,7 @@ const char* SafeName(const Yrn::Object* object) { return object ? object->Name()
 
 namespace Yrn {
 
-// ---- Creation and end ----
+// ---- Creation and end
 
 Symbol Object::StaticClassName() {
     static const Symbol sName("Object");
@@ -161,7 +161,7 @@ Object::~Object() {
     mId.Retire();
 }
 
-// ---- References ----
+// ---- References
 
 void Object::AddRef(ObjRef* ref) {
     if (ref->RefOwner() != this) mRefs.push_back(ref);
@@ -186,7 +186,7 @@ void Object::ReplaceRefs(Object* to) {
     }
 }
 
-// ---- Name and place ----
+// ---- Name and place
 
 void Object::SetName(const char* name, ObjectDir* dir) {
     RemoveFromDir();
@@ -227,7 +227,7 @@ const char* Object::FindPathName() {
     return name;
 }
 
-// ---- Type ----
+// ---- Type
 
 void Object::SetType(Symbol type) {
     if (type.Null()) return SetTypeDef(nullptr);
@@ -248,7 +248,7 @@ void Object::SetTypeDef(DataArray* def) {
 
 Symbol Object::Type() const { return mTypeDef ? mTypeDef->Node(0).LiteralSym() : Symbol(); }
 
-// ---- Messages ----
+// ---- Messages
 
 DataNode Object::Handle(DataArray* message, bool warn) {
     const Args args(message);
@@ -271,7 +271,7 @@ DataNode Object::Unanswered(DataArray* message, bool warn) {
     return DataNode::Unhandled();
 }
 
-// ---- Properties ----
+// ---- Properties
 
 bool Object::SyncProperty(DataNode& value, DataArray* path, int index, PropOp op) {
     return index == path->Size() || AnswerProperty(value, path, index, op);
@@ -350,7 +350,7 @@ DataNode Object::HandleProperty(DataArray* path, DataArray* message, bool fail) 
     return DataNode(0);
 }
 
-// ---- Record ----
+// ---- Record
 
 void Object::Save(BinStream& stream) {
     Record record(stream, Record::kSave);

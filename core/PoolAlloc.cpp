@@ -55,7 +55,7 @@ static int ClassOf(const void* block) {
     return offset < sHeapSize ? sClassOfGranule[offset / kGranule] : 0;
 }
 
-// ---- One size --------------------------------------------------------------------------------------------
+// ---- One size
 
 void FixedSizeAlloc::Refill() {
     char* chunk = static_cast<char*>(RawAlloc(mBytes * kNodesPerChunk));
@@ -99,7 +99,7 @@ void* FixedSizeAlloc::RawAlloc(int bytes) {
     return chunk;
 }
 
-// ---- All sizes -------------------------------------------------------------------------------------------
+// ---- All sizes
 
 void PoolAllocInit(const DataArray* config) { config->FindData("big_hunk", sNextHunkSize); }
 
@@ -185,7 +185,7 @@ void PoolReport(TextStream& out) {
     print("                             Total Waste = %8d\n", totalWaste);
 }
 
-// ---- A buffer of nodes -----------------------------------------------------------------------------------
+// ---- A buffer of nodes
 
 Pool::Pool(int nodeSize, void* buffer, int bufferBytes) {
     constexpr int align = alignof(Node);
@@ -204,7 +204,7 @@ void Pool::Free(void* node) {
     if (node) mFree = new (node) Node{mFree};
 }
 
-// ---- The program's own new and delete --------------------------------------------------------------------
+// ---- The program's own new and delete
 
 #ifndef FALWEN_SANITIZE
 

@@ -7,6 +7,7 @@
 
 #include "core/DataArray.h"
 #include "core/EnumFrom.h"
+
 #include <list>
 #include <type_traits>
 #include <vector>

@@ -8,7 +8,7 @@
 #include <cmath>
 #include <utility>
 
-// ---- Quaternions -----------------------------------------------------------------------------------------
+// ---- Quaternions
 
 void Yrn::Quat::Set(const Vector3& axis, float angle) {
     const float s = Sine(angle / 2);
@@ -97,7 +97,7 @@ void MakeRotQuatUnitX(const Vector3& v, Yrn::Quat& q) {
         q = {0, 0, 1, 0};
 }
 
-// ---- Matrices, Euler angles and scale --------------------------------------------------------------------
+// ---- Matrices, Euler angles and scale
 
 void MakeRotMatrix(const Vector3& euler, Yrn::Matrix3& m, bool fast) {
     const auto sincos = [fast](float angle) {
@@ -197,7 +197,7 @@ void RotateAboutZ(const Vector3& v, float angle, Vector3& out) {
     out = TurnAboutZ(v, Sine(angle), Cosine(angle));
 }
 
-// ---- Blending --------------------------------------------------------------------------------------------
+// ---- Blending
 
 void Interp(const Yrn::Quat& a, const Yrn::Quat& b, float t, Yrn::Quat& out) {
     if (t == 0 || t == 1) {
@@ -222,7 +222,7 @@ void Interp(const Yrn::Matrix3& a, const Yrn::Matrix3& b, float t, Yrn::Matrix3&
     MakeRotMatrix(q, out);
 }
 
-// ---- Angles ----------------------------------------------------------------------------------------------
+// ---- Angles
 
 float LimitAng(float angle) {
     const float rest = std::fmod(angle + kPi, 2 * kPi);
@@ -233,7 +233,7 @@ float InterpAng(float a, float b, float t) { return a + t * LimitAng(b - a); }
 
 int MakeShortAng(float angle) { return Truncate(std::floor(angle / 0.0006103515625f + 0.5f)); }
 
-// ---- Splines through keys --------------------------------------------------------------------------------
+// ---- Splines through keys
 
 void SplineTangent(const Keys<Vector3, Vector3>& keys, int index, Vector3& out) {
     const int last = static_cast<int>(keys.size()) - 1;
@@ -348,7 +348,7 @@ void QuatSpline(const Keys<Yrn::Quat, Yrn::Quat>& keys, float frame, Yrn::Quat& 
     Normalize(out, out);
 }
 
-// ---- Streams ---------------------------------------------------------------------------------------------
+// ---- Streams
 
 TextStream& operator<<(TextStream& stream, const Yrn::Quat& q) {
     return stream << "(x:" << q.x << " y:" << q.y << " z:" << q.z << " w:" << q.w << ")";

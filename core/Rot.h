@@ -28,7 +28,7 @@ public:
 
 } // namespace Yrn
 
-// ---- Quaternions -----------------------------------------------------------------------------------------
+// ---- Quaternions
 
 // The dot product of the four components.
 constexpr float operator*(const Yrn::Quat& a, const Yrn::Quat& b) {
@@ -46,7 +46,7 @@ void NormalizeTo(const Yrn::Quat& ref, Yrn::Quat& q);
 void MakeRotQuat(const Vector3& a, const Vector3& b, Yrn::Quat& q);
 void MakeRotQuatUnitX(const Vector3& v, Yrn::Quat& q);
 
-// ---- Matrices, Euler angles and scale --------------------------------------------------------------------
+// ---- Matrices, Euler angles and scale
 
 // `fast` takes the table sine.
 void MakeRotMatrix(const Vector3& euler, Yrn::Matrix3& m, bool fast);
@@ -72,7 +72,7 @@ void RotateAboutX(const Yrn::Matrix3& m, float angle, Yrn::Matrix3& out);
 void RotateAboutZ(const Yrn::Matrix3& m, float angle, Yrn::Matrix3& out);
 void RotateAboutZ(const Vector3& v, float angle, Vector3& out);
 
-// ---- Blending --------------------------------------------------------------------------------------------
+// ---- Blending
 
 // A normalised linear blend the shorter way round; exactly a at t = 0 and b at t = 1.
 void Interp(const Yrn::Quat& a, const Yrn::Quat& b, float t, Yrn::Quat& out);
@@ -86,7 +86,7 @@ void IdentityInterp(const Yrn::Quat& q, float t, Yrn::Quat& out);
 // Rotations alone: scale is lost.
 void Interp(const Yrn::Matrix3& a, const Yrn::Matrix3& b, float t, Yrn::Matrix3& out);
 
-// ---- Angles ----------------------------------------------------------------------------------------------
+// ---- Angles
 
 // Into [-pi, pi).
 float LimitAng(float angle);
@@ -94,7 +94,7 @@ float InterpAng(float a, float b, float t);
 // In steps of 0.0006103515625 radians.
 int MakeShortAng(float angle);
 
-// ---- Splines through keys --------------------------------------------------------------------------------
+// ---- Splines through keys
 
 // The curve's direction at a key, for one step from key to key: frames play no part.
 void SplineTangent(const Keys<Vector3, Vector3>& keys, int index, Vector3& out);

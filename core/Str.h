@@ -2,9 +2,9 @@
 // The engine's growable text of 8-bit characters, for whatever must own its characters (names are Symbols).
 // It is a TextStream, so everything printable can be printed into it. Buffers grow to the length needed.
 
-#include <vector>
-
 #include "core/TextStream.h"
+
+#include <vector>
 
 class String : public TextStream {
 public:

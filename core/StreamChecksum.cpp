@@ -1,12 +1,12 @@
 #include "core/StreamChecksum.h"
 
+#include "core/FileUtil.h"
+
 #include <tomcrypt.h>
 
 #include <algorithm>
 #include <cstring>
 #include <string>
-
-#include "core/FileUtil.h"
 
 static const FileChecksum* sTable;
 static int sTableSize;

@@ -1,10 +1,10 @@
 #include "core/Symbol.h"
 
-#include <cstring>
-
 #include "core/DataFunc.h"
 #include "core/KeylessHash.h"
 #include "core/StringTable.h"
+
+#include <cstring>
 
 namespace {
 

@@ -1,7 +1,7 @@
+#pragma once
 // Song time, part one: ticks and milliseconds. Chart positions are ticks, 480 to the quarter note; play is
 // timed in milliseconds. `TheTempoMap` converts between them for the current song, and keeps 60 beats a
 // minute while there is none.
-#pragma once
 
 #include <vector>
 

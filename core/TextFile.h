@@ -2,10 +2,10 @@
 // A text file that scripts write to, created by the class name "File": {log print "score " $score}. Until the
 // program gives it a file it takes every message and writes nothing.
 
-#include <memory>
-
 #include "core/FileStream.h"
 #include "core/Object.h"
+
+#include <memory>
 
 class TextFile : public Yrn::Object, public TextStream {
     OBJECT_CLASS(TextFile, "File");

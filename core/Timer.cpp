@@ -1,9 +1,9 @@
 #include "core/Timer.h"
 
-#include <map>
-
 #include "core/Symbol.h"
 #include "platform/OS.h"
+
+#include <map>
 
 const float Timer::sLowCycles2Ms = static_cast<float>(1.0 / kOSTicksPerMillisecond);
 const float Timer::sHighCycles2Ms = static_cast<float>(4294967296.0 / kOSTicksPerMillisecond);

@@ -24,7 +24,7 @@ bool SavedWithProxy(const DataArray* def) { return def->Size() > 2; }
 
 } // namespace
 
-// ---- Whole values ----
+// ---- Whole values
 
 int TypeProps::Size() const { return mValues ? mValues->Size() / 2 : 0; }
 Symbol TypeProps::Key(int i) const { return mValues->Node(2 * i).LiteralSym(); }
@@ -82,7 +82,7 @@ TypeProps& TypeProps::operator=(const TypeProps& other) {
     return *this;
 }
 
-// ---- Elements of array values ----
+// ---- Elements of array values
 
 DataArray* TypeProps::GetArray(Symbol key, DataArray* typeDef) {
     if (const DataNode* const value = KeyValue(key))
@@ -118,7 +118,7 @@ void TypeProps::RemoveArrayValue(Symbol key, int index, DataArray* typeDef) {
     elements->Remove(index);
 }
 
-// ---- References ----
+// ---- References
 
 void TypeProps::Register(const DataNode& value) {
     ForEachObjectNode(value, [this](const DataNode& node) {
@@ -160,7 +160,7 @@ void TypeProps::ReplaceObject(DataNode& node, Yrn::Object* from, Yrn::Object* to
     Register(node);
 }
 
-// ---- The record ----
+// ---- The record
 
 // A proxy stands in two files: its parent's keeps the values marked for that, its own keeps the others. Any
 // other object, and a top-level directory, keeps all of them. Answers a new array, or null for none.

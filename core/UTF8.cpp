@@ -1,9 +1,9 @@
 #include "core/UTF8.h"
 
+#include "core/Str.h"
+
 #include <cstring>
 #include <string>
-
-#include "core/Str.h"
 
 static constexpr char kReplacement = '*';
 

@@ -79,7 +79,7 @@ void RedirectOwnRefs(ObjectDir* sub, ObjectDir* to) {
 
 } // namespace
 
-// ---- Classes ----
+// ---- Classes
 
 bool IsASubclass(Symbol child, Symbol parent) {
     return parent == "Object" || parent == child || RecurseSuperClassesSearch(child, parent);
@@ -133,7 +133,7 @@ void ListProperties(std::vector<Symbol>& values, Symbol className, Symbol type, 
     for (const Symbol each : classes) WalkProps(ClassEntry(each, "editor"), values, arrays);
 }
 
-// ---- Copies ----
+// ---- Copies
 
 Yrn::Object* CopyObject(Yrn::Object* from, Yrn::Object* to, Yrn::Object::CopyType type, bool copyProxy) {
     to->Copy(from, type);
@@ -182,7 +182,7 @@ void ReplaceObject(Yrn::Object* from, Yrn::Object* to, bool deleteFrom, bool cop
     if (deleteFrom || keptLoaded) delete from;
 }
 
-// ---- Merging ----
+// ---- Merging
 
 void MergeObjects(Yrn::Object* from, ObjectDir* fromDir, Yrn::Object* to, ObjectDir* toDir,
                   MergeFilter& filter, bool subDirs) {
@@ -220,7 +220,7 @@ void ReserveToFit(ObjectDir* from, ObjectDir* to, int extraObjects) {
                 to->StringUsed() + SubDirStringUsed(from) + 10 * extraObjects);
 }
 
-// ---- Names and paths ----
+// ---- Names and paths
 
 const char* NextName(const char* name, ObjectDir* dir) {
     if (!dir->FindObject(name, false)) return name;

@@ -45,7 +45,7 @@ template <class T1, class T2> bool BlendKeys(const Keys<T1, T2>& keys, float fra
     return true;
 }
 
-// ---------------------------------------------------------------------------------------------------------------
+// ---- KeyedAnim
 
 // Nobody follows himself, however long the way round.
 template <class Anim, class Target> void KeyedAnim<Anim, Target>::SetKeysOwner(Anim* owner) {

@@ -53,7 +53,7 @@ bool PathBefore(const ArchiveEntry& a, const ArchiveEntry& b) { return a.mPath <
 
 } // namespace
 
-// ---- Reading ----
+// ---- Reading
 
 Archive::Archive(const char* name) : mName(name), mBlocks(std::make_unique<BlockMgr>()) {
     DiscFile file(mName + ".hdr", 0, -1, mBlocks.get(), kHeaderArk);
@@ -147,7 +147,7 @@ void Archive::List(const char* folder, bool recurse, const Visitor& visit) {
     }
 }
 
-// ---- Writing ----
+// ---- Writing
 
 ArchiveWriter::ArchiveWriter(const char* folder, const char* name) : mFolder(folder), mName(name) {}
 

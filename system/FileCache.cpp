@@ -80,7 +80,7 @@ bool FileCache::Stat(const char* path, FileStat& stat) {
     return entry != nullptr;
 }
 
-// ---- Reading the set, a file at a time ----
+// ---- Reading the set, a file at a time
 
 void FileCache::PollAll() {
     for (FileCache* cache : Caches()) cache->Poll();

@@ -1,11 +1,11 @@
 #pragma once
 // One file of the data tree whose bytes are in memory, for readers that open their input by path.
 
+#include "core/File.h"
+
 #include <algorithm>
 #include <cstring>
 #include <string>
-
-#include "core/File.h"
 
 class MemoryFile : public FileSource {
 public:

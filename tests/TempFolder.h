@@ -1,12 +1,12 @@
 #pragma once
 // An empty folder on the host for one test, mounted as the only tree of data files.
 
+#include "core/HostFolder.h"
+
 #include <filesystem>
 #include <fstream>
 #include <sstream>
 #include <string>
-
-#include "core/HostFolder.h"
 
 class TempFolder {
 public:

@@ -1,9 +1,4 @@
 // The conductor and those that it conducts: listeners, event parsers, recorded input.
-#include <gtest/gtest.h>
-
-#include <functional>
-#include <sstream>
-
 #include "Song.h"
 #include "beatmatch/BeatMasterSink.h"
 #include "beatmatch/BeatMatchControllerSink.h"
@@ -11,6 +6,11 @@
 #include "core/DataUtl.h"
 #include "core/Loader.h"
 #include "core/Task.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <sstream>
 
 namespace {
 

@@ -1,14 +1,14 @@
 // Controllers: the buttons of a pad as the events of an instrument.
-#include <gtest/gtest.h>
-
-#include <sstream>
-
 #include "beatmatch/BeatMatchController.h"
 #include "beatmatch/BeatMatchControllerSink.h"
 #include "core/Config.h"
 #include "core/DataFile.h"
 #include "system/JoypadMsgs.h"
 #include "system/User.h"
+
+#include <gtest/gtest.h>
+
+#include <sstream>
 
 namespace {
 

@@ -1,5 +1,3 @@
-#include <gtest/gtest.h>
-
 #include "beatmatch/FillInfo.h"
 #include "beatmatch/GameGemList.h"
 #include "beatmatch/PhraseAnalyzer.h"
@@ -8,6 +6,8 @@
 #include "core/DataFile.h"
 #include "core/DataUtl.h"
 #include "core/TempoMap.h"
+
+#include <gtest/gtest.h>
 
 namespace {
 

@@ -1,13 +1,13 @@
 // Whole scenes of play: what a player does at which time, and what is made of it.
+#include "Song.h"
+#include "beatmatch/BeatMatchSink.h"
+#include "beatmatch/BeatMatcher.h"
+
 #include <gtest/gtest.h>
 
 #include <bit>
 #include <cmath>
 #include <sstream>
-
-#include "Song.h"
-#include "beatmatch/BeatMatchSink.h"
-#include "beatmatch/BeatMatcher.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include "beatmatch/MasterAudio.h"
 
-#include <gtest/gtest.h>
-
 #include "Song.h"
+
+#include <gtest/gtest.h>
 
 namespace {
 

@@ -1,13 +1,13 @@
 #include "beatmatch/MidiReader.h"
 
-#include <gtest/gtest.h>
-
 #include "MidiWriter.h"
 #include "beatmatch/MeasureMap.h"
 #include "core/BufStream.h"
 #include "core/Config.h"
 #include "core/DataFile.h"
 #include "core/TempoMap.h"
+
+#include <gtest/gtest.h>
 
 namespace {
 

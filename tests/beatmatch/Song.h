@@ -1,9 +1,6 @@
 #pragma once
 // A small song for the tests: its chart is written by the test, everything else stands here. It loads through
 // the real song data and the real conductor.
-#include <memory>
-#include <string>
-
 #include "../TempFolder.h"
 #include "MidiWriter.h"
 #include "beatmatch/BeatMaster.h"
@@ -14,6 +11,9 @@
 #include "core/DataFile.h"
 #include "core/DataUtl.h"
 #include "core/Dir.h"
+
+#include <memory>
+#include <string>
 
 class Song {
 public:

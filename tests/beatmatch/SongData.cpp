@@ -1,11 +1,11 @@
 #include "beatmatch/SongData.h"
 
+#include "Song.h"
+
 #include <gtest/gtest.h>
 
 #include <array>
 #include <functional>
-
-#include "Song.h"
 
 namespace {
 

@@ -1,7 +1,5 @@
 #include "beatmatch/SongParser.h"
 
-#include <gtest/gtest.h>
-
 #include "MidiWriter.h"
 #include "beatmatch/MeasureMap.h"
 #include "beatmatch/SongParserSink.h"
@@ -9,6 +7,8 @@
 #include "core/Config.h"
 #include "core/DataFile.h"
 #include "core/TempoMap.h"
+
+#include <gtest/gtest.h>
 
 namespace {
 

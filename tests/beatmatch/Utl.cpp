@@ -1,9 +1,9 @@
-#include <gtest/gtest.h>
-
 #include "beatmatch/BeatMatchUtl.h"
 #include "beatmatch/MercurySwitchFilter.h"
 #include "beatmatch/TimeConversion.h"
 #include "core/DataFile.h"
+
+#include <gtest/gtest.h>
 
 TEST(BeatMatchUtl, ReadsNumbersInChartText) {
     const char* text = "12.5x";

@@ -1,12 +1,12 @@
 #include "core/BinStream.h"
 
-#include <gtest/gtest.h>
-
-#include <string>
-
 #include "core/BufStream.h"
 #include "core/MemStream.h"
 #include "core/Str.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
 
 TEST(BinStream, StoresNumbersInItsOwnOrder) {
     for (bool order : {kBigEndian, kLittleEndian}) {

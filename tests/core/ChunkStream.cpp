@@ -1,12 +1,12 @@
 #include "core/ChunkStream.h"
 
-#include <gtest/gtest.h>
-
-#include <string>
-
 #include "core/Compress.h"
 #include "core/Str.h"
 #include "tests/TempFolder.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
 
 namespace {
 

@@ -1,9 +1,9 @@
 #include "core/Config.h"
 
-#include <gtest/gtest.h>
-
 #include "core/DataArray.h"
 #include "core/DataFile.h"
+
+#include <gtest/gtest.h>
 
 TEST(Options, AreUsedUpByReading) {
     TheSystemArgs = {"-fast", "-fast", "song", "-config", "my.dta", "-log"};

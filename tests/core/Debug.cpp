@@ -1,10 +1,10 @@
 #include "core/Debug.h"
 
+#include "core/Str.h"
+
 #include <gtest/gtest.h>
 
 #include <thread>
-
-#include "core/Str.h"
 
 static std::vector<std::string> sHeard;
 

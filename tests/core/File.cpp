@@ -1,10 +1,5 @@
 #include "core/File.h"
 
-#include <gtest/gtest.h>
-
-#include <memory>
-#include <vector>
-
 #include "core/Config.h"
 #include "core/FilePath.h"
 #include "core/FileStream.h"
@@ -12,6 +7,11 @@
 #include "core/MemStream.h"
 #include "core/StreamChecksum.h"
 #include "tests/TempFolder.h"
+
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <vector>
 
 TEST(FileUtil, TakesPathsApart) {
     const struct {

@@ -1,8 +1,8 @@
 #include "core/LogFile.h"
 
-#include <gtest/gtest.h>
-
 #include "tests/TempFolder.h"
+
+#include <gtest/gtest.h>
 
 TEST(LogFile, TakesTheFirstFreeNumbers) {
     TempFolder folder;

@@ -1,11 +1,11 @@
 #include "core/MakeString.h"
 
+#include "core/DataArray.h"
+
 #include <gtest/gtest.h>
 
 #include <cmath>
 #include <string>
-
-#include "core/DataArray.h"
 
 TEST(MakeString, GivesEveryArgumentItsDirective) {
     EXPECT_STREQ(MakeString("%s/gen/%s.dtb", String("config"), Symbol("falwen")), "config/gen/falwen.dtb");

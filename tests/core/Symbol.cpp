@@ -1,13 +1,13 @@
 #include "core/Symbol.h"
 
+#include "core/DataFunc.h"
+#include "core/KeylessHash.h"
+#include "core/StringTable.h"
+
 #include <gtest/gtest.h>
 
 #include <set>
 #include <string>
-
-#include "core/DataFunc.h"
-#include "core/KeylessHash.h"
-#include "core/StringTable.h"
 
 TEST(Symbol, EqualTextsAreOneSymbol) {
     const std::string name = "vocals";

@@ -1,10 +1,10 @@
 #include "core/TempoMap.h"
 
+#include "core/BeatMap.h"
+
 #include <gtest/gtest.h>
 
 #include <climits>
-
-#include "core/BeatMap.h"
 
 TEST(TempoMap, KeepsOneTempo) {
     MultiTempoTempoMap map;

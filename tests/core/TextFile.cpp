@@ -1,10 +1,10 @@
 #include "core/TextFile.h"
 
-#include <gtest/gtest.h>
-
 #include "core/DataFile.h"
 #include "core/DataFunc.h"
 #include "tests/TempFolder.h"
+
+#include <gtest/gtest.h>
 
 static DataNode Send(TextFile& file, const char* message) {
     DataArray* script = DataReadString(message, ScriptTrust::kDisc);

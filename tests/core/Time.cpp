@@ -1,9 +1,9 @@
-#include <gtest/gtest.h>
-
 #include "core/CriticalSection.h"
 #include "core/DateTime.h"
 #include "core/Str.h"
 #include "core/Timer.h"
+
+#include <gtest/gtest.h>
 
 #include <thread>
 

@@ -1,8 +1,8 @@
 #include "core/UTF8.h"
 
-#include <gtest/gtest.h>
-
 #include "core/Str.h"
+
+#include <gtest/gtest.h>
 
 TEST(UTF8, DecodesAndEncodesCharacters) {
     const struct {

@@ -1,9 +1,6 @@
 #pragma once
 // A band on a small stage for the tests: users with instruments, the game's own rules, a chart that the test
 // writes, and nobody else. The song has 120 beats a minute, so a beat of 480 ticks lasts 500 ms.
-#include <fstream>
-#include <sstream>
-
 #include "../beatmatch/Song.h"
 #include "core/DataFunc.h"
 #include "game/Game.h"
@@ -16,6 +13,9 @@
 #include "game/Scoring.h"
 #include "game/SongMgr.h"
 #include "game/VocalPlayer.h"
+
+#include <fstream>
+#include <sstream>
 
 // The configuration as the disc has it.
 class GameRules {

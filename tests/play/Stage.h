@@ -1,11 +1,5 @@
 #pragma once
 // The whole game without its pictures, started once from its disc: stepped time, and the sound into a file.
-#include <cstdlib>
-#include <functional>
-#include <limits>
-#include <optional>
-#include <vector>
-
 #include "../TempFolder.h"
 #include "app/Falwen.h"
 #include "core/Debug.h"
@@ -18,6 +12,12 @@
 #include "game/TrackDisplay.h"
 #include "platform/Clock.h"
 #include "platform/PadSources.h"
+
+#include <cstdlib>
+#include <functional>
+#include <limits>
+#include <optional>
+#include <vector>
 
 #include <gtest/gtest.h>
 

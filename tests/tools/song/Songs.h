@@ -1,5 +1,5 @@
-// The project's own songs, for the tests that hold for each of them.
 #pragma once
+// The project's own songs, for the tests that hold for each of them.
 
 #include "tools/song/Arrangement.h"
 
