@@ -238,6 +238,7 @@ int MicRead(int index, std::span<int16_t> samples) {
 }
 
 int MicTakeDropped(int socket) {
+    if (!MicConnected(socket)) return 0; // before the lock: it may close a device, which waits for its thread
     OSInterruptLock lock;
-    return MicConnected(socket) ? std::exchange(TheMics().mSockets[socket].mDropped, 0) : 0;
+    return std::exchange(TheMics().mSockets[socket].mDropped, 0);
 }
