@@ -15,7 +15,10 @@ namespace {
 constexpr double kMaxRatio = 16;
 constexpr float kKnee = 0.9f; // louder than this the sum is bent instead of cut off
 constexpr int kTaps = 4;      // samples the interpolation looks at: one before the position, two after it
-constexpr int64_t kOne = int64_t(1) << 32;       // positions and ratios are counted in 2^-32 samples
+// Positions and ratios are counted in parts of a sample. A loop's position only grows: in parts as fine as
+// these it lasts for months.
+constexpr int kFractionBits = 24;
+constexpr int64_t kOne = int64_t(1) << kFractionBits;
 constexpr int kTailSamples = 10 * kAXSampleRate; // an effect without input is left alone after this long
 
 struct Block {
@@ -55,7 +58,7 @@ struct AXVoice {
 
     AXSamples mSamples;
     int64_t mLimit = 0;
-    int64_t mPosition = 0; // from the beginning, over every round of the loop, in 2^-32 samples
+    int64_t mPosition = 0; // from the beginning, over every round of the loop, in parts of a sample
     int64_t mHeard = 0;    // position at the start of the last mix
     int64_t mRatio = kOne;
     std::array<Send, kAXSends> mSends;
@@ -172,23 +175,25 @@ float Interpolate(const float* s, float t) {
 int Available(const AXVoice& voice, int count) {
     int64_t end = voice.mLimit;
     if (!Loops(voice.mSamples)) end = std::min<int64_t>(end, voice.mSamples.mLength);
-    if (end > (std::numeric_limits<int64_t>::max() >> 32)) return count;
-    const int64_t left = (end << 32) - voice.mPosition;
+    if (end > (std::numeric_limits<int64_t>::max() >> kFractionBits)) return count;
+    const int64_t left = (end << kFractionBits) - voice.mPosition;
     return left <= 0 ? 0 : int(std::min<int64_t>(count, (left + voice.mRatio - 1) / voice.mRatio));
 }
 
 bool IsUnbent(const AXVoice& voice) { return voice.mRatio == kOne && (voice.mPosition & (kOne - 1)) == 0; }
 
 void ReadVoice(AXVoice& voice, float* out, int count) {
-    const int64_t first = voice.mPosition >> 32;
+    const int64_t first = voice.mPosition >> kFractionBits;
     if (IsUnbent(voice)) {
         Fetch(voice.mSamples, first, out, count);
     } else {
         static float sSource[int(kMaxRatio) * kAXBlock + kTaps + 1];
         int64_t at = voice.mPosition & (kOne - 1);
-        Fetch(voice.mSamples, first - 1, sSource, int((at + voice.mRatio * (count - 1)) >> 32) + kTaps);
+        Fetch(voice.mSamples, first - 1, sSource,
+              int((at + voice.mRatio * (count - 1)) >> kFractionBits) + kTaps);
         for (int i = 0; i < count; i++, at += voice.mRatio)
-            out[i] = Interpolate(sSource + (at >> 32), float(at & (kOne - 1)) * (1.0f / float(kOne)));
+            out[i] =
+                Interpolate(sSource + (at >> kFractionBits), float(at & (kOne - 1)) * (1.0f / float(kOne)));
     }
     voice.mPosition += voice.mRatio * count;
 }
@@ -252,7 +257,7 @@ void MixSend(Send& send, const float* samples, int count, bool fresh) {
 // The usual case of a song's channels: the samples are mixed from where they lie.
 const float* SamplesInPlace(AXVoice& voice, int count) {
     const bool unchanged = voice.mStage == Stage::Sustain && voice.mLevel == 1 && IsUnbent(voice);
-    const Run run = FindRun(voice.mSamples, voice.mPosition >> 32);
+    const Run run = FindRun(voice.mSamples, voice.mPosition >> kFractionBits);
     if (!unchanged || !voice.mSamples.mFloat || run.mLength < count) return nullptr;
     voice.mPosition += kOne * count;
     return voice.mSamples.mFloat + run.mIndex;
@@ -272,7 +277,7 @@ void MixVoice(AXVoice& voice, int count) {
             if (send.mBus) MixSend(send, samples, available, voice.mFresh);
         voice.mFresh = false;
     }
-    const bool ended = !Loops(voice.mSamples) && (voice.mPosition >> 32) >= voice.mSamples.mLength;
+    const bool ended = !Loops(voice.mSamples) && (voice.mPosition >> kFractionBits) >= voice.mSamples.mLength;
     const bool waits = available == 0;
     if (ended || (waits && voice.mStage == Stage::Release)) voice.mPlaying = false;
 }
@@ -397,15 +402,15 @@ void AXSetVoicePosition(AXVoice* voice, int64_t sample) {
     if (!voice) return;
     OSInterruptLock lock;
     voice->mFading = false;
-    voice->mPosition = voice->mHeard = sample << 32;
+    voice->mPosition = voice->mHeard = sample << kFractionBits;
 }
 
 void AXAlignVoice(AXVoice* voice, const AXVoice* other, int64_t offset) {
     if (!voice || !other) return;
     OSInterruptLock lock;
     voice->mFading = false;
-    voice->mPosition = other->mPosition + (offset << 32);
-    voice->mHeard = other->mHeard + (offset << 32);
+    voice->mPosition = other->mPosition + (offset << kFractionBits);
+    voice->mHeard = other->mHeard + (offset << kFractionBits);
 }
 
 double AXGetVoicePosition(const AXVoice* voice) {
@@ -421,7 +426,7 @@ double AXGetVoicePosition(const AXVoice* voice) {
 int64_t AXGetVoiceConsumed(const AXVoice* voice) {
     if (!voice) return 0;
     OSInterruptLock lock;
-    return voice->mPosition >> 32;
+    return voice->mPosition >> kFractionBits;
 }
 
 // At the ratio 1 the position drops its fraction, so that samples pass unchanged again.

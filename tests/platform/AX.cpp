@@ -103,6 +103,14 @@ TEST(AX, PcmLoopsBetweenItsPoints) {
     for (int i = 0; i < 7; i++) EXPECT_FLOAT_EQ(out.left[i], float(expected[i]) / 32768) << i;
 }
 
+TEST(AX, LoopsGoOnForDays) {
+    const std::vector<float> loop = Tone(1000, 4800);
+    Voice voice(Looped(loop));
+    constexpr int64_t kDay = int64_t(24 * 60 * 60) * kAXSampleRate;
+    AXSetVoicePosition(voice.ax, 3 * kDay);
+    EXPECT_NEAR(Level(Mix(4800).left), Level(loop), 0.001);
+}
+
 TEST(AX, WaitsAtItsLimitAndGoesOnWhereItStood) {
     std::vector<float> ramp;
     for (int i = 0; i < 100; i++) ramp.push_back(float(i) / 100);
