@@ -47,8 +47,6 @@ public:
 class DrumMap : public DrumFillInfo {
 public:
     DrumMap() { AddLanes(0, 0); }
-    explicit DrumMap(const DrumMap* other) : DrumFillInfo(*other), mCurrentLanes(other->mCurrentLanes) {}
-    DrumMap* Duplicate() const { return new DrumMap(this); }
 
     // False when the lane is on, or off, already.
     bool LaneOn(int tick, int lane);

@@ -71,17 +71,13 @@ void MidiReceiver::Error(const char* message, int tick) const {
 }
 
 MidiReader::MidiReader(BinStream& stream, MidiReceiver& receiver, const char* name)
-    : mStream(stream), mName(name), mReceiver(receiver), mTempoMap(new MultiTempoTempoMap),
-      mMeasureMap(new MeasureMap) {
+    : mStream(stream), mName(name), mReceiver(receiver), mTempoMap(std::make_shared<MultiTempoTempoMap>()),
+      mMeasureMap(std::make_shared<MeasureMap>()) {
     if (SystemLanguage() == "jpn") mKatakana = SystemConfig("katakana");
     mReceiver.SetMidiReader(this);
 }
 
-MidiReader::~MidiReader() {
-    if (!mOwnsMaps) return;
-    delete mTempoMap;
-    delete mMeasureMap;
-}
+MidiReader::~MidiReader() = default;
 
 void MidiReader::ReadAllTracks() {
     if (mStream.Tell() != 0) mStream.Seek(0, BinStream::kSeekBegin);
@@ -272,7 +268,7 @@ void MidiReader::ReadTimeSignature(int tick) {
 void MidiReader::EndTrack() {
     DeliverPending();
     if (mState != State::kEvents) return;
-    if (mTracksStarted == 1 && mNumTracks != 1) mOwnsMaps = !mReceiver.OnAcceptMaps(mTempoMap, mMeasureMap);
+    if (mTracksStarted == 1 && mNumTracks != 1) mReceiver.OnAcceptMaps(mTempoMap, mMeasureMap);
     FinishTrack();
 }
 

@@ -51,8 +51,9 @@ public:
     virtual void OnText(int tick, const char* text, unsigned char type) = 0;
     virtual void OnTempo(int /*tick*/, int /*microsecondsPerQuarter*/) {}
     virtual void OnTimeSig(int /*tick*/, int /*numerator*/, int /*denominator*/) {}
-    // Offered after the first track of several; who answers true owns the maps from then on.
-    virtual bool OnAcceptMaps(TempoMap* /*tempoMap*/, MeasureMap* /*measureMap*/) { return false; }
+    // After the first track of several, for whoever keeps the maps. They still get what later tracks hold.
+    virtual void OnAcceptMaps(std::shared_ptr<TempoMap> /*tempoMap*/,
+                              std::shared_ptr<MeasureMap> /*measureMap*/) {}
     virtual void SetMidiReader(MidiReader* reader) { mReader = reader; }
 
 protected:
@@ -129,10 +130,8 @@ private:
     std::vector<Midi> mPending; // the channel messages of one tick, in the order of delivery
     int mPendingTick = -1;
 
-    // The maps outlive the reader once a receiver has accepted them, and still get what later tracks hold.
-    bool mOwnsMaps = true;
-    MultiTempoTempoMap* mTempoMap;
-    MeasureMap* mMeasureMap;
+    const std::shared_ptr<MultiTempoTempoMap> mTempoMap;
+    const std::shared_ptr<MeasureMap> mMeasureMap;
 
     const DataArray* mKatakana = nullptr; // only in Japanese
     bool mTextIsUTF8 = false;

@@ -15,16 +15,15 @@
 #include <algorithm>
 #include <cstring>
 
-SongData::SongData() : mTempoMap(new MultiTempoTempoMap), mMeasureMap(new MeasureMap), mBeatMap(new BeatMap) {
+SongData::SongData()
+    : mTempoMap(std::make_shared<MultiTempoTempoMap>()), mMeasureMap(std::make_shared<MeasureMap>()),
+      mBeatMap(std::make_unique<BeatMap>()) {
     mVocalNoteLists.push_back(std::make_unique<VocalNoteList>(this));
 }
 
 SongData::~SongData() {
     ResetTheTempoMap();
     ResetTheBeatMap();
-    mParser.reset();
-    delete mTempoMap;
-    delete mMeasureMap;
 }
 
 // ---- Loading
@@ -242,9 +241,10 @@ bool SongData::FixUpTracks() {
 }
 
 void SongData::DuplicateTrack(int source) {
-    mTracks.emplace_back(mTracks[source]->Duplicate());
+    const TrackInfo& info = *mTracks[source];
+    mTracks.emplace_back(new TrackInfo{info.mName, {}, info.mInstrument, info.mDrumStyle}); // without texts
     mDrumFills.push_back(std::make_unique<DrumFillInfo>(*mDrumFills[source]));
-    mDrumMaps.emplace_back(mDrumMaps[source]->Duplicate());
+    mDrumMaps.push_back(std::make_unique<DrumMap>(*mDrumMaps[source]));
     for (DifficultyData& difficulty : mDifficulties) {
         difficulty.mGems->CopyTrack(source);
         difficulty.mGemInfos->CopyTrack(source);

@@ -34,8 +34,6 @@ enum SongDataValidate { kSongDataNoValidation = 0, kSongDataValidate = 1, kSongD
 class SongData : public InternalSongParserSink {
 public:
     struct TrackInfo {
-        TrackInfo* Duplicate() const { return new TrackInfo{mName, {}, mInstrument, mDrumStyle}; }
-
         Symbol mName;
         TickedInfoCollection<String> mTexts;
         Symbol mInstrument;
@@ -97,8 +95,8 @@ public:
     // Time
     SongPos CalcSongPos(float ms) const;
     float GetLatestGemEnd() const { return mLatestGemEnd; } // milliseconds
-    TempoMap* GetTempoMap() const { return mTempoMap; }
-    MeasureMap* GetMeasureMap() const { return mMeasureMap; }
+    TempoMap* GetTempoMap() const { return mTempoMap.get(); }
+    MeasureMap* GetMeasureMap() const { return mMeasureMap.get(); }
     BeatMap* GetBeatMap() const { return mBeatMap.get(); }
 
     // Changing a loaded song
@@ -174,8 +172,8 @@ private:
     std::map<int, float> mRangeShifts;      // by tick
     std::vector<RangeSection> mRangeSections;
 
-    TempoMap* mTempoMap; // owned; the parser replaces them
-    MeasureMap* mMeasureMap;
+    std::shared_ptr<TempoMap> mTempoMap; // the parser replaces these two
+    std::shared_ptr<MeasureMap> mMeasureMap;
     std::unique_ptr<BeatMap> mBeatMap;
 
     // Only while loading

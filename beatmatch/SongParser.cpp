@@ -52,7 +52,8 @@ int PlaceIn(const DataArray* songTracks, Symbol instrument) {
 } // namespace
 
 SongParser::SongParser(InternalSongParserSink& sink, int numDifficulties, bool separateParts,
-                       Symbol partSuffix, TempoMap*& tempoMap, MeasureMap*& measureMap)
+                       Symbol partSuffix, std::shared_ptr<TempoMap>& tempoMap,
+                       std::shared_ptr<MeasureMap>& measureMap)
     : mSink(sink), mTempoMap(tempoMap), mMeasureMap(measureMap), mNumDifficulties(numDifficulties),
       mSeparateParts(separateParts), mPartSuffix(partSuffix) {
     if (const DataArray* watcher = SystemConfig("beatmatcher", "watcher"))
@@ -190,13 +191,10 @@ void SongParser::SetMidiReader(MidiReader* reader) {
     for (MidiReceiver* receiver : mReceivers) receiver->SetMidiReader(reader);
 }
 
-bool SongParser::OnAcceptMaps(TempoMap* tempoMap, MeasureMap* measureMap) {
-    SetTheTempoMap(tempoMap);
-    delete mTempoMap;
-    delete mMeasureMap;
-    mTempoMap = tempoMap;
-    mMeasureMap = measureMap;
-    return true;
+void SongParser::OnAcceptMaps(std::shared_ptr<TempoMap> tempoMap, std::shared_ptr<MeasureMap> measureMap) {
+    SetTheTempoMap(tempoMap.get());
+    mTempoMap = std::move(tempoMap);
+    mMeasureMap = std::move(measureMap);
 }
 
 // ---- Tracks

@@ -32,9 +32,9 @@ struct PartInfo {
 
 class SongParser : public MidiReceiver {
 public:
-    // The parser keeps the two maps up to date with the pass it is reading; the caller owns them.
+    // The parser keeps the caller's two maps up to date with the pass it is reading.
     SongParser(InternalSongParserSink& sink, int numDifficulties, bool separateParts, Symbol partSuffix,
-               TempoMap*& tempoMap, MeasureMap*& measureMap);
+               std::shared_ptr<TempoMap>& tempoMap, std::shared_ptr<MeasureMap>& measureMap);
     ~SongParser() override;
 
     // Before reading
@@ -54,7 +54,7 @@ public:
     void OnAllTracksRead() override;
     void OnMidiMessage(int tick, unsigned char status, unsigned char data1, unsigned char data2) override;
     void OnText(int tick, const char* text, unsigned char type) override;
-    bool OnAcceptMaps(TempoMap* tempoMap, MeasureMap* measureMap) override;
+    void OnAcceptMaps(std::shared_ptr<TempoMap> tempoMap, std::shared_ptr<MeasureMap> measureMap) override;
     void SetMidiReader(MidiReader* reader) override;
 
 private:
@@ -136,8 +136,8 @@ private:
     void OnRangeShift(int tick, const char* text);
 
     InternalSongParserSink& mSink;
-    TempoMap*& mTempoMap;
-    MeasureMap*& mMeasureMap;
+    std::shared_ptr<TempoMap>& mTempoMap;
+    std::shared_ptr<MeasureMap>& mMeasureMap;
     std::vector<MidiReceiver*> mReceivers;
 
     // The file and how far it has been read

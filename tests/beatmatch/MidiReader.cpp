@@ -14,10 +14,6 @@ namespace {
 // Writes down what it hears, a word an event.
 class Recorder : public MidiReceiver {
 public:
-    ~Recorder() override {
-        delete mTempoMap;
-        delete mMeasureMap;
-    }
     void OnNewTrack(unsigned char track) override { Add("track" + std::to_string(track)); }
     void OnEndOfTrack() override { Add("end"); }
     void OnAllTracksRead() override { Add("done"); }
@@ -33,19 +29,18 @@ public:
     void OnTimeSig(int tick, int numerator, int denominator) override {
         Add(std::to_string(tick) + ":" + std::to_string(numerator) + "/" + std::to_string(denominator));
     }
-    bool OnAcceptMaps(TempoMap* tempoMap, MeasureMap* measureMap) override {
+    void OnAcceptMaps(std::shared_ptr<TempoMap> tempoMap, std::shared_ptr<MeasureMap> measureMap) override {
         Add("maps");
-        mTempoMap = tempoMap;
-        mMeasureMap = measureMap;
-        return true;
+        mTempoMap = std::move(tempoMap);
+        mMeasureMap = std::move(measureMap);
     }
 
     void Add(const std::string& word) { mHeard += (mHeard.empty() ? "" : " ") + word; }
 
     std::string mHeard;
     std::string mSkipAt = "-";
-    TempoMap* mTempoMap = nullptr;
-    MeasureMap* mMeasureMap = nullptr;
+    std::shared_ptr<TempoMap> mTempoMap;
+    std::shared_ptr<MeasureMap> mMeasureMap;
 };
 
 std::string Read(std::string file, Recorder& recorder) {
