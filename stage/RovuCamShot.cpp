@@ -221,10 +221,9 @@ RovuCamShot* RovuCamShot::InitialShot() {
     return seen.back();
 }
 
-template <class Shots> static DataNode ArrayOf(const Shots& shots) {
-    const DataArrayPtr array(new DataArray(static_cast<int>(shots.size())));
-    int i = 0;
-    for (Yrn::Object* const shot : shots) array->Node(i++) = DataNode(shot);
+static DataNode ArrayOf(const std::vector<RovuCamShot*>& shots) {
+    const DataArrayPtr array;
+    for (RovuCamShot* const shot : shots) array->Append(DataNode(shot));
     return DataNode(array);
 }
 
@@ -312,32 +311,35 @@ void RovuCamShot::SyncRecord(Record& record) {
             if (revision > 27) record(trigger.group);
         });
     }
-    const auto takeProperty = [this](const char* name, auto take) {
-        if (const DataNode* const value = Props().KeyValue(name)) take(*value);
-        Props().ClearKeyValue(name);
-    };
-    if (revision > 15) {
-        record(mEventAtStart, mEventAtEnd);
-    } else if (Type() == "rovu") {
-        const auto trigger = [](const DataNode& value) {
-            return value.Type() == kDataObject ? dynamic_cast<EventTrigger*>(value.GetObj()) : nullptr;
-        };
-        takeProperty("event_start", [&](const DataNode& value) { mEventAtStart = trigger(value); });
-        takeProperty("event_end", [&](const DataNode& value) { mEventAtEnd = trigger(value); });
-    }
-    if (revision > 17) {
-        record(mMinTime, mMaxTime);
-    } else {
-        takeProperty("min_time", [&](const DataNode& value) { mMinTime = value.Int(); });
-        takeProperty("max_time", [&](const DataNode& value) { mMaxTime = value.Int(); });
-    }
+    if (revision > 15) record(mEventAtStart, mEventAtEnd);
+    if (revision > 17) record(mMinTime, mMaxTime);
     if (revision > 18) record(mNextShots);
     if (revision > 19) record(mCrowdAudioVolume);
     if (revision > 22) record(mResetEventAtStart);
     if (second > 1) record(mDofTint, mDofTintColor);
     if (record.Saving()) return;
+    TakeOldProperties(revision);
     SortTriggers();
     ResetNextShot();
+}
+
+// Some settings were properties of the shot's type at first.
+void RovuCamShot::TakeOldProperties(int revision) {
+    const auto take = [this](const char* name, auto use) {
+        if (const DataNode* const value = Props().KeyValue(name)) use(*value);
+        Props().ClearKeyValue(name);
+    };
+    const auto trigger = [](const DataNode& value) {
+        return value.Type() == kDataObject ? dynamic_cast<EventTrigger*>(value.GetObj()) : nullptr;
+    };
+    if (revision < 16 && Type() == "rovu") {
+        take("event_start", [&](const DataNode& value) { mEventAtStart = trigger(value); });
+        take("event_end", [&](const DataNode& value) { mEventAtEnd = trigger(value); });
+    }
+    if (revision < 18) {
+        take("min_time", [&](const DataNode& value) { mMinTime = value.Int(); });
+        take("max_time", [&](const DataNode& value) { mMaxTime = value.Int(); });
+    }
 }
 
 void RovuCamShot::Copy(const Yrn::Object* from, CopyType type) {

@@ -78,6 +78,7 @@ private:
     DataNode AllNextShots();
     bool TestDelta(float delta) const;
     void SyncNextShots();
+    void TakeOldProperties(int revision);
     static bool SyncTargets(RovuCamShot& shot, DataNode& value, DataArray* path, int index, PropOp op);
 
     // Editing

@@ -190,10 +190,9 @@ const std::unordered_map<std::string, Line>& Lines() {
 
 // ---- Messages: what an editor offers for them
 
-template <class Symbols> DataNode ArrayOf(const Symbols& symbols) {
-    const DataArrayPtr array(new DataArray(static_cast<int>(symbols.size())));
-    int i = 0;
-    for (const Symbol symbol : symbols) array->Node(i++) = DataNode(symbol);
+DataNode ArrayOf(const std::vector<Symbol>& symbols) {
+    const DataArrayPtr array;
+    for (const Symbol symbol : symbols) array->Append(DataNode(symbol));
     return DataNode(array);
 }
 

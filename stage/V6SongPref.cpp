@@ -16,16 +16,9 @@ const Properties<V6SongPref> V6SongPref::kProperties = {
     {"scene_groups", &V6SongPref::mSceneGroups},
     {"dreamscape_outfit", &V6SongPref::mDreamscapeOutfit},
     {"studio_outfit", &V6SongPref::mStudioOutfit},
-    {"rudhallex_instrument",
-     [](V6SongPref& pref, DataNode& value, DataArray* path, int index, PropOp op) {
-         return PropSync(pref.mInstruments[0], value, path, index, op);
-     }},
-    {"kestovane_instrument",
-     [](V6SongPref& pref, DataNode& value, DataArray* path, int index, PropOp op) {
-         return PropSync(pref.mInstruments[1], value, path, index, op);
-     }},
-    {"pomberl_instrument", [](V6SongPref& pref, DataNode& value, DataArray* path, int index,
-                              PropOp op) { return PropSync(pref.mInstruments[3], value, path, index, op); }},
+    {"rudhallex_instrument", SyncInstruments<0>},
+    {"kestovane_instrument", SyncInstruments<1>},
+    {"pomberl_instrument", SyncInstruments<3>},
     {"dreamscape_camera", &V6SongPref::mDreamscapeCamera},
     {"tempo", &V6SongPref::mTempo},
     {"song_clips", &V6SongPref::mSongClips},

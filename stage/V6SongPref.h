@@ -39,6 +39,10 @@ private:
     void SyncMiniVenues();
     void SyncScenes();
     static DataNode OnGetScenes(V6SongPref& pref, Args args);
+    template <int Slot>
+    static bool SyncInstruments(V6SongPref& pref, DataNode& value, DataArray* path, int index, PropOp op) {
+        return PropSync(pref.mInstruments[Slot], value, path, index, op);
+    }
 
     Symbol mVenue;
     Symbols mMinivenues, mScenes; // ids that the song may use, each once

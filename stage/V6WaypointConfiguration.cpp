@@ -1,8 +1,8 @@
 #include "stage/V6WaypointConfiguration.h"
 
 #include "core/Dir.h"
-#include "core/Record.h"
 #include "stage/V6Character.h"
+#include "world/RecordLists.h"
 
 #include <algorithm>
 #include <bit>
@@ -169,44 +169,31 @@ void V6WaypointConfiguration::SyncRecord(Record& record) {
         record(mConfiguration, count);
     else
         mConfiguration = 1;
-    const auto repeat = [&](int times, auto read) {
-        for (int i = 0; i < times && !record.Stream().Fail(); ++i) read(i);
-    };
-    if (revision == 3 || revision == 4) {
-        constexpr int kOldObjects = 4;
-        repeat(count, [&](int configuration) {
-            for (int object = 0; object < kOldObjects; ++object) {
-                Transform place;
-                record(place);
-                if (object < kNumBandMembers && configuration < kConfigurations)
-                    mObjects[object].places[configuration] = place;
-            }
-        });
-    }
+    if (revision == 3 || revision == 4) LoadOldPlaces(record, count);
     if (revision == 2 || revision == 3) record.Skip<Symbol>();
-    if (revision > 4) {
-        if (record.Saving()) {
-            record.Stream() << static_cast<int>(mObjects.size());
-            for (ObjTransforms& entry : mObjects) SyncEntry(record, entry, revision, count);
-        } else {
-            const int entries = record.Stream().ReadCount(4);
-            mObjects.clear();
-            repeat(entries, [&](int) {
-                mObjects.push_back();
-                SyncEntry(record, mObjects.back(), revision, count);
-            });
-        }
-    }
+    if (revision > 4)
+        SyncEach(record, mObjects, [&](ObjTransforms& entry) { SyncEntry(record, entry, revision, count); });
     if (record.Loading()) SyncObjects();
-    if (revision > 8) {
-        repeat(count, [&](int i) {
-            ObjPtr<EventTrigger> none(this);
-            record(i < kConfigurations ? mTriggers[i] : none);
-        });
+    for (int i = 0; revision > 8 && i < count && !record.Stream().Fail(); ++i) {
+        ObjPtr<EventTrigger> none(this);
+        record(i < kConfigurations ? mTriggers[i] : none);
     }
     if (record.Saving()) return;
     mConfiguration = std::min(mConfiguration, 1 << (kConfigurations - 1));
     DropEmpty();
+}
+
+// The band had a fourth member once.
+void V6WaypointConfiguration::LoadOldPlaces(Record& record, int count) {
+    constexpr int kOldObjects = 4;
+    for (int configuration = 0; configuration < count && !record.Stream().Fail(); ++configuration) {
+        for (int object = 0; object < kOldObjects; ++object) {
+            Transform place;
+            record(place);
+            if (object < kNumBandMembers && configuration < kConfigurations)
+                mObjects[object].places[configuration] = place;
+        }
+    }
 }
 
 void V6WaypointConfiguration::Copy(const Yrn::Object* from, CopyType type) {

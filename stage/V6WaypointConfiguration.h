@@ -51,6 +51,7 @@ private:
     void ReleaseConfiguration();
     void DropEmpty();
     void SyncEntry(Record& record, ObjTransforms& entry, int revision, int count);
+    void LoadOldPlaces(Record& record, int count);
     template <int Member, auto Field>
     static bool SyncRoom(V6WaypointConfiguration& self, DataNode& value, DataArray* path, int index,
                          PropOp op) {
