@@ -13,10 +13,12 @@ const Properties<CharBlendBone> CharBlendBone::kProperties = {
 };
 
 bool PropSync(CharBlendBone::BoneEntry& entry, DataNode& value, DataArray* path, int index, PropOp op) {
-    if (index == path->Size()) return true;
-    const Symbol name = path->Sym(index);
-    if (name == "bone") return PropSync(entry.bone, value, path, index + 1, op);
-    return name == "weight" && PropSync(entry.weight, value, path, index + 1, op);
+    using BoneEntry = CharBlendBone::BoneEntry;
+    static const Properties<BoneEntry> sProperties = {
+        {"bone", &BoneEntry::bone},
+        {"weight", &BoneEntry::weight},
+    };
+    return sProperties.Sync(entry, value, path, index, op);
 }
 
 void CharBlendBone::Poll() {

@@ -32,35 +32,34 @@ const Properties<CharHair> CharHair::kProperties = {
 };
 
 bool PropSync(CharHair::Point& point, DataNode& value, DataArray* path, int index, PropOp op) {
-    if (index == path->Size()) return true;
-    const Symbol name = path->Sym(index++);
-    if (name == "bone") return PropSync(point.bone, value, path, index, op);
-    if (name == "length") return PropSync(point.length, value, path, index, op);
-    if (name == "collides") return PropSync(point.collides, value, path, index, op);
-    if (name == "radius") return PropSync(point.radius, value, path, index, op);
-    if (name == "outer_radius") return PropSync(point.outerRadius, value, path, index, op);
-    return name == "side_length" && PropSync(point.sideLength, value, path, index, op);
+    using Point = CharHair::Point;
+    static const Properties<Point> sProperties = {
+        {"bone", &Point::bone},
+        {"length", &Point::length},
+        {"collides", &Point::collides},
+        {"radius", &Point::radius},
+        {"outer_radius", &Point::outerRadius},
+        {"side_length", &Point::sideLength},
+    };
+    return sProperties.Sync(point, value, path, index, op);
 }
 
 bool PropSync(CharHair::Strand& strand, DataNode& value, DataArray* path, int index, PropOp op) {
-    constexpr int kWrites = kPropSet | kPropInsert | kPropRemove;
-    if (index == path->Size()) return true;
-    const Symbol name = path->Sym(index++);
-    if (name == "root") {
-        const bool known = PropSync(strand.root, value, path, index, op);
-        if (op & kWrites) strand.SetRoot(strand.root);
-        return known;
-    }
-    if (name == "angle") {
-        const bool known = PropSync(strand.angle, value, path, index, op);
-        if (op & kWrites) strand.SetAngle(strand.angle);
-        return known;
-    }
-    if (name == "points") return PropSync(strand.points, value, path, index, op);
-    if (name == "hookup_flags") return PropSync(strand.hookupFlags, value, path, index, op);
-    if (name == "show_spheres") return PropSync(strand.showSpheres, value, path, index, op);
-    if (name == "show_collide") return PropSync(strand.showCollide, value, path, index, op);
-    return name == "show_pose" && PropSync(strand.showPose, value, path, index, op);
+    using Strand = CharHair::Strand;
+    static const Properties<Strand> sProperties = {
+        {"root", [](Strand& self) { return self.root.Ptr(); },
+         [](Strand& self, const DataNode& bone) {
+             self.SetRoot(dynamic_cast<RndTransformable*>(bone.GetObj()));
+         }},
+        {"angle", [](Strand& self) { return self.angle; },
+         [](Strand& self, const DataNode& degrees) { self.SetAngle(degrees.Float()); }},
+        {"points", &Strand::points},
+        {"hookup_flags", &Strand::hookupFlags},
+        {"show_spheres", &Strand::showSpheres},
+        {"show_collide", &Strand::showCollide},
+        {"show_pose", &Strand::showPose},
+    };
+    return sProperties.Sync(strand, value, path, index, op);
 }
 
 // ---- Making strands
@@ -77,7 +76,7 @@ void CharHair::Strand::SetRoot(RndTransformable* bone) {
         chain.push_back(bone);
     points.resize(chain.size());
     float length = kLoneLength;
-    for (std::size_t i = 0; Point & point : points) {
+    for (std::size_t i = 0; Point& point : points) {
         const bool last = i + 1 == chain.size();
         if (!last) length = chain[i + 1]->LocalXfm().v.y;
         point.bone = chain[i];
@@ -228,7 +227,7 @@ void CharHair::SimulateStrand(Strand& strand, Strand& next, const Step& step) {
     Multiply(strand.rootMat, strand.root->TransParent()->WorldXfm().m, frame.m);
     frame.v = strand.root->WorldXfm().v;
     Point* above = nullptr;
-    for (int index = 0; Point & point : strand.points) {
+    for (int index = 0; Point& point : strand.points) {
         const Vector3 before = point.position;
         point.position += point.velocity;
         point.position += step.force;

@@ -11,11 +11,14 @@ const Properties<CollideableMidiOverride> CollideableMidiOverride::kProperties =
     {"velocity_thresholds", &CollideableMidiOverride::mEntries},
 };
 
-bool PropSync(CollideableMidiOverride::VelocityEntry& entry, DataNode& value, DataArray* path, int index, PropOp op) {
-    if (index == path->Size()) return true;
-    const Symbol name = path->Sym(index);
-    if (name == "char_clip") return PropSync(entry.clip, value, path, index + 1, op);
-    return name == "velocity_threshold" && PropSync(entry.threshold, value, path, index + 1, op);
+bool PropSync(CollideableMidiOverride::VelocityEntry& entry, DataNode& value, DataArray* path, int index,
+              PropOp op) {
+    using VelocityEntry = CollideableMidiOverride::VelocityEntry;
+    static const Properties<VelocityEntry> sProperties = {
+        {"char_clip", &VelocityEntry::clip},
+        {"velocity_threshold", &VelocityEntry::threshold},
+    };
+    return sProperties.Sync(entry, value, path, index, op);
 }
 
 void CollideableMidiOverride::IgnoreParser(bool ignore) {
@@ -132,7 +135,8 @@ int CollideablePercussion::NearestPiece(const Vector3& tip) const {
 }
 
 // How fast a point of something moved since the last frame.
-static Vector3 VelocityOf(const Vector3& point, const Transform& now, const Transform& before, float seconds) {
+static Vector3 VelocityOf(const Vector3& point, const Transform& now, const Transform& before,
+                          float seconds) {
     Transform toLocal;
     Vector3 old, way;
     FastInvert(now, toLocal);

@@ -9,11 +9,13 @@ constexpr int kRevision = 1;
 } // namespace
 
 bool PropSync(CollideableSet::CollisionEntry& entry, DataNode& value, DataArray* path, int index, PropOp op) {
-    if (index == path->Size()) return true;
-    const Symbol name = path->Node(index).Sym();
-    if (name == Symbol("collider")) return PropSync(entry.mCollider, value, path, index + 1, op);
-    if (name == Symbol("base")) return PropSync(entry.mBase, value, path, index + 1, op);
-    return name == Symbol("shape_base") && PropSync(entry.mShapeBase, value, path, index + 1, op);
+    using CollisionEntry = CollideableSet::CollisionEntry;
+    static const Properties<CollisionEntry> sProperties = {
+        {"collider", &CollisionEntry::mCollider},
+        {"base", &CollisionEntry::mBase},
+        {"shape_base", &CollisionEntry::mShapeBase},
+    };
+    return sProperties.Sync(entry, value, path, index, op);
 }
 
 const Messages<CollideableSet> CollideableSet::kMessages = {};

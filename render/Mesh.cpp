@@ -96,11 +96,11 @@ bool RndMesh::SyncMutable(RndMesh& mesh, DataNode& value, DataArray* path, int i
 }
 
 bool PropSync(RndBone& bone, DataNode& value, DataArray* path, int index, PropOp op) {
-    if (index == path->Size()) return true;
-    const Symbol part = path->Sym(index);
-    if (part == "bone") return PropSync(bone.bone, value, path, index + 1, op);
-    if (part == "offset") return PropSync(bone.offset, value, path, index + 1, op);
-    return false;
+    static const Properties<RndBone> sProperties = {
+        {"bone", &RndBone::bone},
+        {"offset", &RndBone::offset},
+    };
+    return sProperties.Sync(bone, value, path, index, op);
 }
 
 void RndMesh::CheckGeomOwner() {
