@@ -6,6 +6,7 @@
 #include "core/Debug.h"
 #include "core/Dir.h"
 #include "core/MakeString.h"
+#include "core/Trig.h"
 
 #include <algorithm>
 #include <cmath>
@@ -20,7 +21,6 @@ constexpr float kShortUnit = 1.0f / 32767;
 constexpr float kByteUnit = 1.0f / 127;
 constexpr float kAngleUnit = 10.0f / 16384; // radians
 constexpr float kVectorRange = 1300;
-constexpr float kDegreesPerRadian = 57.2957763671875f;
 
 // The nearest whole number, with either end of the range where it lies beyond.
 int Whole(float f, float range) { return Truncate(std::floor(Clamp(-range, range, f + 0.5f))); }

@@ -15,7 +15,6 @@
 
 namespace {
 
-constexpr float kRadians = kPi / 180;
 constexpr int kMaxBlinks = 9; // in so many seconds
 constexpr float kBlinkWindow = 15;
 constexpr float kBlinkClosed = 0.115f, kBlinkOver = 0.3f; // seconds after its start
@@ -32,16 +31,21 @@ Vector3 DirectionTo(const Vector3& from, const Vector3& to) {
 } // namespace
 
 bool PropSync(CharEyes::EyeDesc& eye, DataNode& value, DataArray* path, int index, PropOp op) {
-    if (index == path->Size()) return true;
-    const Symbol name = path->Sym(index);
-    if (name == "eye") return PropSync(eye.eye, value, path, index + 1, op);
-    if (name == "upper_lid") return PropSync(eye.upperLid, value, path, index + 1, op);
-    return name == "lower_lid" && PropSync(eye.lowerLid, value, path, index + 1, op);
+    using EyeDesc = CharEyes::EyeDesc;
+    static const Properties<EyeDesc> sProperties = {
+        {"eye", &EyeDesc::eye},
+        {"upper_lid", &EyeDesc::upperLid},
+        {"lower_lid", &EyeDesc::lowerLid},
+    };
+    return sProperties.Sync(eye, value, path, index, op);
 }
 
 bool PropSync(CharEyes::CharInterestState& state, DataNode& value, DataArray* path, int index, PropOp op) {
-    if (index == path->Size()) return true;
-    return path->Sym(index) == "interest" && PropSync(state.interest, value, path, index + 1, op);
+    using CharInterestState = CharEyes::CharInterestState;
+    static const Properties<CharInterestState> sProperties = {
+        {"interest", &CharInterestState::interest},
+    };
+    return sProperties.Sync(state, value, path, index, op);
 }
 
 const Messages<CharEyes> CharEyes::kMessages = {
@@ -183,7 +187,7 @@ bool CharEyes::WantsNewLook(const HeadView& head, float targetCos, bool blinked)
     const float longest = mCurrentInterest ? mCurrentInterest->MaxLookTime() : 1.5f;
     const float shortest = mCurrentInterest ? mCurrentInterest->MinLookTime() : 0.75f;
     const float leastCos =
-        mCurrentInterest ? mCurrentInterest->CosMaxViewAngle() : std::cos(kMaxEyeAng * kRadians);
+        mCurrentInterest ? mCurrentInterest->CosMaxViewAngle() : std::cos(kMaxEyeAng * kRadiansPerDegree);
     if (mLookTimer > longest || mFocusChanged) return true;
     if (mFocusInterest && mFocusInterest != mCurrentInterest) {
         const bool inView = mFocusInterest->IsWithinViewCone(head.place.v, head.forward);
@@ -238,7 +242,7 @@ void CharEyes::LookAhead(const HeadView& head) {
     Vector3 lead, gaze;
     Subtract(head.forward, mPrevHeadForward, lead);
     Scale(lead, 45, lead);
-    const float furthest = std::tan(mMaxExtrapolation * kRadians);
+    const float furthest = std::tan(mMaxExtrapolation * kRadiansPerDegree);
     if (Length(lead) > furthest) NormalizeScale(lead, furthest, lead);
     Add(head.forward, lead, gaze);
     Scale(gaze, 12 * RandomFloat(20, 100), gaze);

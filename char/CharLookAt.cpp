@@ -8,11 +8,9 @@
 
 #include <algorithm>
 
-static constexpr float kRadians = kPi / 180;
-
 float LevelAngle(const Vector3& a, const Vector3& b) {
     const float lengths = std::hypot(a.x, a.y) * std::hypot(b.x, b.y);
-    return lengths > 0 ? std::acos(Clamp(-1, 1, (a.x * b.x + a.y * b.y) / lengths)) / kRadians : 0;
+    return lengths > 0 ? std::acos(Clamp(-1, 1, (a.x * b.x + a.y * b.y) / lengths)) / kRadiansPerDegree : 0;
 }
 
 const Messages<CharLookAt> CharLookAt::kMessages = {};
@@ -41,8 +39,8 @@ void CharLookAt::SyncLimits() {
         ClampEq(*limit, -kMaxAng, kMaxAng);
         widest = std::max(widest, std::fabs(*limit));
     }
-    const float ahead = std::cos(widest * kRadians);
-    const auto aside = [ahead](float angle) { return ahead * std::tan(angle * kRadians); };
+    const float ahead = std::cos(widest * kRadiansPerDegree);
+    const auto aside = [ahead](float angle) { return ahead * std::tan(angle * kRadiansPerDegree); };
     mLimits = {{aside(mMinPitch), ahead, aside(mMinYaw)}, {aside(mMaxPitch), 1e30f, aside(mMaxYaw)}};
 }
 
@@ -69,8 +67,8 @@ void CharLookAt::Poll() {
     Normalize(direction, direction);
     Smooth(direction, seconds);
     if (mJitter && seconds > 0) {
-        direction.z += RandomFloat(-mJitterYaw, mJitterYaw) * kRadians;
-        direction.x += RandomFloat(-mJitterPitch, mJitterPitch) * kRadians;
+        direction.z += RandomFloat(-mJitterYaw, mJitterYaw) * kRadiansPerDegree;
+        direction.x += RandomFloat(-mJitterPitch, mJitterPitch) * kRadiansPerDegree;
     }
     if (mSourceRadius > 0) direction -= InParent(lag);
     Turn(direction, weight);
@@ -95,7 +93,7 @@ Vector3 CharLookAt::Lag(float seconds) {
     if (seconds > 0) Interp(mSmoothForward, forward, 0.1f, mSmoothForward);
     Vector3 lag;
     Subtract(forward, mSmoothForward, lag);
-    const float furthest = mSourceRadius * kRadians;
+    const float furthest = mSourceRadius * kRadiansPerDegree;
     if (Length(lag) > furthest) NormalizeScale(lag, furthest, lag);
     return lag;
 }

@@ -234,15 +234,15 @@ bool CompositeCharacter::ClipsLoading() {
 }
 
 void CompositeCharacter::SyncClipLoader(OutfitLoader* loader) {
+    enum ClipMode { kInShell = 1, kMoves = 3, kPlaysSong = 4, kInFinale = 5 }; // for others it needs no clips
     if (!loader) return;
     const bool playing = loader->Dir() && std::strstr(loader->Dir()->Name(), "_play");
     const Symbol none("none"), attitude(AttitudeName(mPlayFlags));
-    const bool moves = mClipMode > 2;
     const Symbol tempo(MakeString("%s_%s", TempoName(mPlayFlags), attitude));
-    loader->Select("realtime", moves ? attitude : none, 1);
-    loader->Select("tempo", mClipMode == 4 ? tempo : none, 1);
-    loader->Select("shell", mClipMode == 1 && !playing ? Symbol("shell") : none, 1);
-    loader->Select("finale", mClipMode == 5 && !playing ? attitude : none, 1);
+    loader->Select("realtime", mClipMode >= kMoves ? attitude : none, 1);
+    loader->Select("tempo", mClipMode == kPlaysSong ? tempo : none, 1);
+    loader->Select("shell", mClipMode == kInShell && !playing ? Symbol("shell") : none, 1);
+    loader->Select("finale", mClipMode == kInFinale && !playing ? attitude : none, 1);
     if (playing) return;
     const int first = loader->FindCategoryIndex("dircut");
     for (int i = first; first >= 0 && i < static_cast<int>(loader->Categories().size()); ++i)

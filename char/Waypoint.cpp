@@ -3,12 +3,11 @@
 #include "core/DataFunc.h"
 #include "core/Rand.h"
 #include "core/Rot.h"
+#include "core/Trig.h"
 
 #include <algorithm>
 
 namespace {
-
-constexpr float kDegreesPerRadian = 57.2958f, kRadiansPerDegree = 0.0174533f;
 
 // All there are. The first one that fits is found, so each new one goes to either end: none is preferred.
 std::list<Waypoint*>& All() {

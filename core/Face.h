@@ -166,8 +166,6 @@ template <class T> struct PropertyEntry : PropertyLine {
         : PropertyLine{name, &SyncResolved, Face::Member(resolve), {}} {}
 
 private:
-    static constexpr int kWrites = kPropSet | kPropInsert | kPropRemove;
-
     template <class C = T> static C& Self(void* object) { return *static_cast<T*>(object); }
 
     template <class C, class F>
@@ -178,7 +176,7 @@ private:
     template <class C, class F, class D>
     static bool SyncWatchedField(void* object, const PropertyLine& line, PropAccess& at) {
         if (!SyncField<C, F>(object, line, at)) return false;
-        if (at.op & kWrites) (Self<D>(object).*line.second.As<void (D::*)()>())();
+        if (at.op & kPropWrites) (Self<D>(object).*line.second.As<void (D::*)()>())();
         return true;
     }
 
@@ -189,7 +187,7 @@ private:
         Copy copy((Self<C>(object).*line.first.As<G (C::*)() const>())());
         if (!PropSync(copy, at.value, at.path, at.index, at.op)) return false;
         if constexpr (!std::is_void_v<V>) {
-            if (at.op & kWrites) (Self<D>(object).*line.second.As<void (D::*)(V)>())(Given<V>(copy));
+            if (at.op & kPropWrites) (Self<D>(object).*line.second.As<void (D::*)(V)>())(Given<V>(copy));
         }
         return true;
     }

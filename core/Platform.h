@@ -3,7 +3,7 @@
 
 class Symbol;
 
-enum Platform {
+enum Platform : int {
     kPlatformNone = 0,
     kPlatformPS2 = 1,
     kPlatformXBox = 2,
@@ -14,6 +14,8 @@ enum Platform {
 
 // The one whose data this program reads.
 constexpr Platform ConsolePlatform() { return kPlatformWii; }
+// Whether this program shows what is meant for `only` that machine, or for all.
+constexpr bool IsForThisConsole(Platform only) { return only == kPlatformNone || only == ConsolePlatform(); }
 
 // The name that file names carry: "wii". Empty for none.
 Symbol PlatformSymbol(Platform platform);

@@ -7,6 +7,7 @@
 #include "core/Object.h"
 #include "core/Rot.h"
 #include "core/Str.h"
+#include "core/Trig.h"
 
 namespace {
 
@@ -35,9 +36,6 @@ bool SyncParts(std::initializer_list<Part> parts, DataNode& value, DataArray* pa
     }
     return false;
 }
-
-constexpr float kDegreesPerRadian = 57.2957763671875f; // what stored angles were made with
-constexpr float kRadiansPerDegree = 0.017453292f;
 
 } // namespace
 

@@ -33,6 +33,7 @@ enum PropOp {
     kPropSize = 16,   // write the number of elements into the node
     kPropHandle = 32, // hand the node's message to the addressed property
 };
+constexpr int kPropWrites = kPropSet | kPropInsert | kPropRemove; // the operations that change something
 
 // Plain values act on get and set; they have no elements, so their size is 0 and the rest changes nothing.
 bool PropSync(float& field, DataNode& value, DataArray* path, int index, PropOp op);
@@ -65,10 +66,9 @@ bool PropSync(T*& object, DataNode& value, DataArray* path, int index, PropOp op
 
 // Enumerations and the narrower integers travel as integers.
 template <class T>
-requires(std::is_enum_v<T> || (std::is_integral_v<T> && !std::is_same_v<T, int> &&
-                               !std::is_same_v<T, bool>)) bool PropSync(T& field, DataNode& value,
-                                                                        DataArray* path, int index,
-                                                                        PropOp op) {
+concept PropNumber = std::is_enum_v<T> ||
+    (std::is_integral_v<T> && !std::is_same_v<T, int> && !std::is_same_v<T, bool>);
+template <PropNumber T> bool PropSync(T& field, DataNode& value, DataArray* path, int index, PropOp op) {
     int number = static_cast<int>(field);
     const bool found = PropSync(number, value, path, index, op);
     if constexpr (std::is_enum_v<T>)

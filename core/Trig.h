@@ -2,6 +2,7 @@
 // Sines from tables, for the trigonometry that runs every frame.
 
 constexpr float kPi = 3.14159265358979f;
+constexpr float kRadiansPerDegree = kPi / 180, kDegreesPerRadian = 180 / kPi;
 
 // Linear interpolation in a quarter-turn table of configured size.
 float Sine(float radians);

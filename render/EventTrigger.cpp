@@ -107,7 +107,7 @@ bool PropSync(UnpauseMovieInfo& info, DataNode& value, DataArray* path, int inde
 
 template <EventTrigger::Events EventTrigger::*Field>
 bool EventTrigger::SyncEvents(EventTrigger& self, DataNode& value, DataArray* path, int index, PropOp op) {
-    const bool writes = op & (kPropSet | kPropInsert | kPropRemove);
+    const bool writes = op & kPropWrites;
     if (writes) self.UnregisterEvents();
     const bool found = PropSync(self.*Field, value, path, index, op);
     if (writes) self.RegisterEvents();

@@ -11,7 +11,6 @@ namespace {
 
 constexpr int kRevision = 2;
 constexpr size_t kMaxAdded = 0x10000; // a script fills the list no further
-constexpr float kDegrees = 180 / kPi;
 
 Vector3 Position(const Transform& xfm) { return xfm.v; }
 void SetPosition(Transform& xfm, const Vector3& position) { xfm.v = position; }
@@ -20,7 +19,7 @@ void SetPosition(Transform& xfm, const Vector3& position) { xfm.v = position; }
 Vector3 Rotation(const Transform& xfm) {
     Vector3 angles;
     MakeEuler(xfm.m, angles);
-    Scale(angles, kDegrees, angles);
+    Scale(angles, kDegreesPerRadian, angles);
     return angles;
 }
 void SetRotation(Transform& xfm, const Vector3& angles) { MakeRotMatrix(angles, xfm.m, true); }

@@ -23,13 +23,12 @@ template <auto Field> bool AlphaOf(Sys& sys, DataNode& value, DataArray* path, i
 
 // A range of angles, kept in radians and shown in degrees. What is not set does not change.
 template <auto Field> bool DegreesOf(Sys& sys, DataNode& value, DataArray* path, int index, PropOp op) {
-    constexpr float kDegrees = 180 / kPi;
     Vector2& range = sys.*Field;
-    const Vector2 before(range.x * kDegrees, range.y * kDegrees);
+    const Vector2 before(range.x * kDegreesPerRadian, range.y * kDegreesPerRadian);
     Vector2 degrees = before;
     const bool found = PropSync(degrees, value, path, index, op);
-    if (degrees.x != before.x) range.x = degrees.x / kDegrees;
-    if (degrees.y != before.y) range.y = degrees.y / kDegrees;
+    if (degrees.x != before.x) range.x = degrees.x / kDegreesPerRadian;
+    if (degrees.y != before.y) range.y = degrees.y / kDegreesPerRadian;
     return found;
 }
 

@@ -3,6 +3,7 @@
 #include "core/DataUtl.h"
 #include "core/Msg.h"
 #include "core/Task.h"
+#include "core/Trig.h"
 #include "ui/PanelDir.h"
 #include "world/Dir.h"
 
@@ -217,11 +218,6 @@ void CamShot::SetShotOver() {
     if (TellType("shot_over")) mShotOver = true;
 }
 
-bool CamShot::PlatformOk() const {
-    constexpr int kEverywhere = 0, kHere = 5;
-    return mPlatformOnly == kEverywhere || mPlatformOnly == kHere;
-}
-
 float CamShot::GetDurationSeconds() const { return Units() == kTaskBeats ? 0 : mTotalDuration / 30; }
 float CamShot::DeltaTime() const { return TheTaskMgr.DeltaTime(Units()); }
 
@@ -233,7 +229,6 @@ float CamShot::Along() const {
 
 // Still while the game is paused.
 void CamShot::Shake(float frequency, float amplitude, const Vector2& maxDegrees, Transform& view) {
-    constexpr float kRadiansPerDegree = 0.017453292f;
     Vector2 maxAngle;
     Scale(maxDegrees, kRadiansPerDegree, maxAngle);
     if (DeltaTime() > 0) mShake.Advance(frequency, amplitude, maxAngle);

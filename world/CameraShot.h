@@ -54,7 +54,7 @@ public:
     Symbol Category() const { return mCategory; }
     bool Enabled() const { return mEnabled; }
     void SetEnabled(bool enabled) { mEnabled = enabled; }
-    bool PlatformOk() const;
+    bool PlatformOk() const { return IsForThisConsole(mPlatformOnly); }
     int Flags() const { return mFlags; }
     float GetDurationSeconds() const; // 0 for one that counts in beats
     float DeltaTime() const;          // on its timeline
@@ -153,8 +153,8 @@ private:
     float mFadeTime = 0;                        // of the blur at its start
 
     Symbol mCategory;
-    int mPlatformOnly = 0;
-    int mFlags = 0; // the stage's configurations that it suits
+    Platform mPlatformOnly = kPlatformNone; // none: for all
+    int mFlags = 0;                         // the stage's configurations that it suits
     bool mEnabled = true;
     ObjPtrList<RndDrawable> mHideList{this}, mShowList{this};
     ObjPtrList<RndDrawable> mDrawOverrides{this}, mPostProcOverrides{this};

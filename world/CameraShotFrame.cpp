@@ -3,22 +3,18 @@
 
 #include "core/Dir.h"
 #include "core/Record.h"
+#include "core/Trig.h"
 #include "world/CameraShot.h"
 
 #include <algorithm>
 
 namespace {
 
-constexpr float kDegreesPerRadian = 57.29578f;
-constexpr float kRadiansPerDegree = 0.017453292f;
-
-constexpr int kWrites = kPropSet | kPropInsert | kPropRemove;
-
 // Changes what the camera aims at or rides on without moving it: the keyframe is put on the screen, and what
 // is seen then is expressed anew against the new targets or parent.
 template <auto Field>
 bool SyncAim(CamShotFrame& frame, DataNode& value, DataArray* path, int index, PropOp op) {
-    if (!(op & kWrites)) return PropSync(frame.*Field, value, path, index, op);
+    if (!(op & kPropWrites)) return PropSync(frame.*Field, value, path, index, op);
     CamShot& shot = dynamic_cast<CamShot&>(*frame.mTargets.Owner());
     frame.UpdateTarget();
     shot.SetFrame(frame.mStart, 1);

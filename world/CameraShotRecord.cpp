@@ -147,10 +147,13 @@ void CamShot::LoadOldMoves(Record& record, int revision) {
     mLoopKeyframe = 0;
 }
 
+// The first revision that had it counted the machines in another way.
 void CamShot::SyncPlatform(Record& record, int revision) {
+    if (revision > 34) return record(mPlatformOnly);
     if (revision < 34) return;
-    record(mPlatformOnly);
-    if (revision == 34) mPlatformOnly = mPlatformOnly == 1 ? 2 : mPlatformOnly == 2 ? 4 : 0;
+    int number = 0;
+    record(number);
+    mPlatformOnly = number == 1 ? kPlatformXBox : number == 2 ? kPlatformPS3 : kPlatformNone;
 }
 
 // One for the whole shot.

@@ -7,7 +7,7 @@
 
 template <auto List>
 bool WorldDir::SyncOverrides(WorldDir& world, DataNode& value, DataArray* path, int index, PropOp op) {
-    const bool writes = (op & (kPropSet | kPropInsert | kPropRemove)) && world.mOverridden;
+    const bool writes = (op & kPropWrites) && world.mOverridden;
     if (writes) world.Apply(world.*List, false);
     const bool found = PropSync(world.*List, value, path, index, op);
     if (writes) world.Apply(world.*List, true);
@@ -83,8 +83,8 @@ void WorldDir::Apply(ObjPtrList<CamShot>& disabled, bool on) {
 void WorldDir::Apply(ObjList<BitmapOverride>& bitmaps, bool on) {
     for (BitmapOverride& each : bitmaps) {
         if (!each.mOriginal || !each.mReplacement) continue;
-        RndTex *const from = on ? each.mOriginal : each.mReplacement, *const to = on ? each.mReplacement
-                                                                                     : each.mOriginal;
+        RndTex* const from = on ? each.mOriginal : each.mReplacement;
+        RndTex* const to = on ? each.mReplacement : each.mOriginal;
         const std::vector<ObjRef*> users = from->Refs();
         for (ObjRef* const user : users) {
             const Yrn::Object* const owner = user->RefOwner();

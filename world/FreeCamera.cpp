@@ -2,14 +2,13 @@
 
 #include "core/Rot.h"
 #include "core/Task.h"
+#include "core/Trig.h"
 #include "render/Cam.h"
 #include "render/PostProc.h"
 #include "system/Joypad.h"
 #include "world/Dir.h"
 
 #include <cmath>
-
-static constexpr float kRadiansPerDegree = 0.017453292f;
 
 const Messages<FreeCamera> FreeCamera::kMessages = {
     {"set_parent", [](FreeCamera& self, Args args) { self.mParent = args.Obj<RndTransformable>(0); }},

@@ -53,7 +53,7 @@ bool LightPreset::SyncKeyframes(LightPreset& preset, DataNode& value, DataArray*
         return keyframe;
     };
     const bool found = SyncSequence(preset.mKeyframes, value, path, index, op, make);
-    if (op & (kPropSet | kPropInsert | kPropRemove)) preset.CacheFrames();
+    if (op & kPropWrites) preset.CacheFrames();
     return found;
 }
 
@@ -95,11 +95,6 @@ const char* LightPreset::GetName(int index, int kind) const {
                                                          : objects[index]->Name();
     });
     return name;
-}
-
-bool LightPreset::PlatformOk() const {
-    constexpr int kEverywhere = 0, kHere = 5;
-    return mPlatformOnly == kEverywhere || mPlatformOnly == kHere;
 }
 
 // ---- Its timeline

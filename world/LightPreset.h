@@ -95,7 +95,7 @@ public:
     Symbol Category() const { return mCategory; }
     const std::vector<Symbol>& Adjectives() const { return mAdjectives; }
     bool SuitsExcitement(int level) const { return mMinExcitement <= level && level <= mMaxExcitement; }
-    bool PlatformOk() const;
+    bool PlatformOk() const { return IsForThisConsole(mPlatformOnly); }
     float FadeIn() const { return mFadeIn; } // frames
     void SetHue(LightHue* hue) { mHue = hue; }
 
@@ -185,7 +185,7 @@ private:
     Symbol mCategory;
     std::vector<Symbol> mAdjectives;
     int mMinExcitement = 0, mMaxExcitement = 4;
-    int mPlatformOnly = 0;
+    Platform mPlatformOnly = kPlatformNone; // none: for all
 
     float mTotalLength = 0;
     Look mState{this}; // what is written

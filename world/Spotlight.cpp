@@ -24,7 +24,7 @@ const Messages<Spotlight> Spotlight::kMessages = {
 template <auto Field>
 bool Spotlight::SyncBeam(Spotlight& spot, DataNode& value, DataArray* path, int index, PropOp op) {
     const bool found = PropSync(spot.mBeam.*Field, value, path, index, op);
-    if (op & (kPropSet | kPropInsert | kPropRemove)) spot.Generate();
+    if (op & kPropWrites) spot.Generate();
     return found;
 }
 

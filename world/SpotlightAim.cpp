@@ -1,6 +1,7 @@
 // How a spotlight turns to its target, and where that puts its parts. It lights along its y axis.
 #include "char/Character.h"
 #include "core/Task.h"
+#include "core/Trig.h"
 #include "world/Spotlight.h"
 
 #include <cmath>
@@ -93,7 +94,6 @@ void Spotlight::UpdateTransforms() {
         Multiply(lens, world, mLensXfm);
     }
     if (BeamMesh()) {
-        constexpr float kRadiansPerDegree = 0.017453292f;
         constexpr Yrn::Matrix3 kStripToBeam(1, 0, 0, 0, 0, 1, 0, -1, 0);
         const Vector3 tilt(mBeam.mAngleOffset.x * kRadiansPerDegree, 0,
                            mBeam.mAngleOffset.y * kRadiansPerDegree);

@@ -178,6 +178,8 @@ private:
 
 // ---- Finer shapes, for a drawer that lights them by itself
 
+enum BeamShape { kBox = 1, kSheet, kQuad, kUprightQuad }; // a cone for any other number
+
 constexpr int kMaxGrid = 255; // of a side: a mesh holds no more
 
 // A closed cone with a ring in the middle. Its corners stand far enough out to enclose the round beam.
@@ -241,7 +243,6 @@ Shape BuildNGQuad(const BeamDef& beam) {
 }
 
 Shape BuildNGShaft(const BeamDef& beam) {
-    enum { kBox = 1, kSheet, kQuad, kUprightQuad };
     switch (beam.mShape) {
     case kBox:
         return BuildNGCone(beam, 4);
@@ -259,9 +260,9 @@ Shape BuildNGShaft(const BeamDef& beam) {
 RndTransformable::Constraint ConstraintOf(const BeamDef& beam, bool fine) {
     if (!fine)
         return beam.mIsCone ? RndTransformable::kConstraintNone : RndTransformable::kConstraintBillboardZ;
-    return beam.mShape == 3   ? RndTransformable::kConstraintBillboardXYZ
-           : beam.mShape == 4 ? RndTransformable::kConstraintBillboardZ
-                              : RndTransformable::kConstraintNone;
+    if (beam.mShape == kQuad) return RndTransformable::kConstraintBillboardXYZ;
+    return beam.mShape == kUprightQuad ? RndTransformable::kConstraintBillboardZ
+                                       : RndTransformable::kConstraintNone;
 }
 
 } // namespace

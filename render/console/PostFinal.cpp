@@ -15,7 +15,6 @@
 
 namespace {
 
-constexpr float kRadians = kPi / 180;
 constexpr int kMaxColorStages = 4;
 
 } // namespace
@@ -99,7 +98,8 @@ void WiiPostProc::AddRefraction(int stages) {
     mRefractPan.x = std::fmod(mRefractPan.x + mDeltaSecs * mRefractVelocity.x, 1.f);
     mRefractPan.y = std::fmod(mRefractPan.y + mDeltaSecs * mRefractVelocity.y, 1.f);
 
-    const float sine = std::sin(mRefractAngle * kRadians), cosine = std::cos(mRefractAngle * kRadians);
+    const float sine = std::sin(mRefractAngle * kRadiansPerDegree),
+                cosine = std::cos(mRefractAngle * kRadiansPerDegree);
     const Mtx matrix = {{scale.x * cosine, -scale.x * sine, 0, mRefractPanning.x + mRefractPan.x},
                         {scale.y * sine, scale.y * cosine, 0, mRefractPanning.y + mRefractPan.y},
                         {0, 0, 1, 0}};
@@ -127,7 +127,7 @@ class Kaleidoscope {
 public:
     Kaleidoscope(float complexity, float size, float angle, bool flip)
         : mSlices(std::clamp(Truncate(std::ceil(complexity)), 3, kMaxSlices)), mSize(size),
-          mAngle(angle * kRadians), mFlip(flip), mSlice(2 * kPi / float(mSlices)),
+          mAngle(angle * kRadiansPerDegree), mFlip(flip), mSlice(2 * kPi / float(mSlices)),
           mFold(0.15f * float(mSlices) / 18), mRadius(512 * size) {}
 
     void Draw() const {
