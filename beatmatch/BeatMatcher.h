@@ -31,9 +31,8 @@ public:
 
     // Setting up
     void RegisterSink(BeatMatchSink& sink) { mSink = &sink; } // hears everything first
-    void SetController(BeatMatchController* controller) override {
-        mController = controller;
-    } // lent; null allowed
+    // Lent; null allowed.
+    void SetController(BeatMatchController* controller) override { mController = controller; }
     void SetControllerType(Symbol type);
     void AddTrack(int track, Symbol name, Symbol instrument, bool drumStyle); // by the song data, in order
     void PostLoad() {}

@@ -20,10 +20,9 @@ public:
     void Analyze();
 
     bool Analyzed() const { return mAnalyzed; }
-    const std::vector<int>& GetPhrases() const {
-        return mPhrases;
-    } // per common phrase the mask of its tracks
-    const std::vector<RawPhrase>& GetRawPhrases() const { return mRawPhrases; } // by start, once analyzed
+    // Per common phrase the mask of its tracks; and all phrases by start, once analyzed.
+    const std::vector<int>& GetPhrases() const { return mPhrases; }
+    const std::vector<RawPhrase>& GetRawPhrases() const { return mRawPhrases; }
 
 private:
     void SetPhraseIDs(int first, int end, int mask);

@@ -41,8 +41,7 @@ public:
         kLoopReplay = 0x30,     // is played again
         kLoopReplayLast = 0x40, // what was played last is
         // What moves it on. An aligned clip keeps in phase with the song: its beats fall on the song's,
-        // counted
-        // in periods of so many.
+        // counted in periods of so many.
         kTimeMask = 0xF600,
         kRealTime = 0x200,
         kUserTime = 0x400, // nothing does
@@ -55,9 +54,8 @@ public:
         kLocked = 0x10000,         // survives when clips are thinned out
         kSyncToSongTime = 0x20000, // its place follows from the song's seconds
     };
-    static int AlignPeriod(int playFlags) {
-        return playFlags >> 12 & 0xF;
-    } // in beats; 0 when it isn't aligned
+    // In beats; 0 when it isn't aligned.
+    static int AlignPeriod(int playFlags) { return playFlags >> 12 & 0xF; }
 
     struct FrameEvent {
         Symbol event;

@@ -142,7 +142,8 @@ void CharCuff::DeformMesh(RndMesh& mesh, SyncMeshCB* callback) {
     const Tube tube(*this, place);
     bool told = false;
     const auto announce = [&] { // before the first change
-        if (!told) callback->SyncMesh(&mesh, RndMesh::kSyncPos | RndMesh::kSyncFaces | RndMesh::kSyncKeepPatches);
+        if (!told)
+            callback->SyncMesh(&mesh, RndMesh::kSyncPos | RndMesh::kSyncFaces | RndMesh::kSyncKeepPatches);
         told = true;
     };
     for (int i = 0; i < mesh.AllVerts().size(); ++i) {

@@ -1,7 +1,7 @@
 #pragma once
-// Keeps a loose sleeve or trouser leg out of the glove or boot that is worn over it: a tapering tube on a bone, into
-// which the vertices of one outfit category are drawn, once, when a figure is put together. The mesh ends where the
-// tube begins; what is past its far end stays as it is.
+// Keeps a loose sleeve or trouser leg out of the glove or boot that is worn over it: a tapering tube on a
+// bone, into which the vertices of one outfit category are drawn, once, when a figure is put together. The
+// mesh ends where the tube begins; what is past its far end stays as it is.
 //
 // The tube runs along the cuff's z. Of several cuffs on a bone the largest works alone.
 

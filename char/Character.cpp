@@ -312,8 +312,8 @@ void Character::CalcBoundingSphere() {
         if (auto* const bone = Find<RndTransformable>(name, false)) hold(bone->WorldXfm().v, 0.1f);
     for (const auto& [clavicleName, handName] :
          {std::pair("bone_L-clavicle", "bone_L-hand"), std::pair("bone_R-clavicle", "bone_R-hand")}) {
-        RndTransformable *const clavicle = CharUtlFindBone(clavicleName, this), *const hand = CharUtlFindBone(
-                                                                                    handName, this);
+        RndTransformable* const clavicle = CharUtlFindBone(clavicleName, this);
+        RndTransformable* const hand = CharUtlFindBone(handName, this);
         if (!clavicle || !hand) continue;
         Vector3 top = clavicle->WorldXfm().v;
         top.z += Distance(top, hand->WorldXfm().v);

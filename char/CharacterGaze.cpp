@@ -29,7 +29,8 @@ void Character::AddInterestObjects(const ObjPtrList<CharInterest>& interests, Ob
     CharEyes* const eyes = FindEyes(*this);
     if (!eyes) return;
     for (CharInterest* const interest : interests)
-        if (interest && ValidateInterest(interest, dir ? dir : interest->Dir())) eyes->AddInterestObject(interest);
+        if (interest && ValidateInterest(interest, dir ? dir : interest->Dir()))
+            eyes->AddInterestObject(interest);
 }
 
 bool Character::SetFocusInterest(CharInterest* interest, int priority) {

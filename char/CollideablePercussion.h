@@ -1,10 +1,10 @@
 #pragma once
-// Lets a drummer's sticks really strike the kit. Each frame it looks whether a stick has newly touched the piece that is
-// nearest to its tip, and how fast. The piece's velocity override says which clip that plays on the piece's driver;
-// while it does, that driver ignores the song's chart.
+// Lets a drummer's sticks really strike the kit. Each frame it looks whether a stick has newly touched the
+// piece that is nearest to its tip, and how fast. The piece's velocity override says which clip that plays on
+// the piece's driver; while it does, that driver ignores the song's chart.
 //
-// Sticks are capsules on the drummer's hands with the tip as their second end. Pieces are any shapes: snare.col belongs
-// to the override snare.movrd.
+// Sticks are capsules on the drummer's hands with the tip as their second end. Pieces are any shapes:
+// snare.col belongs to the override snare.movrd.
 
 #include "char/CharDriverMidi.h"
 #include "render/CollideableSet.h"

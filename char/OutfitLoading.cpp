@@ -203,8 +203,8 @@ public:
             return kReplace;
         }
         if (from == &mFrom) {
-            auto *const source = dynamic_cast<MsgSource*>(from), *const listened =
-                                                                     dynamic_cast<MsgSource*>(to);
+            auto* const source = dynamic_cast<MsgSource*>(from);
+            auto* const listened = dynamic_cast<MsgSource*>(to);
             if (source && listened) listened->MergeSinks(source);
             return kKeep;
         }

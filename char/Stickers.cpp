@@ -80,8 +80,8 @@ int StickerLibrary::FindCategory(Symbol name) const {
 }
 
 Symbol StickerLibrary::CategoryName(int category) const {
-    return category >= 0 && category < static_cast<int>(mCategories.size()) ? mCategories[category].name
-                                                                            : Symbol();
+    const bool known = category >= 0 && category < static_cast<int>(mCategories.size());
+    return known ? mCategories[category].name : Symbol();
 }
 
 int StickerLibrary::NumStickers(Symbol category) const {

@@ -113,8 +113,8 @@ public:
 
     // Files. A record may start loads of other files, so it is read in two halves with those in between: a
     // class derived from this one reads its revision in PreLoad, lets it wait with PushRev, and reads its
-    // fields in PostLoad: DIR_RECORD writes that. Classes that keep inlined directories register them before the record is saved or
-    // read, and take them back afterwards, in reverse order.
+    // fields in PostLoad: DIR_RECORD writes that. Classes that keep inlined directories register them before
+    // the record is saved or read, and take them back afterwards, in reverse order.
     void Save(BinStream& stream) override;
     void Load(BinStream& stream) override;
     void PreLoad(BinStream& stream) override;

@@ -74,7 +74,8 @@ public:
     void Copy(const Yrn::Object* from, CopyType type) override;
     void Replace(Yrn::Object* from, Yrn::Object* to) override;
 
-    bool HasTriggerEvents() const { return !mTriggerEvents.empty(); } // whether its directory's events fire it
+    // Whether its directory's events fire it.
+    bool HasTriggerEvents() const { return !mTriggerEvents.empty(); }
 
 protected:
     virtual void CheckAnims() {} // they were changed by an author

@@ -71,8 +71,8 @@ void V6Director::ResetPostProc() {
 // A forced look counts before a camera's, and that before the song's.
 void V6Director::PollPostProc() {
     if (!mWorldPostProc) return;
-    RndPostProc *const a = mPostProcA ? mPostProcA : mPostProcB, *const b =
-                                                                     mPostProcB ? mPostProcB : mPostProcA;
+    RndPostProc* const a = mPostProcA ? mPostProcA : mPostProcB;
+    RndPostProc* const b = mPostProcB ? mPostProcB : mPostProcA;
     if (mForcePostProc && mForcePostProcBlend >= 1)
         mWorldPostProc->Copy(mForcePostProc, kCopyFull);
     else if (mCamPostProc)

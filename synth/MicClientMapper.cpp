@@ -18,8 +18,8 @@ Symbol MicClientMappingDoneMsg::Type() {
 }
 
 int MicClientMapper::GetMicIDForClientID(const MicClientID& client) const {
-    return client.mID >= 0 && client.mID < std::min(int(mMics.size()), kClients) ? mMics[size_t(client.mID)]
-                                                                                 : -1;
+    const bool known = client.mID >= 0 && client.mID < std::min(int(mMics.size()), kClients);
+    return known ? mMics[size_t(client.mID)] : -1;
 }
 
 MicClientID MicClientMapper::GetClientIDForMicID(int mic) const {

@@ -18,8 +18,9 @@ protected:
         jaw = Add<RndTransformable>("bone_jaw.trans");
         jaw->SetLocalPos({0, 0, 3});
         clips = Add<CharClipSet>("face.clips");
-        for (const auto& [name, z] : {std::pair("Base", 3.0f), std::pair("open", -1.0f), std::pair("wide", -0.5f),
-                                      std::pair("Blink", 0.0f), std::pair("smile", 0.25f)})
+        for (const auto& [name, z] :
+             {std::pair("Base", 3.0f), std::pair("open", -1.0f), std::pair("wide", -0.5f),
+              std::pair("Blink", 0.0f), std::pair("smile", 0.25f)})
             AddPose(name, z);
         servo = Add<CharFaceServo>("face.servo");
         Run("{face.servo set clips face.clips}");
@@ -60,8 +61,8 @@ constexpr float kFrame = 1.0f / 30;
 
 TEST_F(Face, TheMouthFollowsItsTrack) {
     Sing({{}, {{0, 0}}, {{0, 255}}, {{0, 255}}, {{0, 0}}, {{0, 0}}});
-    const std::pair<float, float> expected[] = {{0, 3},          {1.5f, 2.5f}, {2, 2},  {2.7f, 2}, {3.25f, 2.25f},
-                                                {4.5f, 3},       {100, 3},     {2, 2}, // back in time
+    const std::pair<float, float> expected[] = {{0, 3},    {1.5f, 2.5f}, {2, 2}, {2.7f, 2}, {3.25f, 2.25f},
+                                                {4.5f, 3}, {100, 3},     {2, 2}, // back in time
                                                 {-5, 3}};
     for (const auto& [frame, z] : expected) EXPECT_NEAR(JawAt(frame * kFrame), z, 0.01f) << frame;
 }
@@ -80,8 +81,8 @@ TEST_F(Face, DamagedTracksAreRefused) {
         return !stream.Fail() && loaded.NumFrames() == frames;
     };
     EXPECT_TRUE(load({0, 1, 0, 255}, 2));
-    EXPECT_FALSE(load({0, 1, 1, 255}, 2));      // there is no second viseme
-    EXPECT_FALSE(load({0, 2, 0, 255}, 2));      // the frame ends early
+    EXPECT_FALSE(load({0, 1, 1, 255}, 2)); // there is no second viseme
+    EXPECT_FALSE(load({0, 2, 0, 255}, 2)); // the frame ends early
     EXPECT_FALSE(load({0, 0}, 2'000'000'000));
 }
 
@@ -104,7 +105,9 @@ TEST_F(Face, ExpressionsHideOrJoinWhatIsSung) {
     driver->SetOverrideClipWeight(CharLipSyncDriver::kOverrideBrow, 0.75f);
     EXPECT_NEAR(JawAt(2 * kFrame), 2.75f, 1e-3f);
 
-    EXPECT_EQ(driver->GetOverrideClip(CharLipSyncDriver::OverrideClipSlot(9), CharLipSyncDriver::kOverrideClipA), nullptr);
+    EXPECT_EQ(
+        driver->GetOverrideClip(CharLipSyncDriver::OverrideClipSlot(9), CharLipSyncDriver::kOverrideClipA),
+        nullptr);
     for (const auto& [option, name, additive] :
          {std::tuple("ADD_smile", "smile", true), std::tuple("BLEND_smile", "smile", false),
           std::tuple("smile_ADD_", "smile_ADD_", false), std::tuple("ADD_", "", true)}) {
@@ -248,9 +251,12 @@ TEST_F(Eyes, ALookKeepsToItsLimitsAndItsPace) {
     auto* const pivot = Add<RndTransformable>("pivot");
     pivot->SetTransParent(base, false);
     auto* const target = Add<RndTransformable>("there");
-    for (const char* line : {"pivot pivot", "target there", "min_yaw -45.0", "max_yaw 45.0", "min_pitch -30.0", "max_pitch 30.0"})
+    for (const char* line : {"pivot pivot", "target there", "min_yaw -45.0", "max_yaw 45.0",
+                             "min_pitch -30.0", "max_pitch 30.0"})
         Run(MakeString("{head.lookat set %s}", line));
-    const auto yaw = [&] { return std::atan2(-pivot->WorldXfm().m.y.x, pivot->WorldXfm().m.y.y) * 180 / kPi; };
+    const auto yaw = [&] {
+        return std::atan2(-pivot->WorldXfm().m.y.x, pivot->WorldXfm().m.y.y) * 180 / kPi;
+    };
     const auto turnTo = [&](const Vector3& place) {
         pivot->SetLocalRot({});
         target->SetLocalPos(place);

@@ -23,17 +23,15 @@ protected:
 
 TEST_F(Records, EveryClassIsMadeByNameAndReadsWhatItWrote) {
     for (const char* name :
-         {"Character",       "CharBonesObject",   "CharBoneOffset",    "CharBlendBone",        "CharBone",
-          "CharBonesBlender", "CharClipSet",       "CharClipGroup",     "CharCollide",          "CharCuff",
-          "CharDriver",      "CharDriverMidi",    "CharEyes",          "CharInterest",         "CharEyeDartRuleset",
-          "CharFaceServo",   "CharForeTwist",     "CharHair",          "CharIKFoot",           "CharIKHand",
-          "CharIKHead",      "CharIKMidi",        "CharIKRod",         "CharIKScale",          "CharLipSync",
-          "CharLipSyncDriver", "CharLookAt",      "CharMirror",        "CharNeckTwist",        "CharPollGroup",
-          "CharPosConstraint", "CharServoBone",   "CharSleeve",        "CharTransCopy",        "CharUpperTwist",
-          "CharWalk",        "CharWeightable",    "CharWeightSetter",  "OutfitLoader",         "CharGuitarString",
-          "CollideablePercussion", "CollideableMidiOverride", "CharClipSamples", "CharMeshHide", "Waypoint",
-          "CharBoneDir",     "ColorPalette",      "OutfitConfig",      "LayerDir",             "PatchRenderer",
-          "CompositeCharacter"}) {
+         {"Character", "CharBonesObject", "CharBoneOffset", "CharBlendBone", "CharBone", "CharBonesBlender",
+          "CharClipSet", "CharClipGroup", "CharCollide", "CharCuff", "CharDriver", "CharDriverMidi",
+          "CharEyes", "CharInterest", "CharEyeDartRuleset", "CharFaceServo", "CharForeTwist", "CharHair",
+          "CharIKFoot", "CharIKHand", "CharIKHead", "CharIKMidi", "CharIKRod", "CharIKScale", "CharLipSync",
+          "CharLipSyncDriver", "CharLookAt", "CharMirror", "CharNeckTwist", "CharPollGroup",
+          "CharPosConstraint", "CharServoBone", "CharSleeve", "CharTransCopy", "CharUpperTwist", "CharWalk",
+          "CharWeightable", "CharWeightSetter", "OutfitLoader", "CharGuitarString", "CollideablePercussion",
+          "CollideableMidiOverride", "CharClipSamples", "CharMeshHide", "Waypoint", "CharBoneDir",
+          "ColorPalette", "OutfitConfig", "LayerDir", "PatchRenderer", "CompositeCharacter"}) {
         SCOPED_TRACE(name);
         Yrn::Object *const written = Yrn::Object::NewObject(name), *const read = Yrn::Object::NewObject(name);
         ASSERT_TRUE(written && read);

@@ -1,8 +1,8 @@
 // Fonts that lean on one another, and text that is laid out with them.
 #include "render/Text.h"
-#include "tests/render/console/Stage.h"
 #include "tests/fuzz/driver/Driver.h"
 #include "tests/fuzz/driver/Scenes.h"
+#include "tests/render/console/Stage.h"
 
 constexpr const char* kWords = "AV <it>a b</it>\n<color 255 0 0>\xC3\xA4<sup>ba</sup> <nobreak>A a</nobreak>";
 

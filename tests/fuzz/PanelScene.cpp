@@ -10,7 +10,8 @@
 static ObjectDir sMain;
 
 std::vector<std::string> FuzzSeeds() {
-    SetSystemConfig(DataArrayPtr(DataReadString("(objects (UIComponent (select_frames 3)))", ScriptTrust::kDisc)));
+    SetSystemConfig(
+        DataArrayPtr(DataReadString("(objects (UIComponent (select_frames 3)))", ScriptTrust::kDisc)));
     ObjectDir::sMainDir = &sMain;
     static Rnd renderer;
     renderer.PreInit();

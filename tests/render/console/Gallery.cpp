@@ -104,7 +104,8 @@ std::string Notices(const TempFolder& folder) {
 void ExpectKnownLook(const TempFolder& folder, const std::string& name) {
     const RndBitmap picture = LoadPicture(folder.Path() / name);
     ASSERT_GE(picture.Width(), kWidth * kScale);
-    const RndBitmap small = Shrink(picture), known = LoadPicture(kSources / "tests/render/console/pictures" / name);
+    const RndBitmap small = Shrink(picture),
+                    known = LoadPicture(kSources / "tests/render/console/pictures" / name);
     if (known.Width() == kWidth && LargestDifference(small, known) <= 12) return;
     small.SaveBmp(name.c_str());
     const auto kept = std::filesystem::temp_directory_path() / name;
