@@ -54,58 +54,79 @@ void GamePlaysTheSong(benchmark::State& state) {
     }
 }
 
+// Nothing but the library, used as its own examples do.
+class BareDecoder {
+public:
+    BareDecoder() {
+        ogg_sync_init(&mSync);
+        vorbis_info_init(&mInfo);
+        vorbis_comment_init(&mComment);
+    }
+    ~BareDecoder() {
+        vorbis_block_clear(&mBlock);
+        vorbis_dsp_clear(&mDsp);
+        vorbis_comment_clear(&mComment);
+        vorbis_info_clear(&mInfo);
+        ogg_stream_clear(&mStream);
+        ogg_sync_clear(&mSync);
+    }
+
+    // The number of samples.
+    int64_t Decode(std::span<const uint8_t> data) {
+        constexpr size_t kStep = 32768;
+        for (; !data.empty(); data = data.subspan(std::min(kStep, data.size()))) {
+            const std::span<const uint8_t> step = data.first(std::min(kStep, data.size()));
+            std::ranges::copy(step, ogg_sync_buffer(&mSync, long(step.size())));
+            ogg_sync_wrote(&mSync, long(step.size()));
+            for (ogg_page page; ogg_sync_pageout(&mSync, &page) == 1;) TakePage(page);
+        }
+        return mSamples;
+    }
+
+private:
+    void TakePage(ogg_page& page) {
+        if (ogg_page_bos(&page)) ogg_stream_init(&mStream, ogg_page_serialno(&page));
+        ogg_stream_pagein(&mStream, &page);
+        for (ogg_packet packet; ogg_stream_packetout(&mStream, &packet) == 1;) {
+            if (mHeaders < 3)
+                TakeHeader(packet);
+            else
+                TakeSound(packet);
+        }
+    }
+    void TakeHeader(ogg_packet& packet) {
+        vorbis_synthesis_headerin(&mInfo, &mComment, &packet);
+        if (++mHeaders < 3) return;
+        vorbis_synthesis_init(&mDsp, &mInfo);
+        vorbis_block_init(&mDsp, &mBlock);
+    }
+    void TakeSound(ogg_packet& packet) {
+        if (vorbis_synthesis(&mBlock, &packet) == 0) vorbis_synthesis_blockin(&mDsp, &mBlock);
+        float** samples;
+        while (const int count = vorbis_synthesis_pcmout(&mDsp, &samples)) {
+            benchmark::DoNotOptimize(samples[0]);
+            mSamples += count;
+            vorbis_synthesis_read(&mDsp, count);
+        }
+    }
+
+    ogg_sync_state mSync;
+    ogg_stream_state mStream;
+    vorbis_info mInfo;
+    vorbis_comment mComment;
+    vorbis_dsp_state mDsp;
+    vorbis_block mBlock;
+    int mHeaders = 0;
+    int64_t mSamples = 0;
+};
+
 void LibvorbisDecodesTheSong(benchmark::State& state) {
     const std::vector<uint8_t> song = MakeSong(false);
     MoggHeader head;
     head.Read(song, song.size());
-    const std::span<const uint8_t> data = std::span(song).subspan(head.dataOffset);
     for (auto _ : state) {
-        ogg_sync_state sync;
-        ogg_stream_state stream;
-        ogg_page page;
-        ogg_packet packet;
-        vorbis_info info;
-        vorbis_comment comment;
-        vorbis_dsp_state dsp;
-        vorbis_block block;
-        ogg_sync_init(&sync);
-        vorbis_info_init(&info);
-        vorbis_comment_init(&comment);
-        int packets = 0;
-        int64_t samples = 0;
-        for (size_t at = 0; at < data.size();) {
-            const size_t step = std::min<size_t>(32768, data.size() - at);
-            std::copy_n(data.data() + at, step, ogg_sync_buffer(&sync, long(step)));
-            ogg_sync_wrote(&sync, long(step));
-            at += step;
-            while (ogg_sync_pageout(&sync, &page) == 1) {
-                if (ogg_page_bos(&page)) ogg_stream_init(&stream, ogg_page_serialno(&page));
-                ogg_stream_pagein(&stream, &page);
-                while (ogg_stream_packetout(&stream, &packet) == 1) {
-                    if (packets++ < 3) {
-                        vorbis_synthesis_headerin(&info, &comment, &packet);
-                        if (packets < 3) continue;
-                        vorbis_synthesis_init(&dsp, &info);
-                        vorbis_block_init(&dsp, &block);
-                        continue;
-                    }
-                    if (vorbis_synthesis(&block, &packet) == 0) vorbis_synthesis_blockin(&dsp, &block);
-                    float** pcm;
-                    while (const int count = vorbis_synthesis_pcmout(&dsp, &pcm)) {
-                        benchmark::DoNotOptimize(pcm[0]);
-                        samples += count;
-                        vorbis_synthesis_read(&dsp, count);
-                    }
-                }
-            }
-        }
-        if (samples != kSeconds * kRate) state.SkipWithError("the sound has another length");
-        vorbis_block_clear(&block);
-        vorbis_dsp_clear(&dsp);
-        vorbis_comment_clear(&comment);
-        vorbis_info_clear(&info);
-        ogg_stream_clear(&stream);
-        ogg_sync_clear(&sync);
+        if (BareDecoder().Decode(std::span(song).subspan(head.dataOffset)) != kSeconds * kRate)
+            state.SkipWithError("the sound has another length");
     }
 }
 

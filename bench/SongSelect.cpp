@@ -20,7 +20,7 @@
 namespace {
 
 constexpr int kNumSongs = 2000, kFirstNumber = 30000;
-constexpr double kLongestWaitMs = 100, kFrameMs = 1000.0 / 60;
+constexpr double kLongestWaitMs = 100, kFrameMs = 1000.0 / 60, kHeldUpMs = 33;
 
 // Of the main thread's own time, so that a busy machine does not count.
 template <class Work> double MsOf(Work work) {
@@ -75,6 +75,48 @@ double LongestFrame(Visit& visit, int frames) {
     return longest;
 }
 
+bool OpenList(Visit& visit) {
+    visit.Plug(PadKind::Guitar, PadSource::Instrument);
+    visit.Tap(0, kConfirm);
+    visit.UntilScreen("matchmaking_screen");
+    visit.Tap(0, kConfirm);
+    visit.Frames(30);
+    visit.Tap(0, kConfirm);
+    double longest = 0;
+    while (visit.Screen() != "song_select_screen") longest = std::max(longest, MsOf([&] { visit.Frames(); }));
+    visit.DrawnFrames(30);
+    return Report("opening: the longest frame", longest, kLongestWaitMs);
+}
+
+bool SortList(Visit& visit) {
+    bool good = true;
+    for (int i = 0; i < 5; ++i) {
+        const double ms = MsOf([] { TheSongSortMgr->NextSort(); });
+        const std::string sort = TheSongSortMgr->GetCurrentSort().SortName().Str();
+        good &= Report(("sorting " + sort).c_str(), ms, kLongestWaitMs);
+        good &= Report("  its longest frame", LongestFrame(visit, 5), kLongestWaitMs);
+    }
+    return good;
+}
+
+bool Scroll(Visit& visit) {
+    PadsSetButton(0, kPadDown, true);
+    const double average = MsOf([&] { visit.DrawnFrames(300); }) / 300;
+    bool good = Report("scrolling: a frame", average, kFrameMs);
+    good &= Report("  the longest", LongestFrame(visit, 300), kHeldUpMs);
+    PadsSetButton(0, kPadDown, false);
+    std::printf("at row %d\n", TheSongSortMgr->GetHighlightItem()->GetIndex());
+    return good;
+}
+
+bool SaveResults(Visit& visit) {
+    for (int i = 0; i < kNumSongs; ++i)
+        TheProfileMgr.GetProfile()->UpdateScore(kFirstNumber + i, kScoreGuitar, kDifficultyHard, 1000, 3, 1,
+                                                true);
+    Script("{use_save_screen 1}"); // as after a song
+    return Report("saving a result of each: the longest frame", LongestFrame(visit, 90), kHeldUpMs);
+}
+
 } // namespace
 
 int main() {
@@ -88,35 +130,10 @@ int main() {
            INFINITY);
     std::printf("%zu songs\n", TheSongMgr->GetSongs().size());
 
-    visit.Plug(PadKind::Guitar, PadSource::Instrument);
-    visit.Tap(0, kConfirm);
-    visit.UntilScreen("matchmaking_screen");
-    visit.Tap(0, kConfirm);
-    visit.Frames(30);
-    visit.Tap(0, kConfirm);
-    double opening = 0;
-    while (visit.Screen() != "song_select_screen") opening = std::max(opening, MsOf([&] { visit.Frames(); }));
-    bool good = Report("opening: the longest frame", opening, kLongestWaitMs);
-    visit.DrawnFrames(30);
-
-    for (int i = 0; i < 5; ++i) {
-        const double ms = MsOf([] { TheSongSortMgr->NextSort(); });
-        const std::string sort = TheSongSortMgr->GetCurrentSort().SortName().Str();
-        good &= Report(("sorting " + sort).c_str(), ms, kLongestWaitMs);
-        good &= Report("  its longest frame", LongestFrame(visit, 5), kLongestWaitMs);
-    }
-    PadsSetButton(0, kPadDown, true);
-    const double scrolling = MsOf([&] { visit.DrawnFrames(300); }) / 300;
-    good &= Report("scrolling: a frame", scrolling, kFrameMs);
-    good &= Report("  the longest", LongestFrame(visit, 300), 33);
-    PadsSetButton(0, kPadDown, false);
-    std::printf("at row %d\n", TheSongSortMgr->GetHighlightItem()->GetIndex());
-
-    for (int i = 0; i < kNumSongs; ++i)
-        TheProfileMgr.GetProfile()->UpdateScore(kFirstNumber + i, kScoreGuitar, kDifficultyHard, 1000, 3, 1,
-                                                true);
-    Script("{use_save_screen 1}"); // as after a song
-    good &= Report("saving a result of each: the longest frame", LongestFrame(visit, 90), 33);
+    bool good = OpenList(visit);
+    good &= SortList(visit);
+    good &= Scroll(visit);
+    good &= SaveResults(visit);
 
     Report("sorting the titles alone", MsOf([&] {
                std::sort(titles.begin(), titles.end(), [](const std::string& a, const std::string& b) {
