@@ -125,6 +125,8 @@ public:
     const char* FindPathName() override;
 
 private:
+    static constexpr int kMaxQuads = RndMesh::kMaxVerts / 4; // of a page
+
     friend class LineBreaker;
 
     struct MeshInfo {
