@@ -71,8 +71,6 @@ protected:
     }
     ~SongParserTest() override {
         ResetTheTempoMap();
-        delete mTempoMap;
-        delete mMeasureMap;
         SetSystemConfig(nullptr);
     }
 
@@ -95,8 +93,8 @@ protected:
     Sink mSink;
     int mBoundsStart = -1, mBoundsEnd = -1;
     bool mFailed = false;
-    TempoMap* mTempoMap = nullptr;
-    MeasureMap* mMeasureMap = nullptr;
+    std::shared_ptr<TempoMap> mTempoMap;
+    std::shared_ptr<MeasureMap> mMeasureMap;
 };
 
 TEST_F(SongParserTest, NumbersThePartsInTheSongsOrder) {

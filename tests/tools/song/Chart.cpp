@@ -103,8 +103,6 @@ public:
     }
     ~GameReader() override {
         ResetTheTempoMap();
-        delete mTempoMap;
-        delete mMeasureMap;
         SetSystemConfig(nullptr);
     }
 
@@ -141,8 +139,8 @@ public:
             (audio (submixes (drums1 (0 1 (2 3) (2 3) (2 3))))))
         )",
                                                             ScriptTrust::kDisc));
-    TempoMap* mTempoMap = nullptr;
-    MeasureMap* mMeasureMap = nullptr;
+    std::shared_ptr<TempoMap> mTempoMap;
+    std::shared_ptr<MeasureMap> mMeasureMap;
     std::vector<std::string> mTracks;
     std::vector<std::vector<GameGemList>> mGems;
     std::vector<VocalNote> mNotes;
