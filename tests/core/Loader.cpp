@@ -92,8 +92,9 @@ TEST_F(LoadQueue, BlocksOfAStreamArriveWhole) {
     const std::pair<int, int> cases[] = {{4, 4}, {5, 0}, {-1, 0}}; // the stored size, and what is read
     for (const auto& [stored, read] : cases) {
         MemStream stream(kBigEndian);
+        FileLoader::SaveData(stream, "data", 4);
+        stream.Seek(0, BinStream::kSeekBegin);
         stream << stored;
-        stream.Write("data", 4);
         stream.Seek(0, BinStream::kSeekBegin);
         FileLoader loader(FilePath("x"), "x", kLoadFront, 0, false, true, &stream);
         TheLoadMgr.PollUntilLoaded(&loader);

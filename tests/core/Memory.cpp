@@ -221,6 +221,26 @@ TEST_F(MemoryTest, BlocksComeFromTheCurrentHeap) {
     }
 }
 
+TEST_F(MemoryTest, HandlesAndArenaBlocksGoBackWhereTheyCameFrom) {
+    MemHeapScope scope(0);
+    int before, after, bytesBefore, bytesAfter, largest;
+    MemFreeBlockStats(0, before, bytesBefore, largest);
+    MemHandle* const handle = MemAllocH(100);
+    EXPECT_TRUE(IsIn(0, handle->Lock()));
+    std::memset(handle->Lock(), 7, 100);
+    handle->Unlock();
+    MemFreeH(handle);
+    MemFreeH(nullptr);
+    MemFreeBlockStats(0, after, bytesAfter, largest);
+    EXPECT_EQ(bytesAfter, bytesBefore);
+
+    void* const block = WiiMalloc(1000);
+    EXPECT_EQ(reinterpret_cast<uintptr_t>(block) % 32, 0u);
+    WiiFree(block);
+    EXPECT_EQ(WiiMalloc(1000), block) << "it was free again";
+    WiiFree(block);
+}
+
 TEST_F(MemoryTest, AFullHeapGoesOnElsewhere) {
     MemHeapScope scope(MemFindHeap("small"));
     std::vector<void*> blocks;

@@ -132,6 +132,9 @@ TEST_F(ScriptTest, Arithmetic) {
         {"{set $n 4} {++ $n} {O70 $n} {-- $n}", "5"},
         {"{set $f 7} {mask_eq $f 2} {|= $f 8} {&= $f 12}", "12"},
         {"{+= 5 1}", "6"}, // no place to store
+        {"{set $n 7} {-= $n 2} {*= $n 3} {/= $n 2} $n", "7.50"},
+        {"{random_seed 5} {set $a {random_float}} {random_seed 5} {== $a {random_float}}", "1"},
+        {"{set $r {random_float 2 2.5}} {&& {>= $r 2} {< $r 2.5}}", "1"},
         {"{& 7 6 12}", "4"},
         {"{| 1 2 4}", "7"},
         {"{^ 5 1}", "4"},

@@ -101,6 +101,27 @@ TEST_F(ScriptObjects, Messages) {
     });
 }
 
+TEST_F(ScriptObjects, AnotherTakesOverNameAndType) {
+    Check({
+        {"{new MsgSource voice} {new Object ear (heard ($x) {set $told $x} 0)} {voice add_sink ear (heard)} "
+         "1",
+         "1"},
+        {"{export (voice heard 4) 0} $told", "4"},
+        {"{set $n 0} {ear iterate_refs $who {if {== $who voice} {++ $n}}} $n", "1"},
+        {"{set $new {new Object}} {replace_object ear $new} {$new name}", "ear"},
+        {"{ear heard 5} $told", "5"},
+        {"{delete voice} {delete ear} 0", "0"},
+    });
+}
+
+TEST_F(ScriptObjects, Print) {
+    String log;
+    TextStream* const before = TheDebug.SetLog(&log);
+    Run(R"({print "a" b 1.5} {printf "%s-%d" c 2} {print_array (d 3)})");
+    TheDebug.SetLog(before);
+    EXPECT_STREQ(log.c_str(), "ab1.50c-2('d' 3)");
+}
+
 TEST_F(ScriptObjects, TheCurrentObjectNeverDangles) {
     Yrn::Object* before = gDataThis;
     Execute("{new Object actor} {set_this actor}");

@@ -141,6 +141,18 @@ TEST_F(Tasks, ThreadsWaitAndSleep) {
     }
 }
 
+TEST_F(Tasks, AThreadMayBeginAgainAndEndEarly) {
+    Run("{set $rounds 0}");
+    Run("{set $after 0}");
+    Run("{thread_task 0 (preserve 0) (script {++ $rounds} {$task sleep 1} {if {== $rounds 3} {$task exit}}"
+        " {$task loop} {set $after 1})}");
+    for (int second = 1; second <= 6; ++second) {
+        PollAt(static_cast<float>(second));
+        EXPECT_EQ(Var("rounds"), std::min(second, 3)) << second;
+    }
+    EXPECT_EQ(Var("after"), 0);
+}
+
 TEST_F(Tasks, ClocksAnswerScripts) {
     TheTaskMgr.SetSecondsAndBeat(1, 4.05f, false);
     TheTaskMgr.SetAVOffset(0.25f);

@@ -13,6 +13,14 @@ TEST(TempoMap, KeepsOneTempo) {
     EXPECT_FLOAT_EQ(map.TimeToTick(250), 240);
 }
 
+TEST(TempoMap, AStandInHasOneTempoThroughout) {
+    const SimpleTempoMap map(600);
+    EXPECT_FLOAT_EQ(map.TickToTime(240), 300);
+    EXPECT_FLOAT_EQ(map.TimeToTick(300), 240);
+    EXPECT_FLOAT_EQ(map.GetTempo(7), 600);
+    EXPECT_FLOAT_EQ(map.GetTempoBPM(7), 100);
+}
+
 TEST(TempoMap, ChangesTempo) {
     MultiTempoTempoMap map;
     map.AddTempoInfoPoint(0, 500000);
@@ -23,6 +31,8 @@ TEST(TempoMap, ChangesTempo) {
     EXPECT_FLOAT_EQ(map.TimeToTick(1250), 1440);
     EXPECT_FLOAT_EQ(map.GetTempoBPM(959), 120);
     EXPECT_FLOAT_EQ(map.GetTempoBPM(960), 240);
+    EXPECT_FLOAT_EQ(map.GetTempo(960), 250);
+    EXPECT_EQ(map.GetTempoChangePoint(1), 960);
     map.WipeTempoInfoPoints(960);
     EXPECT_EQ(map.GetNumTempoChangePoints(), 1);
 }

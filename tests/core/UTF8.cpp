@@ -72,6 +72,9 @@ TEST(UTF8, GoesThroughWideCharacters) {
               (std::vector<unsigned short>{'a', 0x20AC, 0xE9, 0}));
     EXPECT_STREQ(WideCharToChar(wide), "a*\xE9");
     EXPECT_EQ(WideCharToChar(nullptr), nullptr);
+    char16_t host[8];
+    UTF8toWChar_t(host, "a\xE2\x82\xAC\xC3\xA9");
+    EXPECT_EQ(std::u16string(host), u"a\u20AC\u00E9");
 
     std::vector<unsigned short> units(wide, wide + 3);
     String text;
