@@ -287,6 +287,9 @@ List& FindList(const void* data, size_t bytes, List& temporary) {
     glBindVertexArray(list.mVertexArray.mName);
     glGenBuffers(1, &list.mIndexBuffer);
     glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, list.mIndexBuffer);
+    // One more than is drawn: the software renderer takes a draw that reaches the buffer's end for one that
+    // may run over it, and then looks at every index by itself.
+    list.mIndices.push_back(0);
     glBufferData(GL_ELEMENT_ARRAY_BUFFER, GLsizeiptr(list.mIndices.size() * sizeof(uint16_t)),
                  list.mIndices.data(), GL_STATIC_DRAW);
     std::vector<uint16_t>().swap(list.mIndices);
@@ -450,7 +453,8 @@ void GXCallDisplayList(const void* data, size_t bytes) {
             glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, sIndexStream.Buffer());
             offset = sIndexStream.Start();
         }
-        glDrawElements(part.mMode, part.mCount, GL_UNSIGNED_SHORT, reinterpret_cast<const void*>(offset));
+        glDrawRangeElements(part.mMode, 0, GLuint(list.mHighest), part.mCount, GL_UNSIGNED_SHORT,
+                            reinterpret_cast<const void*>(offset));
     }
 }
 
@@ -485,9 +489,11 @@ void GXEnd() {
 
     int first = int(sVertexStream.Start()) / sBegun.mStride;
     if (sBegun.mPrimitive == GX_QUADS) {
-        for (int left = sBegun.mVertices / 4; left > 0; left -= kQuadsAtOnce, first += 4 * kQuadsAtOnce)
-            glDrawElementsBaseVertex(GL_TRIANGLES, 6 * std::min(left, kQuadsAtOnce), GL_UNSIGNED_SHORT,
-                                     nullptr, first);
+        for (int left = sBegun.mVertices / 4; left > 0; left -= kQuadsAtOnce, first += 4 * kQuadsAtOnce) {
+            const int quads = std::min(left, kQuadsAtOnce);
+            glDrawRangeElementsBaseVertex(GL_TRIANGLES, 0, 4 * quads - 1, 6 * quads, GL_UNSIGNED_SHORT,
+                                          nullptr, first);
+        }
         return;
     }
     const GLenum mode = sBegun.mPrimitive == GX_LINES           ? GL_LINES
