@@ -27,6 +27,12 @@ bool WiiMat::IsSpecular() const {
            (seen(mSpecularRGB.r) || seen(mSpecularRGB.g) || seen(mSpecularRGB.b));
 }
 
+bool WiiMat::IsInvisible() const {
+    const bool takesAlpha = mBlend == kBlendSrcAlpha || mBlend == kBlendSrcAlphaAdd;
+    const bool leavesDepth = mZMode == kZModeDisable || mZMode == kZModeTransparent;
+    return takesAlpha && leavesDepth && !mPrelit && !mNextPass && !mFur && MakeGXColor(mColor).a == 0;
+}
+
 void WiiMat::SetCurrentModelTransform(const Transform* xfm) {
     if (xfm)
         sCurrentModelXfm = *xfm;

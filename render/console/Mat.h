@@ -48,6 +48,7 @@ public:
     static void Forget() { sCurrent = nullptr; }
 
     bool IsSpecular() const;
+    bool IsInvisible() const; // wholly transparent: drawing with it changes nothing
 
     // While the crowd makes pictures of itself, everything drawn is marked with a trace of green.
     static bool sDrawWithGreenMask;

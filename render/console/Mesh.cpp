@@ -123,7 +123,7 @@ static Vector3 MiddleOf(const VPosNrm* verts, int count) {
 
 void WiiMesh::DrawShowing() {
     const WiiMesh* const owner = Owner();
-    if (!owner->HasGeometry()) return;
+    if (!owner->HasGeometry() || WiiMat::OrDefault(Mat()).IsInvisible()) return;
     Transform model;
     const VPosNrm* const skinned = SetTransforms(model);
     WiiMat& mat = WiiMat::OrDefault(Mat());

@@ -38,6 +38,7 @@ void AddLines();      // {draw_line ...}
 void AddSolids();     // {box ...}, {sphere ...} and others
 void AddBends();      // {bend ...}, {bend_keys ...} and {bind ...}
 void AddSkeletons();  // {bone ...}, {strand ...}, {skin ...} and others
+void AddLevels();     // {levels ...}
 void AddClips();      // {sample ...} and {visemes ...}
 void AddKeyframes();  // {keys ...}, {drive ...}, {play_style ...} and {fill ...}
 void AddMetres();     // {metres}

@@ -157,6 +157,7 @@ void AddSceneWords() {
     AddSolids();
     AddBends();
     AddSkeletons();
+    AddLevels();
     AddClips();
     AddKeyframes();
     AddMetres();

@@ -1,6 +1,7 @@
 // Scenes as text: what they can say, and that no mistake in them passes in silence.
 #include "core/DirLoader.h"
 #include "render/Anim.h"
+#include "render/Group.h"
 #include "render/Lit.h"
 #include "render/Mesh.h"
 #include "render/Rnd.h"
@@ -71,6 +72,80 @@ TEST_F(Scenes, FiguresHaveTheSameBonesOnBothSides) {
     }
     const RndMesh* const glove = scene->Find<RndMesh>("L-glove", false);
     EXPECT_EQ(glove->TransParent(), bone("bone_L-hand.mesh"));
+}
+
+std::vector<RndMesh*> MeshesOf(ObjectDir& scene, const char* group) {
+    std::vector<RndMesh*> meshes;
+    for (Yrn::Object* const object : scene.Find<RndGroup>(group, true)->Objects())
+        meshes.push_back(dynamic_cast<RndMesh*>(object));
+    return meshes;
+}
+
+// How far triangles' middles lie at most from an arm's skin, 2 from its bones: from the origin to the elbow
+// and on to the hand.
+float FarthestOff(RndMesh& skin, const Vector3& elbow, const Vector3& hand) {
+    float farthest = 0;
+    for (const RndMesh::Face& face : skin.Faces()) {
+        Vector3 middle;
+        for (const int corner : {face.v1, face.v2, face.v3})
+            ScaleAddEq(middle, skin.SkinVertex(skin.Verts(corner), nullptr), 1 / 3.0f);
+        const auto distance = [&](const Vector3& from, const Vector3& to) {
+            Vector3 way, offset, foot;
+            Subtract(to, from, way);
+            Subtract(middle, from, offset);
+            ScaleAdd(from, way, Clamp(0, 1, Dot(offset, way) / LengthSquared(way)), foot);
+            return Distance(middle, foot);
+        };
+        farthest = std::max(farthest, std::abs(std::min(distance({}, elbow), distance(elbow, hand)) - 2));
+    }
+    return farthest;
+}
+
+TEST_F(Scenes, AnArmThatIsDrawnFromAfarStillBendsAtItsElbow) {
+    ASSERT_EQ(
+        Build("(RndDir b {bone shoulder (frame flat)} {bone elbow shoulder (at 20 0 0) (frame flat)})"
+              "(Mat cloth)"
+              "(Mesh arm (mat cloth) {loft (sides 24) (steps 8) (smooth 80) (rings (0 0 0 4) (20 0 0 4) "
+              "(40 0 0 4))}"
+              "   {skin (blend 4) shoulder elbow})"
+              "(Trans last {with b {levels (near.grp) (far.grp 0.2 0)}})"),
+        std::vector<std::string>());
+    const std::unique_ptr<ObjectDir> scene(DirLoader::LoadObjects(FilePath("a/b.tolv")));
+    RndMesh &near = *MeshesOf(*scene, "near.grp")[0], &far = *MeshesOf(*scene, "far.grp")[0];
+    EXPECT_LT(far.NumFaces(), near.NumFaces() / 3);
+
+    auto* const elbow = scene->Find<RndTransformable>("bone_elbow.mesh", true);
+    elbow->SetLocalXfm({{0, 1, 0, -1, 0, 0, 0, 0, 1}, {20, 0, 0}});
+    const Vector3 hand(20, 20, 0);
+    EXPECT_LT(FarthestOff(far, elbow->WorldXfm().v, hand),
+              FarthestOff(near, elbow->WorldXfm().v, hand) + 0.4f);
+}
+
+TEST_F(Scenes, FromAfarMeshesOfAllColoursAreDrawnAsOne) {
+    ASSERT_EQ(Build("(RndDir b {bone head (frame flat)} {bone eye head (at 0 0 50) (frame flat)})"
+                    "(Mat red (color \"FF0000\")) (Mat blue (color \"0000FF\") (specular_rgb \"FFFFFF\"))"
+                    "(Mesh face (mat red) {sphere (size 9 9 9)} {hang head})"
+                    "(Mesh eye (mat blue) {sphere (size 1 1 1) (at 0 0 50)} {hang eye})"
+                    "(Mesh hair (mat red) {box (size 9 0.05 0.05) (at 0 0 90)} {hang head})"
+                    "(Mesh inside (mat red) {box} {hang head}) (Group shadow {fill objects inside})"
+                    "(Trans last {with b {levels (near.grp) (middle.grp 0.02 0) (far.grp 0.2 2)}})"),
+              std::vector<std::string>());
+    const std::unique_ptr<ObjectDir> scene(DirLoader::LoadObjects(FilePath("a/b.tolv")));
+    EXPECT_EQ(MeshesOf(*scene, "near.grp").size(), 3u);
+    EXPECT_EQ(MeshesOf(*scene, "middle.grp").size(), 2u); // the eye shines, and moves
+    ASSERT_EQ(MeshesOf(*scene, "far.grp").size(), 1u);
+
+    RndMesh& far = *MeshesOf(*scene, "far.grp")[0];
+    EXPECT_EQ(far.TransParent(), scene->Find<RndTransformable>("bone_head.mesh", true));
+    RndBitmap colors;
+    far.Mat()->DiffuseTex()->LockBitmap(colors, RndTex::kLockRead);
+    for (const RndMesh::Vert& vertex : far.Verts()) {
+        uint8_t red, green, blue, alpha;
+        colors.PixelColor(int(vertex.uv.x * float(colors.Width())), int(vertex.uv.y * float(colors.Height())),
+                          red, green, blue, alpha);
+        EXPECT_EQ(std::pair(int(red), int(blue)), vertex.pos.z > 40 ? std::pair(0, 255) : std::pair(255, 0));
+        EXPECT_LT(vertex.pos.z, 60); // a hair is too thin
+    }
 }
 
 TEST_F(Scenes, RulesMoveVerticesAndTheirNormals) {
