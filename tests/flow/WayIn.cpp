@@ -326,6 +326,8 @@ TEST(WayIn, FourAtOneKeyboardSeeTheirOwnKeysAndGetWhatTheyChose) {
     visit.Keys({kEnter});
     visit.Frames(10);
     EXPECT_EQ(visit.Screen(), "part_screen") << "the others are still choosing";
+    visit.Keys({SDL_SCANCODE_Z});
+    EXPECT_EQ(UserAt(3).GetTrackType(), kTrackBass) << "the guitar is taken";
     visit.Look("parts_waiting");
 }
 
