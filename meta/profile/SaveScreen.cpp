@@ -69,6 +69,8 @@ const Messages<SaveScreen> SaveScreen::kMessages = {
     {"is_reason_to_autoload", &SaveScreen::IsReasonToAutoload},
     {"is_reason_to_autosave", &SaveScreen::IsReasonToAutosave},
     {"can_back_out", &SaveScreen::CanBackOut},
+    {"has_saved_game", [](SaveScreen&) { return TheMemcardMgr.SaveFileExists(); }},
+    {"answer", [](SaveScreen& self, Args args) { self.Answer(args.Bool(0)); }}, // in a player's place
     {"set_manual_user", [](SaveScreen& self, Args args) { self.mManualUser = args.Obj<LocalRovuUser>(0); }},
     {"show_first_time_drum", [](SaveScreen& self) { return self.mFirstTime[kFirstDrum]; }},
     {"show_first_time_guitar", [](SaveScreen& self) { return self.mFirstTime[kFirstGuitar]; }},

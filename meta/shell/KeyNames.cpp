@@ -25,6 +25,8 @@ static const char* KeyboardKey(int pad, Symbol purpose, JoypadButton button) {
     const PadKind kind = drums ? PadKind::Drums : guitar ? PadKind::Guitar : PadsKind(pad);
     const int corner = PadsKeyboardPlayer(pad);
     if (purpose == "whammy") return PadsWhammyKeyName(corner);
+    // In menus the first player's Escape goes back as well (config/ui.dta), and everybody knows it.
+    if (purpose == "cancel" && corner == 0) button = kPadStart;
     const char* const name = PadsKeyName(corner, kind, button, !drums && !guitar);
     // The number pad's keys have twins elsewhere.
     constexpr int kNumberPad = 3;
