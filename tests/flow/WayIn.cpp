@@ -328,6 +328,15 @@ TEST(WayIn, FourAtOneKeyboardSeeTheirOwnKeysAndGetWhatTheyChose) {
     EXPECT_EQ(visit.Screen(), "part_screen") << "the others are still choosing";
     visit.Keys({SDL_SCANCODE_Z});
     EXPECT_EQ(UserAt(3).GetTrackType(), kTrackBass) << "the guitar is taken";
+
+    // The next time each may choose anew, and finds the last choice.
+    visit.Keys({SDL_SCANCODE_X, SDL_SCANCODE_X});
+    visit.UntilScreen("song_select_screen");
+    visit.Frames(30);
+    visit.Keys({kEnter});
+    visit.UntilScreen("part_screen");
+    EXPECT_EQ(ChosenOn(0), "guitar");
+    EXPECT_EQ(ChosenOn(3), "bass");
     visit.Look("parts_waiting");
 }
 
