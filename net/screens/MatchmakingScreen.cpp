@@ -212,25 +212,37 @@ JoypadAction MatchmakingScreen::ActionFor(JoypadButton button, const RovuUser* u
 
 static constexpr PadKind kKinds[] = {PadKind::Drums, PadKind::Guitar, PadKind::Plain}; // by controller type
 
+static constexpr ControllerType kOrder[] = {kControllerGuitar, kControllerDrum, kControllerMic};
+
 static bool MayChooseInstrument(const LocalRovuUser* user) {
     return !user->IsParticipating() && PadsSource(user->GetPadNum()) != PadSource::Instrument;
 }
 
-bool MatchmakingScreen::CanSomebodyChooseInstrument() {
+bool MatchmakingScreen::HasPlaceFor(ControllerType instrument) const {
+    return std::ranges::any_of(mSlots, [instrument](const auto& slot) {
+        return slot->GetInstrument() == kControllerNone || slot->GetInstrument() == instrument;
+    });
+}
+
+bool MatchmakingScreen::CanSomebodyChooseInstrument() const {
+    if (std::ranges::count_if(kOrder, [this](auto instrument) { return HasPlaceFor(instrument); }) < 2)
+        return false;
     std::vector<LocalRovuUser*> users;
     TheRovuUserMgr->GetLocalNonParticipantsWithAnyController(users);
     return std::ranges::any_of(users, MayChooseInstrument);
 }
 
 // Whoever holds a keyboard or a plain controller says with up and down what it is to be, before joining.
-bool MatchmakingScreen::ChooseInstrument(const LocalRovuUser* user, JoypadAction action) {
-    constexpr ControllerType kOrder[] = {kControllerGuitar, kControllerDrum, kControllerMic};
+bool MatchmakingScreen::ChooseInstrument(const LocalRovuUser* user, JoypadAction action) const {
     const int step = action == kActionDown ? 1 : action == kActionUp ? -1 : 0;
     const int pad = user->GetPadNum();
     if (step == 0 || !MayChooseInstrument(user)) return false;
     const int count = static_cast<int>(std::size(kOrder));
     const auto now = std::ranges::find(kOrder, user->ConnectedControllerType()) - std::begin(kOrder);
-    PadsSetKind(pad, kKinds[kOrder[(now + count + step) % count]]);
+    auto next = now;
+    do next = (next + count + step) % count;
+    while (next != now && !HasPlaceFor(kOrder[next]));
+    if (next != now) PadsSetKind(pad, kKinds[kOrder[next]]);
     return true;
 }
 
@@ -320,6 +332,14 @@ void MatchmakingScreen::AutoJoinProcessNext() {
     }
 }
 
+// Where only drums are played, everybody who can hold them does.
+void MatchmakingScreen::TakeFittingInstruments() {
+    std::vector<LocalRovuUser*> users;
+    TheRovuUserMgr->GetLocalNonParticipantsWithAnyController(users);
+    for (const LocalRovuUser* user : users)
+        if (!HasPlaceFor(user->ConnectedControllerType())) TakeOpenInstrument(user);
+}
+
 // A keyboard or a plain controller becomes what the band still lacks, from the next frame on.
 bool MatchmakingScreen::TakeOpenInstrument(const LocalRovuUser* user) const {
     if (!MayChooseInstrument(user)) return false;
@@ -343,6 +363,7 @@ DataNode MatchmakingScreen::OnAddLocalUserResult(Args args) {
 
 DataNode MatchmakingScreen::OnTransitionComplete() {
     for (const auto& slot : mSlots) slot->VerifyControllerTypes();
+    TakeFittingInstruments();
     UpdateAll();
     std::vector<int> pads;
     TheSessionMgr->GetPossibleAutoJoinPads(pads);

@@ -55,13 +55,15 @@ private:
     DataNode OnComponentFocus(Args args);
     DataNode OnNetComponentMsg(Args args);
     JoypadAction ActionFor(JoypadButton button, const RovuUser* user) const;
-    static bool ChooseInstrument(const LocalRovuUser* user, JoypadAction action);
-    static bool CanSomebodyChooseInstrument();
+    bool HasPlaceFor(ControllerType instrument) const;
+    bool ChooseInstrument(const LocalRovuUser* user, JoypadAction action) const;
+    bool CanSomebodyChooseInstrument() const;
 
     // Users who come by themselves, leave, or break the band up
     DataNode OnConnection();
     void NoticeNewPads();
     void AutoJoinProcessNext();
+    void TakeFittingInstruments();
     bool TakeOpenInstrument(const LocalRovuUser* user) const;
     DataNode OnAddLocalUserResult(Args args);
     DataNode OnTransitionComplete();

@@ -13,7 +13,7 @@ constexpr JoypadButton kPads[] = {kPadL1, kPadEast, kPadNorth, kPadWest, kPadSou
 class Drums : public testing::Test {
 protected:
     void GoTo(const char* row, const char* screen) {
-        PadsSetKind(0, PadKind::Drums);
+        PadsSetKind(0, PadKind::Guitar); // which becomes drums by itself where only they are played
         mVisit.Frames(2);
         Script("{ui goto_screen training_screen}");
         mVisit.UntilScreen("training_screen");
