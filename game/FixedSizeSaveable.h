@@ -1,7 +1,7 @@
 #pragma once
-// What every record of the save file is built on: it takes the same number of bytes whatever it holds, so that
-// a newer program finds the next record behind it. Collections are bounded, and zeros stand for the entries
-// that one could still hold.
+// What every record of the save file is built on: it takes the same number of bytes whatever it holds, so
+// that a newer program finds the next record behind it. Collections are bounded, and zeros stand for the
+// entries that one could still hold.
 
 #include "core/BinStream.h"
 #include "core/Symbol.h"
@@ -38,8 +38,8 @@ public:
     static void PadStream(BinStream& stream, int bytes);
     static void DepadStream(BinStream& stream, int bytes);
 
-    // Collections: a count, the entries, and room up to `max` of them. One that holds more is written and read
-    // whole. Reading adds to what is there.
+    // Collections: a count, the entries, and room up to `max` of them. One that holds more is written and
+    // read whole. Reading adds to what is there.
     static void SaveStd(BinStream& stream, const std::vector<Symbol>& symbols, int max);
     static void SaveStd(BinStream& stream, const std::set<Symbol>& symbols, int max);
     static void LoadStd(BinStream& stream, std::vector<Symbol>& symbols, int max);
@@ -93,8 +93,7 @@ void FixedSizeSaveable::SaveStd(BinStream& stream, const std::map<Symbol, Value>
 }
 
 template <class Value>
-void FixedSizeSaveable::LoadStd(BinStream& stream, std::map<Symbol, Value>& values, int max,
-                                int entrySize) {
+void FixedSizeSaveable::LoadStd(BinStream& stream, std::map<Symbol, Value>& values, int max, int entrySize) {
     LoadEntries(stream, max, entrySize, [&] {
         Symbol name;
         Value value;

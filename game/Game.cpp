@@ -307,7 +307,8 @@ int Game::GetCrowdExcitement() const {
 
 // ---- Results
 
-// Those of players at other machines come from there, perhaps with the last note of the coda in the same frame.
+// Those of players at other machines come from there, perhaps with the last note of the coda in the same
+// frame.
 void Game::FinishStats() {
     for (const auto& band : mBands) band->CheckCoda(mMaster->GetSongPos());
     for (Player* player : mPlayers) {

@@ -66,7 +66,7 @@ public:
     virtual void SetUserTrackType(RovuUser* /*remote*/, Symbol /*track*/) {}
     virtual void SetUserDifficulty(RovuUser* /*remote*/, Symbol /*difficulty*/) {}
     virtual void ReassignUserTrackType(RovuUser* /*user*/, TrackType) {} // a user here, too
-    virtual void SendDuelTracks() {} // everybody else plays the leader's part
+    virtual void SendDuelTracks() {}                         // everybody else plays the leader's part
     virtual MsgSource* GetSource() const { return nullptr; } // tells when a "remote_user_left"
 
     // To every other machine, or to that of one user. The reliable way also keeps the order.

@@ -26,7 +26,8 @@ std::unique_ptr<Parts> sParts;
 void GameInit() {
     sParts = std::make_unique<Parts>();
     for (int pad = 0; pad < kNumPads; ++pad) sParts->mUsers.AddUser(std::make_unique<LocalRovuUser>());
-    for (int i = 0; i < RovuUserMgr::kNumSlots; ++i) sParts->mUsers.AddUser(std::make_unique<RemoteRovuUser>());
+    for (int i = 0; i < RovuUserMgr::kNumSlots; ++i)
+        sParts->mUsers.AddUser(std::make_unique<RemoteRovuUser>());
     sParts->mSongs.AddDiscSongs();
     sParts->mMode.SetMode("qp_coop");
     sParts->mContent.StartRefresh();

@@ -143,7 +143,7 @@ private:
     std::unordered_map<Symbol, Song> mSongs;
     std::vector<Symbol> mOrder;
     std::map<int, Symbol> mNames; // by number; also of songs that are not here now
-    std::set<Symbol> mSets;            // which have numbers, and are no songs
+    std::set<Symbol> mSets;       // which have numbers, and are no songs
     std::vector<Symbol> mSharedSongs;
     bool mCacheDirty = false;
 };

@@ -12,7 +12,6 @@ public:
     const Yrn::Color& GetColor() const { return mColor; }
     void SetColor(const Yrn::Color& color) { mColor = color; }
 
-
 private:
     Yrn::Color mColor{1, 1, 1};
 };

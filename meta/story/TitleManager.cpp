@@ -35,7 +35,9 @@ public:
     std::unique_ptr<StoryChapter> CreateStoryChapter(DataDrivenCollection& collection) override {
         return std::make_unique<StoryChapter>(collection);
     }
-    std::unique_ptr<SongSortMgr> CreateSongSortMgr() override { return std::make_unique<SongSortMgrFalwen>(); }
+    std::unique_ptr<SongSortMgr> CreateSongSortMgr() override {
+        return std::make_unique<SongSortMgrFalwen>();
+    }
     std::unique_ptr<StoryProgress> CreateStoryProgress() override {
         return std::make_unique<StoryProgressFalwen>();
     }

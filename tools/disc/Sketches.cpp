@@ -247,11 +247,12 @@ void BuildPicture(const std::string& source) {
     for (int i = 1; entries && i < entries->Size(); ++i) {
         const DataArray* const form = entries->Type(i) == kDataArray ? entries->Array(i) : nullptr;
         const Symbol kind = form && form->Size() == 2 ? form->Sym(1) : Symbol();
-        if (kind != "small" && kind != "gray") return void(Fault(nullptr, "a form is (file small) or (file gray)"));
+        if (kind != "small" && kind != "gray")
+            return void(Fault(nullptr, "a form is (file small) or (file gray)"));
         const std::string path = FileMakePath(FileGetPath(source.c_str()), form->Str(0));
         RndBitmap other = kind == "small" ? Shrink(picture) : WithoutColors(picture);
-        SavePicture(other, MakeString("%s/gen/%s.%s_wii", FileGetPath(path.c_str()), FileGetBase(path.c_str()),
-                                      FileGetExt(path.c_str())));
+        SavePicture(other, MakeString("%s/gen/%s.%s_wii", FileGetPath(path.c_str()),
+                                      FileGetBase(path.c_str()), FileGetExt(path.c_str())));
     }
 }
 
