@@ -82,7 +82,7 @@ const Messages<GemPlayer> GemPlayer::kMessages = {
      }},
     {"remote_blow_coda", [](GemPlayer& p, Args) { p.mBand->LocalBlowCoda(&p); }},
     {"remote_solo_start", &GemPlayer::LocalSoloStart},
-    {"remote_solo_hit", [](GemPlayer& p, Args args) { p.Hud().SoloHit(args.Int(0)); }},
+    {"remote_solo_hit", [](GemPlayer& p, Args args) { p.Hud().SoloHit(std::clamp(args.Int(0), 0, 100)); }},
     {"remote_solo_end",
      [](GemPlayer& p, Args args) {
          p.LocalSoloEnd(std::clamp(args.Int(0), 0, 100), std::clamp(args.Int(1), 0, p.GetNumNotes()));

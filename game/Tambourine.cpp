@@ -187,7 +187,11 @@ void Tambourine::SendSucceeding() {
 
 void Tambourine::OnRemoteTambourineSucceeding(bool succeeding, int percent) {
     mSucceeding = succeeding;
-    if (succeeding) mPlayer.Hud().SoloHit(percent);
+    if (succeeding) mPlayer.Hud().SoloHit(std::clamp(percent, 0, 100));
+}
+
+void Tambourine::OnRemoteSoloEnd(int percent, int gems) {
+    LocalTambourineSoloEnd(std::clamp(percent, 0, 100), std::clamp(gems, 0, static_cast<int>(Gems().size())));
 }
 
 void Tambourine::CheckRemoteTambourine(float now) {

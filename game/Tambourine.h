@@ -26,8 +26,8 @@ public:
     const std::vector<int>& Gems() const;             // ticks
     int GetSoloPoints() const { return mSoloPoints; } // for perfect play, as all solos of the song pay
 
-    void LocalTambourineSoloEnd(int percent, int gems);
     void OnRemoteTambourineSucceeding(bool succeeding, int percent);
+    void OnRemoteSoloEnd(int percent, int gems);
     void OnPlayTambourine(Symbol event); // the song's own tambourine
 
 private:
@@ -38,6 +38,7 @@ private:
     void TambourineSucceed(int gem);
     void TambourineFail(int gem, bool swung); // gem -1: a strike at nothing
     void SendSucceeding();
+    void LocalTambourineSoloEnd(int percent, int gems);
     int TambourinePercentage() const;
     void ComputeTambourinePoints();
 

@@ -82,7 +82,7 @@ const Messages<VocalPlayer> VocalPlayer::kMessages = {
          p.mTambourine.OnRemoteTambourineSucceeding(args.Bool(0), args.Int(1));
      }},
     {"remote_solo_end",
-     [](VocalPlayer& p, Args args) { p.mTambourine.LocalTambourineSoloEnd(args.Int(0), args.Int(1)); }},
+     [](VocalPlayer& p, Args args) { p.mTambourine.OnRemoteSoloEnd(args.Int(0), args.Int(1)); }},
     {"remote_hit_last_coda_gem",
      [](VocalPlayer& p, Args) {
          p.mBand->LocalFinishedCoda(&p);

@@ -120,6 +120,10 @@ void StoryRecord::Load(BinStream& stream, int version) {
     stream >> mNewGroups >> mCreationDate >> mLastModified;
     if (version >= 48) stream >> mCreditsEarned >> mCreditsBanked;
     if (version >= 58) stream >> mStoryComplete;
+    LimitCredits();
+}
+
+void StoryRecord::LimitCredits() {
     constexpr int kMostCredits = 1'000'000'000; // more can still be added
     mCreditsEarned = std::clamp(mCreditsEarned, -kMostCredits, kMostCredits);
     mCreditsBanked = std::clamp(mCreditsBanked, 0, kMostCredits);
@@ -172,5 +176,6 @@ void StoryRecord::SyncLoad(BinStream& stream) {
     AddNames(stream, last.mUnlocks);
     stream >> last.mRecentMemorabilia >> last.mLastChapter;
     stream >> read.mCreditsEarned >> read.mCreditsBanked >> read.mStoryComplete;
+    read.LimitCredits();
     if (!stream.Fail()) *this = std::move(read);
 }

@@ -106,4 +106,7 @@ struct StoryRecord : FixedSizeSaveable {
     // flags stay as they are.
     void SyncSave(BinStream& stream) const;
     void SyncLoad(BinStream& stream);
+
+private:
+    void LimitCredits(); // to what can be reckoned with
 };

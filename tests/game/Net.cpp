@@ -81,6 +81,27 @@ TEST(NetPlayer, WhatCannotBeIsDropped) {
     EXPECT_FALSE(session.Rovu().GetCapturer().DidTrackFail(0, 0));
 }
 
+// A section of eight gems can't pay for more than those.
+TEST(NetPlayer, ATambourineSoloPaysForItsGems) {
+    struct Panel : BandDisplay {
+        Panel() { TheTrackPanel.Provide(this); }
+        ~Panel() override { TheTrackPanel.Provide(nullptr); }
+        void SoloEnd(TrackHud&, int bonus, Symbol) override { mBonus = bonus; }
+        int mBonus = -1;
+    } panel;
+    Band band({"-vocals"});
+    band.Chart().Track("PART VOCALS").Note(Band::Tick(4), Band::Tick(12), 105);
+    for (int beat = 4; beat < 12; ++beat) band.Chart().Note(Band::Tick(beat), Band::Tick(beat) + 60, 96);
+    band.Load();
+    const struct {
+        int percent, gems, bonus;
+    } kCases[] = {{100, 8, 800}, {100, 0x7FFFFFFF, 800}, {0x7FFFFFFF, 8, 800}, {100, -5, 0}};
+    for (const auto& [percent, gems, bonus] : kCases) {
+        Session::Send(band.GetPlayer(0), Message("remote_solo_end", percent, gems));
+        EXPECT_EQ(panel.mBonus, bonus) << percent << " " << gems;
+    }
+}
+
 // The leader's machine goes on with a player who has left; the band doesn't wait for anybody.
 TEST(NetPlayer, LeavesTheSession) {
     Session session;
