@@ -20,18 +20,18 @@ const Messages<GemPlayer> GemPlayer::kMessages = {
     {"get_gem_count", &GemPlayer::GetNumNotes},
     {"get_gem_result", [](GemPlayer& p, Args args) { return p.mGems.GetHit(args.Int(0)); }},
     {"get_gem_is_sustained", &GemPlayer::OnGetGemIsSustained},
-    {"print_hopo_stats", [](GemPlayer&, Args) {}},
+    {"print_hopo_stats", [](GemPlayer&) {}},
 
     // The game
     {"win", [](GemPlayer& p, Args args) { p.mBand->MainPerformer()->WinGame(args.Int(0)); }},
-    {"lose", [](GemPlayer& p, Args) { p.mBand->MainPerformer()->LoseGame(); }},
+    {"lose", [](GemPlayer& p) { p.mBand->MainPerformer()->LoseGame(); }},
     {"on_game_over",
-     [](GemPlayer& p, Args) {
+     [](GemPlayer& p) {
          if (!TheSetlist->SongEndsWithEndgameSequence()) p.DisableController();
      }},
     {"on_new_track", &GemPlayer::HookupTrack},
-    {"on_start_starpower", [](GemPlayer&, Args) {}},
-    {"on_stop_starpower", [](GemPlayer&, Args) {}},
+    {"on_start_starpower", [](GemPlayer&) {}},
+    {"on_stop_starpower", [](GemPlayer&) {}},
 
     // Control
     {"disable_controller", &GemPlayer::DisableController},
@@ -42,13 +42,11 @@ const Messages<GemPlayer> GemPlayer::kMessages = {
     {"set_mercuryswitchenabled", [](GemPlayer& p, Args args) { p.mTiltDeployEnabled = args.Bool(0); }},
     {"refresh_track_buttons", &GemPlayer::OnRefreshTrackButtons},
     {"update_guitar_fx",
-     [](GemPlayer& p, Args) { p.LocalSetGuitarFx(DataVariable("test_guitar_fx").LiteralInt()); }},
+     [](GemPlayer& p) { p.LocalSetGuitarFx(DataVariable("test_guitar_fx").LiteralInt()); }},
 
     // Fills and the coda
-    {"disable_fills_deploy_rovu_energy",
-     [](GemPlayer& p, Args) { p.mBehavior.SetFillsDeployRovuEnergy(false); }},
-    {"enable_fills_deploy_rovu_energy",
-     [](GemPlayer& p, Args) { p.mBehavior.SetFillsDeployRovuEnergy(true); }},
+    {"disable_fills_deploy_rovu_energy", [](GemPlayer& p) { p.mBehavior.SetFillsDeployRovuEnergy(false); }},
+    {"enable_fills_deploy_rovu_energy", [](GemPlayer& p) { p.mBehavior.SetFillsDeployRovuEnergy(true); }},
     {"enable_fills", &GemPlayer::EnableFills},
     {"disable_fills", &GemPlayer::DisableFills},
     {"are_fills_forced", &GemPlayer::AreFillsForced},
@@ -72,7 +70,7 @@ const Messages<GemPlayer> GemPlayer::kMessages = {
     {"remote_whammy", &GemPlayer::OnRemoteWhammy},
     {"remote_guitar_fx", &GemPlayer::LocalSetGuitarFx},
     {"remote_miss_noises", [](GemPlayer& p, Args args) { p.mAnnoying = args.Bool(0); }},
-    {"remote_fill", [](GemPlayer&, Args) {}},
+    {"remote_fill", [](GemPlayer&) {}},
     {"remote_fill_hit", &GemPlayer::OnRemoteFillHit},
     {"remote_coda_hit", &GemPlayer::OnRemoteCodaHit},
     {"remote_hit_last_coda_gem",
@@ -80,7 +78,7 @@ const Messages<GemPlayer> GemPlayer::kMessages = {
          p.mCodaPoints = args.Int(0);
          p.mBand->LocalFinishedCoda(&p);
      }},
-    {"remote_blow_coda", [](GemPlayer& p, Args) { p.mBand->LocalBlowCoda(&p); }},
+    {"remote_blow_coda", [](GemPlayer& p) { p.mBand->LocalBlowCoda(&p); }},
     {"remote_solo_start", &GemPlayer::LocalSoloStart},
     {"remote_solo_hit", [](GemPlayer& p, Args args) { p.Hud().SoloHit(std::clamp(args.Int(0), 0, 100)); }},
     {"remote_solo_end",

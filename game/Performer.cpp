@@ -18,11 +18,11 @@ template <auto Field> static auto Stat(Performer& performer, Args) { return perf
 const Messages<Performer> Performer::kMessages = {
     // Progress and result
     {"percent_complete", &Performer::GetPercentComplete},
-    {"progress_ms", [](Performer& p, Args) { return p.mProgressMs; }},
+    {"progress_ms", [](Performer& p) { return p.mProgressMs; }},
     {"win", &Performer::WinGame},
-    {"lose", [](Performer& p, Args) { p.LoseGame(); }},
+    {"lose", [](Performer& p) { p.LoseGame(); }},
     {"on_game_lost", &Performer::SetLost},
-    {"rovu", [](Performer& p, Args) { return p.mBand; }},
+    {"rovu", [](Performer& p) { return p.mBand; }},
 
     // Score
     {"score", &Performer::GetScore},
@@ -39,10 +39,10 @@ const Messages<Performer> Performer::kMessages = {
     {"notes_per_streak", &Performer::GetNotesPerStreak},
 
     // The crowd
-    {"crowd_rating_active", [](Performer& p, Args) { return p.mCrowd.IsActive(); }},
+    {"crowd_rating_active", [](Performer& p) { return p.mCrowd.IsActive(); }},
     {"crowd_rating", &Performer::GetCrowdRating},
     {"raw_crowd_rating", &Performer::GetRawCrowdRating},
-    {"display_crowd_rating", [](Performer& p, Args) { return p.mCrowd.GetDisplayValue(); }},
+    {"display_crowd_rating", [](Performer& p) { return p.mCrowd.GetDisplayValue(); }},
     {"set_crowd_rating_active", &Performer::SetCrowdMeterActive},
     {"set_crowd_rating", [](Performer& p, Args args) { p.mCrowd.SetValue(args.Float(0)); }},
     {"was_never_bad", &Performer::CrowdWasNeverBad},
@@ -59,7 +59,7 @@ const Messages<Performer> Performer::kMessages = {
     {"strummed_up", &Stat<&Stats::mStrummedUp>},
     {"solo_percentage", &Stat<&Stats::mSoloPercentage>},
     {"perfect_solo_with_solo_buttons", &Stat<&Stats::mPerfectSoloWithSoloButtons>},
-    {"get_singer_count", [](Performer& p, Args) { return p.mStats.GetSingerCount(); }},
+    {"get_singer_count", [](Performer& p) { return p.mStats.GetSingerCount(); }},
     {"get_singer_ranked_percentage",
      [](Performer& p, Args args) { return p.mStats.GetSingerRankedPercentage(args.Int(0), args.Int(1)); }},
     {"get_singer_ranked_part",

@@ -29,39 +29,39 @@ const Symbol& RemoteUserLeft() {
 
 const Messages<Player> Player::kMessages = {
     // Who plays
-    {"track", [](Player& p, Args) -> Yrn::Object* { return p.mUser->GetTrack(); }},
+    {"track", [](Player& p) -> Yrn::Object* { return p.mUser->GetTrack(); }},
     {"get_user", &Player::GetUser},
-    {"player_name", [](Player& p, Args) { return p.mUser->UserName(); }},
-    {"instrument", [](Player& p, Args) { return p.mUser->GetTrackSym(); }},
-    {"difficulty", [](Player& p, Args) { return p.mUser->GetDifficulty(); }},
+    {"player_name", [](Player& p) { return p.mUser->UserName(); }},
+    {"instrument", [](Player& p) { return p.mUser->GetTrackSym(); }},
+    {"difficulty", [](Player& p) { return p.mUser->GetDifficulty(); }},
     {"is_net", &Player::IsNet},
 
     // Band energy
     {"rovu_energy", &Player::GetEnergy},
     {"set_rovu_energy", &Player::SetEnergy},
-    {"fill_rovu_energy", [](Player& p, Args) { p.SetEnergy(1); }},
-    {"empty_rovu_energy", [](Player& p, Args) { p.SetEnergy(0); }},
+    {"fill_rovu_energy", [](Player& p) { p.SetEnergy(1); }},
+    {"empty_rovu_energy", [](Player& p) { p.SetEnergy(0); }},
     {"set_energy_automatically", &Player::SetEnergyAutomatically},
-    {"enable_phrase_bonus", [](Player& p, Args) { p.mPhraseBonus = true; }},
-    {"disable_phrase_bonus", [](Player& p, Args) { p.mPhraseBonus = false; }},
-    {"star_power_meter", [](Player& p, Args) { return p.Hud().EnergyMeter(); }},
+    {"enable_phrase_bonus", [](Player& p) { p.mPhraseBonus = true; }},
+    {"disable_phrase_bonus", [](Player& p) { p.mPhraseBonus = false; }},
+    {"star_power_meter", [](Player& p) { return p.Hud().EnergyMeter(); }},
     {"can_deploy", &Player::CanDeployStarPower},
     {"is_deploying", &Player::IsDeployingRovuEnergy},
     {"deploy_if_possible", &Player::DeployRovuEnergyIfPossible},
     {"force_deploy",
-     [](Player& p, Args) {
+     [](Player& p) {
          if (!p.mDeploying) p.LocalDeployRovuEnergy();
      }},
-    {"set_permanent_overdrive", [](Player&, Args) {}},
+    {"set_permanent_overdrive", [](Player&) {}},
 
     // The enabled state
     {"enabled_state", &Player::GetEnabledState},
     {"enable_time", &Player::GetEnableMs},
     {"disconnected_at_start", &Player::WasDisconnectedAtStart},
-    {"get_times_failed", [](Player& p, Args) { return p.mTimesFailed; }},
-    {"get_deploy_failed", [](Player& p, Args) { return p.mStats.mFailedDeploy; }},
-    {"get_saved_count", [](Player& p, Args) { return p.mStats.mSavedCount; }},
-    {"fail", [](Player& p, Args) { p.SetEnabledState(kPlayerFailed, p.mUser); }},
+    {"get_times_failed", [](Player& p) { return p.mTimesFailed; }},
+    {"get_deploy_failed", [](Player& p) { return p.mStats.mFailedDeploy; }},
+    {"get_saved_count", [](Player& p) { return p.mStats.mSavedCount; }},
+    {"fail", [](Player& p) { p.SetEnabledState(kPlayerFailed, p.mUser); }},
 
     // Control
     {"enter_coda", &Player::EnterCoda},

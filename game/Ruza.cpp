@@ -20,7 +20,7 @@ const Messages<Ruza> Ruza::kMessages = {
     {"main_performer", &Ruza::MainPerformer},
     {"num_active_players", &Ruza::NumActivePlayers},
     {"active_player", &Ruza::GetActivePlayer},
-    {"get_multiplier_active", [](Ruza& band, Args) { return band.mMultiplierActive; }},
+    {"get_multiplier_active", [](Ruza& band) { return band.mMultiplierActive; }},
     {"set_multiplier_active", &Ruza::SetMultiplierActive},
     {"set_crowd_meter_active", &Ruza::SetCrowdMeterActive},
     {"multiplier", &Ruza::EnergyMultiplier},

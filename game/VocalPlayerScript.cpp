@@ -26,7 +26,7 @@ const Messages<VocalPlayer> VocalPlayer::kMessages = {
      }},
     {"enable_part_scoring", &VocalPlayer::EnablePartScoring},
     {"reset_scoring", &VocalPlayer::ResetScoring},
-    {"get_vocal_part_bias", [](VocalPlayer& p, Args) { return p.mPartBias; }},
+    {"get_vocal_part_bias", [](VocalPlayer& p) { return p.mPartBias; }},
     {"set_vocal_part_bias", [](VocalPlayer& p, Args args) { p.mPartBias = args.Float(0); }},
 
     // Autoplay
@@ -50,7 +50,7 @@ const Messages<VocalPlayer> VocalPlayer::kMessages = {
          for (const auto& singer : p.mSingers) singer->SetAutoplayOffset(args.Float(0));
      }},
     {"get_autoplay_offset",
-     [](VocalPlayer& p, Args) { return p.mSingers.empty() ? 0 : p.mSingers[0]->GetAutoplayOffset(); }},
+     [](VocalPlayer& p) { return p.mSingers.empty() ? 0 : p.mSingers[0]->GetAutoplayOffset(); }},
 
     // Control
     {"toggle_overlay", &VocalPlayer::ToggleOverlay},
@@ -61,7 +61,7 @@ const Messages<VocalPlayer> VocalPlayer::kMessages = {
     {"mic_client_mapping_done", &VocalPlayer::RefreshMics},
 
     // The tambourine
-    {"tambourine_succeeding", [](VocalPlayer& p, Args) { return p.mTambourine.IsSucceeding(); }},
+    {"tambourine_succeeding", [](VocalPlayer& p) { return p.mTambourine.IsSucceeding(); }},
     {"in_tambourine_phrase", &VocalPlayer::InTambourinePhrase},
     {"button_down", &VocalPlayer::OnButtonDown},
     {"button_up", &Nothing},
@@ -71,8 +71,8 @@ const Messages<VocalPlayer> VocalPlayer::kMessages = {
     // From the machine of the player's user
     {"remote_vocal_state", &VocalPlayer::RemoteVocalState},
     {"remote_phrase_over", &Nothing},
-    {"remote_hit", [](VocalPlayer& p, Args) { p.SetAutoplay(true); }},
-    {"remote_penalize", [](VocalPlayer& p, Args) { p.SetAutoplay(false); }},
+    {"remote_hit", [](VocalPlayer& p) { p.SetAutoplay(true); }},
+    {"remote_penalize", [](VocalPlayer& p) { p.SetAutoplay(false); }},
     {"remote_score_phrase",
      [](VocalPlayer& p, Args args) {
          p.ShowPhraseResult(args.Int(0), UnpackBools(args.Int(1)), args.Bool(2));
@@ -84,11 +84,11 @@ const Messages<VocalPlayer> VocalPlayer::kMessages = {
     {"remote_solo_end",
      [](VocalPlayer& p, Args args) { p.mTambourine.OnRemoteSoloEnd(args.Int(0), args.Int(1)); }},
     {"remote_hit_last_coda_gem",
-     [](VocalPlayer& p, Args) {
+     [](VocalPlayer& p) {
          p.mBand->LocalFinishedCoda(&p);
          p.Deploy();
      }},
-    {"remote_blow_coda", [](VocalPlayer& p, Args) { p.mBand->LocalBlowCoda(&p); }},
+    {"remote_blow_coda", [](VocalPlayer& p) { p.mBand->LocalBlowCoda(&p); }},
     {"remote_vocal_energy", &VocalPlayer::LocalEndgameEnergy},
 
     // What instruments answer

@@ -13,8 +13,8 @@ const Messages<CrowdMeterIcon> CrowdMeterIcon::kMessages = {
     {"set_icon", &CrowdMeterIcon::SetIcon},
     {"set_state", &CrowdMeterIcon::SetState},
     {"set_glowing", &CrowdMeterIcon::SetGlowing},
-    {"arrow_show", [](CrowdMeterIcon& icon, Args) { icon.ArrowShow(true); }},
-    {"arrow_hide", [](CrowdMeterIcon& icon, Args) { icon.ArrowShow(false); }},
+    {"arrow_show", [](CrowdMeterIcon& icon) { icon.ArrowShow(true); }},
+    {"arrow_hide", [](CrowdMeterIcon& icon) { icon.ArrowShow(false); }},
     {"deploy", &CrowdMeterIcon::Deploy},
     {"stop_deploy", &CrowdMeterIcon::StopDeploy},
 };

@@ -32,15 +32,15 @@ const Messages<GemTrackDir> GemTrackDir::kMessages = {
     {"set_screen_rect_x", &GemTrackDir::SetScreenRectX},
     {"set_track_offset", &GemTrackDir::SetTrackOffset},
     {"set_side_angle", &GemTrackDir::SetSideAngle},
-    {"track_in", [](GemTrackDir& track, Args) { track.Extend(false); }},
-    {"track_in_now", [](GemTrackDir& track, Args) { track.Extend(true); }},
-    {"track_out", [](GemTrackDir& track, Args) { track.Retract(false); }},
-    {"track_out_now", [](GemTrackDir& track, Args) { track.Retract(true); }},
+    {"track_in", [](GemTrackDir& track) { track.Extend(false); }},
+    {"track_in_now", [](GemTrackDir& track) { track.Extend(true); }},
+    {"track_out", [](GemTrackDir& track) { track.Retract(false); }},
+    {"track_out_now", [](GemTrackDir& track) { track.Retract(true); }},
     {"spotlight_phrase_success", &GemTrackDir::SpotlightPhraseSuccess},
     {"mash", &GemTrackDir::Mash},
     {"fill_hit", &GemTrackDir::FillHit},
     {"crash_fill", &GemTrackDir::CrashFill},
-    {"get_smasher_plate", [](GemTrackDir& track, Args) { return track.mSmasherPlate.Ptr(); }},
+    {"get_smasher_plate", [](GemTrackDir& track) { return track.mSmasherPlate.Ptr(); }},
 };
 
 template <auto List, int Index>

@@ -18,19 +18,18 @@ constexpr float kSplitStep = 0.05f;
 } // namespace
 
 const Messages<PitchArrow> PitchArrow::kMessages = {
-    {"reset", [](PitchArrow& arrow, Args) { arrow.Reset(nullptr); }},
+    {"reset", [](PitchArrow& arrow) { arrow.Reset(nullptr); }},
     {"setup_fx", &PitchArrow::SetupFx},
     // For the editor, which has written a property
-    {"toggle_pitched", [](PitchArrow& arrow, Args) { arrow.SetPitched(!arrow.mLook.mPitched); }},
-    {"toggle_spotlight", [](PitchArrow& arrow, Args) { arrow.SetSpotlight(!arrow.mLook.mSpotlight); }},
-    {"toggle_deploying", [](PitchArrow& arrow, Args) { arrow.SetDeploying(!arrow.mLook.mDeploying); }},
-    {"sync_score", [](PitchArrow& arrow, Args) { ShowFrame(arrow.mScoreAnim, arrow.mLook.mScore); }},
-    {"sync_harm_score", [](PitchArrow& arrow, Args) { ShowFrame(arrow.mHarmonyAnim, arrow.mLook.mHarmony); }},
+    {"toggle_pitched", [](PitchArrow& arrow) { arrow.SetPitched(!arrow.mLook.mPitched); }},
+    {"toggle_spotlight", [](PitchArrow& arrow) { arrow.SetSpotlight(!arrow.mLook.mSpotlight); }},
+    {"toggle_deploying", [](PitchArrow& arrow) { arrow.SetDeploying(!arrow.mLook.mDeploying); }},
+    {"sync_score", [](PitchArrow& arrow) { ShowFrame(arrow.mScoreAnim, arrow.mLook.mScore); }},
+    {"sync_harm_score", [](PitchArrow& arrow) { ShowFrame(arrow.mHarmonyAnim, arrow.mLook.mHarmony); }},
     {"sync_tilt", &PitchArrow::ShowTilt},
     {"sync_color", &PitchArrow::ShowTestColor},
-    {"sync_color_fade",
-     [](PitchArrow& arrow, Args) { ShowFrame(arrow.mColorFadeAnim, arrow.mLook.mColorFade); }},
-    {"sync_volume", [](PitchArrow& arrow, Args) { ShowFrame(arrow.mVolumeAnim, arrow.mLook.mVolume); }},
+    {"sync_color_fade", [](PitchArrow& arrow) { ShowFrame(arrow.mColorFadeAnim, arrow.mLook.mColorFade); }},
+    {"sync_volume", [](PitchArrow& arrow) { ShowFrame(arrow.mVolumeAnim, arrow.mLook.mVolume); }},
 };
 
 template <auto Part, auto Field>

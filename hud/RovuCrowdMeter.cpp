@@ -24,11 +24,11 @@ TrackInstrument Instrument(Args args) { return GetTrackInstrument(args.Sym(0)); 
 const Messages<RovuCrowdMeter> RovuCrowdMeter::kMessages = {
     {"reset", &RovuCrowdMeter::Reset},
     {"reset_crowd_meter", &RovuCrowdMeter::Reset},
-    {"is_enabled", [](RovuCrowdMeter& meter, Args) { return !meter.mDisabled; }},
+    {"is_enabled", [](RovuCrowdMeter& meter) { return !meter.mDisabled; }},
     {"update_excitement", &RovuCrowdMeter::UpdateExcitement},
     {"get_peak_value", &RovuCrowdMeter::GetPeakValue},
-    {"show_peak_arrow", [](RovuCrowdMeter& meter, Args) { meter.ShowPeakArrow(true); }},
-    {"hide_peak_arrow", [](RovuCrowdMeter& meter, Args) { meter.ShowPeakArrow(false); }},
+    {"show_peak_arrow", [](RovuCrowdMeter& meter) { meter.ShowPeakArrow(true); }},
+    {"hide_peak_arrow", [](RovuCrowdMeter& meter) { meter.ShowPeakArrow(false); }},
     {"set_player_icon_state",
      [](RovuCrowdMeter& meter, Args args) {
          meter.SetPlayerIconState(Instrument(args), static_cast<CrowdMeterState>(args.Int(1)));

@@ -18,7 +18,7 @@ constexpr float kFaded = 0.9f; // of a part's fade
 const Messages<StreakMeter> StreakMeter::kMessages = {
     {"set_multiplier", [](StreakMeter& meter, Args args) { meter.SetMultiplier(args.Int(0)); }},
     {"set_rovu_multiplier", &StreakMeter::SetRovuMultiplier},
-    {"break_streak", [](StreakMeter& meter, Args) { meter.BreakStreak(true); }},
+    {"break_streak", [](StreakMeter& meter) { meter.BreakStreak(true); }},
     {"star_deploy", &StreakMeter::Overdrive},
     {"star_deploy_stop", &StreakMeter::EndOverdrive},
     {"reset", &StreakMeter::Reset},

@@ -13,10 +13,9 @@ constexpr int kRevision = 0;
 
 const Messages<TrackPanelDirBase> TrackPanelDirBase::kMessages = {
     // The tracks
-    {"gem_tracks_size",
-     [](TrackPanelDirBase& panel, Args) { return static_cast<int>(panel.mGemTracks.size()); }},
+    {"gem_tracks_size", [](TrackPanelDirBase& panel) { return static_cast<int>(panel.mGemTracks.size()); }},
     {"get_gem_track", [](TrackPanelDirBase& panel, Args args) { return panel.GemTrackAt(args.Int(0)); }},
-    {"configure_tracks", [](TrackPanelDirBase& panel, Args) { panel.ConfigureTracks(); }},
+    {"configure_tracks", [](TrackPanelDirBase& panel) { panel.ConfigureTracks(); }},
     {"set_configuration", &TrackPanelDirBase::SetConfiguration},
     {"foreach_configurable_object",
      [](TrackPanelDirBase& panel, Args args) { ForEachConfigurable(panel.mConfigurables, args); }},
@@ -24,14 +23,14 @@ const Messages<TrackPanelDirBase> TrackPanelDirBase::kMessages = {
     {"toggle_nowbar", &TrackPanelDirBase::ToggleNowbar},
     {"set_showing", [](TrackPanelDirBase& panel, Args args) { panel.SetShowing(args.Bool(0)); }},
     {"showing",
-     [](TrackPanelDirBase& panel, Args) {
+     [](TrackPanelDirBase& panel) {
          const auto* drawn = panel.Find<RndGroup>("draw_order.grp", false);
          return drawn && drawn->Showing();
      }},
 
     // The course of a song
-    {"enter", [](TrackPanelDirBase& panel, Args) { panel.Enter(); }},
-    {"reset", [](TrackPanelDirBase& panel, Args) { panel.Reset(); }},
+    {"enter", [](TrackPanelDirBase& panel) { panel.Enter(); }},
+    {"reset", [](TrackPanelDirBase& panel) { panel.Reset(); }},
     {"play_intro", &TrackPanelDirBase::PlayIntro},
     {"coda", &TrackPanelDirBase::Coda},
     {"start_finale", &TrackPanelDirBase::StartFinale},

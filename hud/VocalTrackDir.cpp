@@ -29,7 +29,7 @@ const Messages<VocalTrackDir> VocalTrackDir::kMessages = {
     {"foreach_configurable_object",
      [](VocalTrackDir& track, Args args) { ForEachConfigurable(track.mConfigurables, args); }},
     {"rebuild_hud",
-     [](VocalTrackDir& track, Args) {
+     [](VocalTrackDir& track) {
          if (track.mTrack) track.mTrack->RebuildVocalHUD();
      }},
     {"display_mode", &VocalTrackDir::AskTrack},
@@ -43,7 +43,7 @@ const Messages<VocalTrackDir> VocalTrackDir::kMessages = {
     // Parts
     {"num_vocal_parts", &VocalTrackDir::NumVocalParts},
     {"isolate_vocal_part", &VocalTrackDir::SetIsolatedPart},
-    {"show_all_parts", [](VocalTrackDir& track, Args) { track.SetIsolatedPart(-1); }},
+    {"show_all_parts", [](VocalTrackDir& track) { track.SetIsolatedPart(-1); }},
 
     // Play
     {"set_feedback_state",
@@ -52,11 +52,11 @@ const Messages<VocalTrackDir> VocalTrackDir::kMessages = {
      }},
     {"set_phrase_meter", &VocalTrackDir::SetStreakPct},
     {"spotlight_phrase_success", &VocalTrackDir::SpotlightPhraseSuccess},
-    {"track_in", [](VocalTrackDir& track, Args) { track.Extend(false); }},
-    {"track_in_now", [](VocalTrackDir& track, Args) { track.Extend(true); }},
-    {"track_out", [](VocalTrackDir& track, Args) { track.Retract(false); }},
-    {"track_out_now", [](VocalTrackDir& track, Args) { track.Retract(true); }},
-    {"set_enable_vocals_options", [](VocalTrackDir&, Args) {}}, // scripts may still send it
+    {"track_in", [](VocalTrackDir& track) { track.Extend(false); }},
+    {"track_in_now", [](VocalTrackDir& track) { track.Extend(true); }},
+    {"track_out", [](VocalTrackDir& track) { track.Retract(false); }},
+    {"track_out_now", [](VocalTrackDir& track) { track.Retract(true); }},
+    {"set_enable_vocals_options", [](VocalTrackDir&) {}}, // scripts may still send it
 };
 
 template <int Key>

@@ -27,7 +27,7 @@ const Messages<TrackPanel> TrackPanel::kMessages = {
     {"pop_smasher", &TrackPanel::PopSmasher},
     {"track_reset", &TrackPanel::Reset},
     {"reload",
-     [](TrackPanel& panel, Args) {
+     [](TrackPanel& panel) {
          panel.Reload();
          panel.HookUpPlayers();
      }},

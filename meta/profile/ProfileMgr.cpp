@@ -48,8 +48,8 @@ template <auto Option> static DataNode Get(ProfileMgr& self, Args) {
 
 const Messages<ProfileMgr> ProfileMgr::kMessages = {
     // The profile
-    {"get_profile", [](ProfileMgr& self, Args) { return self.GetProfile(); }},
-    {"get_profile_from_pad", [](ProfileMgr& self, Args) { return self.GetProfile(); }},
+    {"get_profile", [](ProfileMgr& self) { return self.GetProfile(); }},
+    {"get_profile_from_pad", [](ProfileMgr& self) { return self.GetProfile(); }},
     {"get_save_data",
      [](ProfileMgr& self, Args args) { return self.GetSaveData(args.Obj<LocalRovuUser>(0), false); }},
     {"is_autosave_enabled",
