@@ -10,6 +10,7 @@
 #include "core/MakeString.h"
 #include "core/Rand.h"
 #include "game/GameHost.h"
+#include "game/GameMode.h"
 #include "game/RovuUserMgr.h"
 
 #include <algorithm>
@@ -292,6 +293,10 @@ bool SongMgr::IsUnlocked(Symbol song) const {
     return !IsUnlockable(song) || TheProfiles->AreAllSongsUnlocked() || TheProfiles->IsSongUnlocked(song);
 }
 bool SongMgr::IsDownload(Symbol song, const DataArray*) const { return ContentName(song) != nullptr; }
+
+MissingPartType MissingPartRule() {
+    return static_cast<MissingPartType>(TheGameMode->Value("missing_part_type"));
+}
 
 bool SongMgr::IsSongUnplayable(Symbol song, MissingPartType rule, const RovuUserMgr& users,
                                const DataArray* entry) const {

@@ -25,6 +25,7 @@ enum MissingPartType {
     kSomePartNeeded = 1, // who has none sits the song out
     kNoPartNeeded = 2
 };
+MissingPartType MissingPartRule(); // of the mode that is played
 
 class SongMgr : public virtual Yrn::Object, public ContentMgr::Callback {
     OBJECT_MIXIN(SongMgr, "SongMgr");

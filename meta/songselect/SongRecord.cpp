@@ -3,7 +3,6 @@
 #include "core/DataArray.h"
 #include "core/File.h"
 #include "core/MakeString.h"
-#include "game/GameMode.h"
 #include "game/RovuUserMgr.h"
 #include "game/SongMgr.h"
 #include "render/Utl.h"
@@ -25,9 +24,7 @@ SongRecord::SongRecord(const DataArray* entry)
     : mShortName(entry->Sym(0)), mName(TheSongMgr->SongName(mShortName)),
       mID(TheSongMgr->GetSongIDFromShortName(mShortName, true)), mVenue(TheSongMgr->Venue(mShortName)),
       mIsDownload(TheSongMgr->IsDownload(mShortName, entry)),
-      mIsUnplayable(TheSongMgr->IsSongUnplayable(
-          mShortName, static_cast<MissingPartType>(TheGameMode->Value("missing_part_type")), *TheRovuUserMgr,
-          entry)),
+      mIsUnplayable(TheSongMgr->IsSongUnplayable(mShortName, MissingPartRule(), *TheRovuUserMgr, entry)),
       mVersionOk(TheSongMgr->CheckVersion(mShortName, entry)),
       mIsShared(TheSongMgr->IsSongShared(mShortName, entry)),
       mNumVocalParts(TheSongMgr->SongPartRank(mShortName, "vocals", entry) != 0

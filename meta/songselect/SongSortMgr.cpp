@@ -231,7 +231,7 @@ void SongSortMgr::SetSetlistMode(bool on) {
     MetaPerformer& set = *MetaPerformer::Current();
     if (on) {
         std::list<Symbol> valid;
-        const auto rule = static_cast<MissingPartType>(TheGameMode->Value("missing_part_type"));
+        const MissingPartType rule = MissingPartRule();
         TheSongMgr->GetValidSongs(*TheRovuUserMgr, rule, true, valid, -1, -1);
         const int places = std::min<int>(MetaPerformer::kMaxSongs, std::ssize(valid));
         for (int i = 0; i < places; ++i) set.SelectSong(i, "any");

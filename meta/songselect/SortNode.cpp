@@ -143,9 +143,7 @@ Symbol SongSortNode::Select() {
     }
     if (!mRecord.IsVersionOk()) return "invalid_version_screen";
     if (!mRecord.IsShared()) return "invalid_selection_screen";
-    if (TheSongMgr->IsSongUnplayable(GetToken(),
-                                     static_cast<MissingPartType>(TheGameMode->Value("missing_part_type")),
-                                     *TheRovuUserMgr))
+    if (TheSongMgr->IsSongUnplayable(GetToken(), MissingPartRule(), *TheRovuUserMgr))
         return "missing_parts_screen";
     if (!UseQuickplayPerformer()) return Symbol();
     MetaPerformer& set = *MetaPerformer::Current();
@@ -329,7 +327,7 @@ bool FunctionSortNode::IsActive() const {
 static Symbol DrawSong() {
     static Jukebox sJukebox(200);
     std::list<Symbol> valid;
-    const auto rule = static_cast<MissingPartType>(TheGameMode->Value("missing_part_type"));
+    const MissingPartType rule = MissingPartRule();
     TheSongMgr->GetValidSongs(*TheRovuUserMgr, rule, true, valid, -1, -1);
     std::vector<Symbol> candidates;
     for (Symbol song : valid)

@@ -1,7 +1,6 @@
 #include "meta/songselect/StorySort.h"
 
 #include "core/MakeString.h"
-#include "game/GameMode.h"
 #include "game/RovuUserMgr.h"
 #include "game/SongMgr.h"
 #include "meta/shell/StarDisplay.h"
@@ -185,7 +184,7 @@ StorySongSortNode::StorySongSortNode(const SongRecord& record, const StoryChapte
       mChapter(chapter) {}
 
 Symbol StorySongSortNode::OnSelect() {
-    const auto rule = static_cast<MissingPartType>(TheGameMode->Value("missing_part_type"));
+    const MissingPartType rule = MissingPartRule();
     const bool playable = TheSongMgr->IsSongShared(GetToken()) &&
                           !TheSongMgr->IsSongUnplayable(GetToken(), rule, *TheRovuUserMgr);
     if (StoryPerformerLocal* const performer = playable ? LocalPerformer() : nullptr) {
