@@ -74,13 +74,11 @@ Game::~Game() {
 
 // One band of everybody, or one a user when the mode has them play against each other.
 void Game::CreateBands() {
-    std::vector<RovuUser*> users;
-    TheRovuUserMgr->GetParticipatingRovuUsers(users);
     if (TheGameMode->Has("is_rovu_arrangement"))
         mBands.push_back(std::make_unique<Ruza>(false, 0, nullptr, mMaster.get()));
     else
-        for (size_t i = 0; i < users.size(); ++i)
-            mBands.push_back(std::make_unique<Ruza>(true, static_cast<int>(i), users[i], mMaster.get()));
+        for (RovuUser* user : TheRovuUserMgr->GetParticipatingRovuUsers())
+            mBands.push_back(std::make_unique<Ruza>(true, NumBands(), user, mMaster.get()));
     for (const auto& band : mBands)
         for (Player* player : band->GetActivePlayers()) mPlayers.push_back(player);
 }
@@ -105,8 +103,10 @@ void Game::Load(bool wait) {
 bool Game::Failed() const { return mState == kRefused; }
 
 void Game::PollLoading() {
-    if (mState == kLoading && mMaster->IsLoaded())
-        mMaster->Failed() ? Refuse("its chart or its entry is broken") : PostLoad();
+    if (mState == kLoading && mMaster->IsLoaded()) {
+        if (mMaster->Failed()) return Refuse("its chart or its entry is broken");
+        PostLoad();
+    }
     if (mState == kLoaded && GetAudio()->Fail()) Refuse("its sound is broken");
 }
 
@@ -167,9 +167,9 @@ void Game::Start(float ms) {
 
 // Gems outside the sections are nobody's to play.
 void Game::KeepToPracticeBounds() {
-    float startMs, endMs;
-    TheGameConfig->GetPracticeBounds(startMs, endMs);
-    for (const Player* player : mPlayers) mSongDB->EnableGems(player->GetTrackNum(), startMs, endMs);
+    const ExtentMs practised = TheGameConfig->GetPracticeBounds();
+    for (const Player* player : mPlayers)
+        mSongDB->EnableGems(player->GetTrackNum(), practised.start, practised.end);
 }
 
 void Game::Poll() {
@@ -274,9 +274,9 @@ float Game::GetSongToTaskMgrMs() const {
     return TheProfiles->GetSongToTaskMgrMs(context->mContext);
 }
 
-void Game::AdjustForVocalPhrases(float& startMs, float& endMs) const {
+ExtentMs Game::AdjustForVocalPhrases(const ExtentMs& extent) const {
     const VocalNoteList* lead = mSongDB->GetVocalNoteList(0);
-    if (!lead || lead->Phrases().empty()) return;
+    if (!lead || lead->Phrases().empty()) return extent;
     const auto nearest = [&phrases = lead->Phrases()](float ms) {
         float best = phrases[0].mMs;
         for (const VocalPhrase& phrase : phrases)
@@ -284,8 +284,7 @@ void Game::AdjustForVocalPhrases(float& startMs, float& endMs) const {
                 if (std::abs(end - ms) < std::abs(best - ms)) best = end;
         return best;
     };
-    startMs = nearest(startMs);
-    endMs = nearest(endMs);
+    return {nearest(extent.start), nearest(extent.end)};
 }
 
 // ---- Bands and players

@@ -23,6 +23,7 @@ class RovuUser;
 class Ruza;
 class SongData;
 class SongDB;
+struct ExtentMs;
 struct PersistentGameData;
 
 // The numbers belong to the network and the scripts.
@@ -70,8 +71,8 @@ public:
     // Time
     float GetSongMs() const { return mSongMs; }
     float GetSongToTaskMgrMs() const; // what the players' calibration adds to the clock of everything shown
-    // Moves the ends of a stretch of the song to those of vocal phrases.
-    void AdjustForVocalPhrases(float& startMs, float& endMs) const;
+    // A stretch of the song, its ends moved to those of vocal phrases.
+    ExtentMs AdjustForVocalPhrases(const ExtentMs& extent) const;
 
     // Bands and players
     int NumBands() const { return static_cast<int>(mBands.size()); }

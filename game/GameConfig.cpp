@@ -17,12 +17,6 @@
 
 GameConfig* TheGameConfig = nullptr;
 
-static std::vector<RovuUser*> Participants() {
-    std::vector<RovuUser*> users;
-    TheRovuUserMgr->GetParticipatingRovuUsers(users);
-    return users;
-}
-
 const Messages<GameConfig> GameConfig::kMessages = {
     {"button_down", &GameConfig::OnButtonDown},
     {"reset", &GameConfig::Reset},
@@ -34,17 +28,17 @@ const Messages<GameConfig> GameConfig::kMessages = {
     {"find_section",
      [](GameConfig&, Args args) { return TheSongDB ? TheSongDB->FindSection(args.Sym(0)) : -1; }},
     {"section_start_tick",
-     [](GameConfig& config, Args args) { return config.GetSectionTicks(args.Int(0)).first; }},
+     [](GameConfig& config, Args args) { return config.GetSectionBoundsTick(args.Int(0)).start; }},
     {"section_end_tick",
-     [](GameConfig& config, Args args) { return config.GetSectionTicks(args.Int(0)).second; }},
-    {"section_start", [](GameConfig& config, Args args) { return config.GetSectionEnds(args.Int(0)).first; }},
-    {"section_end", [](GameConfig& config, Args args) { return config.GetSectionEnds(args.Int(0)).second; }},
+     [](GameConfig& config, Args args) { return config.GetSectionBoundsTick(args.Int(0)).end; }},
+    {"section_start",
+     [](GameConfig& config, Args args) { return config.GetSectionBounds(args.Int(0)).start; }},
+    {"section_end", [](GameConfig& config, Args args) { return config.GetSectionBounds(args.Int(0)).end; }},
     // Where practice begins, or ends.
     {"practice_tick",
      [](GameConfig& config, Args args) {
-         int start, end;
-         config.GetPracticeBoundsTick(start, end);
-         return args.Bool(0) ? end : start;
+         const Extent practised = config.GetPracticeBoundsTick();
+         return args.Bool(0) ? practised.end : practised.start;
      }},
     {"get_average_difficulty", &GameConfig::GetAverageDifficulty},
     {"is_multiplayer_vs", &GameConfig::IsMultiplayerVs},
@@ -83,7 +77,7 @@ void GameConfig::Reset() {
 
 void GameConfig::ConfigureTracks(Symbol song) {
     mTrackConfig.Reset();
-    for (RovuUser* user : Participants()) {
+    for (RovuUser* user : TheRovuUserMgr->GetParticipatingRovuUsers()) {
         if (!TheSongMgr->PartPlaysInSong(song, user->GetTrackSym())) continue;
         mTrackConfig.AddConfig(user->GetUserGuid(), -1, user->GetTrackSym(), user->GetDifficulty(),
                                user->GetSlot(), !user->IsLocal());
@@ -103,22 +97,24 @@ Symbol GameConfig::GetController(RovuUser* user) const {
 }
 
 int GameConfig::GetAverageDifficulty() const {
-    const std::vector<RovuUser*> users = Participants();
+    const std::vector<RovuUser*> users = TheRovuUserMgr->GetParticipatingRovuUsers();
     int sum = 0;
     for (const RovuUser* user : users) sum += user->GetDifficulty();
     return users.empty() ? 0 : sum / static_cast<int>(users.size());
 }
 
 bool GameConfig::IsInstrumentUsed(Symbol track) const {
-    const std::vector<RovuUser*> users = Participants();
+    const std::vector<RovuUser*> users = TheRovuUserMgr->GetParticipatingRovuUsers();
     return std::any_of(users.begin(), users.end(),
                        [track](const RovuUser* user) { return user->GetTrackSym() == track; });
 }
 
-void GameConfig::GetInstrumentTrackOrder(std::vector<TrackInstrument>* order, bool gemsOnly) const {
-    for (const RovuUser* user : Participants())
+std::vector<TrackInstrument> GameConfig::GetInstrumentTrackOrder(bool gemsOnly) const {
+    std::vector<TrackInstrument> order;
+    for (const RovuUser* user : TheRovuUserMgr->GetParticipatingRovuUsers())
         if (!gemsOnly || user->GetTrackType() != kTrackVocals)
-            order->push_back(GetTrackInstrument(user->GetTrackSym()));
+            order.push_back(GetTrackInstrument(user->GetTrackSym()));
+    return order;
 }
 
 bool GameConfig::IsMissingMic(const LocalRovuUser* user, bool two) const {
@@ -181,39 +177,20 @@ void GameConfig::GetPracticeSections(int& first, int& last) const {
     last = mLastSection == kLastOfTheSong ? lastOfSong : std::clamp(mLastSection, first, lastOfSong);
 }
 
-void GameConfig::GetSectionBoundsTick(int section, int& start, int& end) const {
-    TheSongDB->GetSectionBounds(section, start, end);
+static ExtentMs ToMs(const Extent& ticks) {
+    return {TickToMs(static_cast<float>(ticks.start)), TickToMs(static_cast<float>(ticks.end))};
 }
 
-void GameConfig::GetSectionBounds(int section, float& startMs, float& endMs) const {
-    int start, end;
-    GetSectionBoundsTick(section, start, end);
-    startMs = TickToMs(static_cast<float>(start));
-    endMs = TickToMs(static_cast<float>(end));
+Extent GameConfig::GetSectionBoundsTick(int section) const {
+    return TheSongDB ? TheSongDB->GetSectionBounds(section) : Extent();
 }
 
-std::pair<int, int> GameConfig::GetSectionTicks(int section) const {
-    std::pair<int, int> ends(0, 0);
-    if (TheSongDB) GetSectionBoundsTick(section, ends.first, ends.second);
-    return ends;
-}
+ExtentMs GameConfig::GetSectionBounds(int section) const { return ToMs(GetSectionBoundsTick(section)); }
 
-std::pair<float, float> GameConfig::GetSectionEnds(int section) const {
-    std::pair<float, float> ends(0, 0);
-    if (TheSongDB) GetSectionBounds(section, ends.first, ends.second);
-    return ends;
-}
-
-void GameConfig::GetPracticeBoundsTick(int& start, int& end) const {
-    int first, last, unused;
+Extent GameConfig::GetPracticeBoundsTick() const {
+    int first, last;
     GetPracticeSections(first, last);
-    GetSectionBoundsTick(first, start, unused);
-    GetSectionBoundsTick(last, unused, end);
+    return {GetSectionBoundsTick(first).start, GetSectionBoundsTick(last).end};
 }
 
-void GameConfig::GetPracticeBounds(float& startMs, float& endMs) const {
-    int start, end;
-    GetPracticeBoundsTick(start, end);
-    startMs = TickToMs(static_cast<float>(start));
-    endMs = TickToMs(static_cast<float>(end));
-}
+ExtentMs GameConfig::GetPracticeBounds() const { return ToMs(GetPracticeBoundsTick()); }

@@ -6,11 +6,12 @@
 #include "core/Object.h"
 #include "game/TrackType.h"
 
-#include <utility>
 #include <vector>
 
 class LocalRovuUser;
 class RovuUser;
+struct Extent;
+struct ExtentMs;
 
 class GameConfig : public virtual Yrn::Object {
     OBJECT_MIXIN(GameConfig, "GameConfig");
@@ -28,7 +29,7 @@ public:
     Symbol GetController(RovuUser* user) const;  // what the user plays with, as the configuration calls it
     int GetAverageDifficulty() const;
     bool IsInstrumentUsed(Symbol track) const;
-    void GetInstrumentTrackOrder(std::vector<TrackInstrument>* order, bool gemsOnly) const; // from the left
+    std::vector<TrackInstrument> GetInstrumentTrackOrder(bool gemsOnly) const; // from the left
     // The guitar's effect switch, 0 to 4; -1 for a controller without one. Two buttons move it during a song.
     int GetFxSwitchPosition(const LocalRovuUser* user) const;
     // A singer needs a microphone, or two of them against another one.
@@ -42,18 +43,16 @@ public:
     // The sections being practised, the first to the last: all of the song's until some are chosen.
     void SetPracticeSections(int first, int last);
     void GetPracticeSections(int& first, int& last) const;
-    void GetSectionBoundsTick(int section, int& start, int& end) const;
-    void GetSectionBounds(int section, float& startMs, float& endMs) const;
-    void GetPracticeBoundsTick(int& start, int& end) const; // of them all together
-    void GetPracticeBounds(float& startMs, float& endMs) const;
+    // Nothing while no song is loaded.
+    Extent GetSectionBoundsTick(int section) const;
+    ExtentMs GetSectionBounds(int section) const;
+    Extent GetPracticeBoundsTick() const; // of them all together
+    ExtentMs GetPracticeBounds() const;
 
 private:
     static constexpr int kLastOfTheSong = -1;
 
     void OnButtonDown(Args args);
-    // Without a song, 0
-    std::pair<int, int> GetSectionTicks(int section) const;
-    std::pair<float, float> GetSectionEnds(int section) const;
 
     PlayerTrackConfigList mTrackConfig{4};
     int mFirstSection = 0;

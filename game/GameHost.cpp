@@ -18,8 +18,7 @@ Provided<BandDisplay> TheTrackPanel;
 void FailSecondProvider() { TheDebug.Fail("Two answer what play asks of the same host"); }
 
 bool SetlistHost::IsNowUsingVocalHarmony() const {
-    std::vector<RovuUser*> users;
-    TheRovuUserMgr->GetParticipatingRovuUsers(users);
+    const std::vector<RovuUser*> users = TheRovuUserMgr->GetParticipatingRovuUsers();
     const bool wanted = std::any_of(users.begin(), users.end(), [](const RovuUser* user) {
         return user->GetTrackType() == kTrackVocals && user->GetPreferredScoreType() == kScoreHarmony;
     });

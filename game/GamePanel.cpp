@@ -86,9 +86,7 @@ void GamePanel::Unload() {
 
 void GamePanel::Enter() {
     mNumMics = TheSynth->NumConnectedMics();
-    std::vector<LocalRovuUser*> users;
-    TheRovuUserMgr->GetLocalParticipants(users);
-    for (const LocalRovuUser* user : users)
+    for (const LocalRovuUser* user : TheRovuUserMgr->GetLocalParticipants())
         mHandsFree[user->GetSlot()] = user->GetTrackType() == kTrackVocals && !user->IsJoypadConnected();
     HeldButtonPanel::Enter();
     if (mPlay.HasSongFailed())
@@ -107,10 +105,8 @@ bool GamePanel::LacksController(LocalRovuUser* user) const {
 }
 
 LocalRovuUser* GamePanel::CheckInstruments() {
-    std::vector<LocalRovuUser*> users;
-    TheRovuUserMgr->GetLocalParticipants(users);
     int mics = 0; // that singers have so far
-    for (LocalRovuUser* user : users) {
+    for (LocalRovuUser* user : TheRovuUserMgr->GetLocalParticipants()) {
         if (user->IsAutoplay()) continue;
         if (LacksController(user)) return user;
         const bool sings = user->GetTrackType() == kTrackVocals;

@@ -11,11 +11,10 @@ namespace {
 
 // The solo at the tick; in practice, what of it lies in the practised sections.
 bool GetSoloExtents(int track, int tick, Extent& solo) {
-    if (!TheSongDB->GetPhraseExtents(kSoloPhrase, track, tick, solo.start, solo.end)) return false;
+    if (!TheSongDB->GetPhraseExtents(kSoloPhrase, track, tick, solo)) return false;
     if (!TheGameMode->Has("has_song_sections")) return true;
-    int start, end;
-    TheGameConfig->GetPracticeBoundsTick(start, end);
-    solo = {std::max(solo.start, start), std::min(solo.end, end)};
+    const Extent practised = TheGameConfig->GetPracticeBoundsTick();
+    solo = {std::max(solo.start, practised.start), std::min(solo.end, practised.end)};
     return solo.start <= tick && tick < solo.end;
 }
 

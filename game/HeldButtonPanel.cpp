@@ -62,9 +62,8 @@ DataNode HeldButtonPanel::OnButtonDown(Args args) {
 
 void HeldButtonPanel::Poll() {
     if (TheUI->FocusPanel() == this) {
-        std::vector<LocalRovuUser*> users;
-        TheRovuUserMgr->GetLocalRovuUsers(&users, RovuUserMgr::kOnlyWithController);
-        for (LocalRovuUser* user : users) PollPad(user->GetPadNum(), user);
+        for (LocalRovuUser* user : TheRovuUserMgr->GetLocalRovuUsers(RovuUserMgr::kOnlyWithController))
+            PollPad(user->GetPadNum(), user);
     }
     UIPanel::Poll();
 }

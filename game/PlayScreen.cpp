@@ -41,8 +41,8 @@ bool PlayScreen::HasSongFailed() const { return mGame && mGame->Failed(); }
 float PlayScreen::GetStartMs() const {
     const DataArray* game = SystemConfig("game");
     if (!TheGameMode->Has("is_practice")) return -game->FindFloat("intro_ms");
-    float startMs = 0, endMs;
-    if (TheGameMode->Has("has_song_sections")) TheGameConfig->GetPracticeBounds(startMs, endMs);
+    const float startMs =
+        TheGameMode->Has("has_song_sections") ? TheGameConfig->GetPracticeBounds().start : 0;
     return std::max(startMs - game->FindFloat("practice_lead_ms"), 0.0f);
 }
 

@@ -24,6 +24,13 @@ bool Passes(RovuUser& user, int filter) {
                   [&] { return !local || ThePlatformMgr.IsUserSignedIn(local); });
 }
 
+std::vector<LocalRovuUser*> LocalOnesOf(const std::vector<RovuUser*>& users) {
+    std::vector<LocalRovuUser*> local;
+    for (RovuUser* user : users)
+        if (user->GetLocalRovuUser()) local.push_back(user->GetLocalRovuUser());
+    return local;
+}
+
 } // namespace
 
 RovuUserMgr::RovuUserMgr() { TheUserMgr = TheRovuUserMgr = this; }
@@ -65,8 +72,7 @@ RovuUser* RovuUserMgr::GetUserFromSlot(int slot) const {
 }
 
 RovuUser* RovuUserMgr::GetParticipantByIndex(int i) const {
-    std::vector<RovuUser*> users;
-    GetParticipatingRovuUsers(users);
+    const std::vector<RovuUser*> users = GetParticipatingRovuUsers();
     return i >= 0 && i < static_cast<int>(users.size()) ? users[i] : nullptr;
 }
 
@@ -87,73 +93,15 @@ void RovuUserMgr::ResetSlots() {
 
 // ---- Those who take part
 
-void RovuUserMgr::GetParticipatingRovuUsers(std::vector<RovuUser*>& users) const {
-    for (int slot = 0; slot < kNumSlots; ++slot)
-        if (RovuUser* user = GetUserFromSlot(slot)) users.push_back(user);
-}
-
-void RovuUserMgr::GetLocalParticipants(std::vector<LocalRovuUser*>& users) const {
-    for (int slot = 0; slot < kNumSlots; ++slot)
-        if (RovuUser* user = GetUserFromSlot(slot); user && user->GetLocalRovuUser())
-            users.push_back(user->GetLocalRovuUser());
-}
-
-void RovuUserMgr::ListParticipantConfigs(std::list<RovuUser*>& users) const {
-    for (int slot = 0; slot < kNumSlots; ++slot)
-        if (RovuUser* user = GetUserFromSlot(slot)) users.push_back(user);
-}
-
-// ---- All that pass a filter
-
-void RovuUserMgr::GetRovuUsers(std::vector<RovuUser*>& users, int filter) const {
-    for (const auto& user : mUsers)
-        if (Passes(*user, filter)) users.push_back(user.get());
-}
-
-std::vector<RovuUser*> RovuUserMgr::GetRovuUsers(int filter) const {
+std::vector<RovuUser*> RovuUserMgr::GetParticipatingRovuUsers() const {
     std::vector<RovuUser*> users;
-    GetRovuUsers(users, filter);
+    for (int slot = 0; slot < kNumSlots; ++slot)
+        if (RovuUser* user = GetUserFromSlot(slot)) users.push_back(user);
     return users;
 }
 
-int RovuUserMgr::GetLocalRovuUsers(std::vector<LocalRovuUser*>* users, int filter) const {
-    const std::vector<RovuUser*> found = GetRovuUsers(filter | kNotRemote);
-    if (users)
-        for (RovuUser* user : found) users->push_back(user->GetLocalRovuUser());
-    return static_cast<int>(found.size());
-}
-
-int RovuUserMgr::GetRemoteRovuUsers(std::vector<RemoteRovuUser*>* users, int filter) const {
-    const std::vector<RovuUser*> found = GetRovuUsers(filter | kNotLocal);
-    if (users)
-        for (RovuUser* user : found) users->push_back(dynamic_cast<RemoteRovuUser*>(user));
-    return static_cast<int>(found.size());
-}
-
-void RovuUserMgr::GetLocalNonParticipantsWithAnyController(std::vector<LocalRovuUser*>& users) const {
-    GetLocalRovuUsers(&users, kNotParticipating | kOnlyWithController);
-}
-
-void RovuUserMgr::GetLocalNonParticipantsWithControllerType(std::vector<LocalRovuUser*>& users,
-                                                            ControllerType type) const {
-    std::vector<LocalRovuUser*> all;
-    GetLocalNonParticipantsWithAnyController(all);
-    for (LocalRovuUser* user : all)
-        if (user->ConnectedControllerType() == type) users.push_back(user);
-}
-
-// ---- Those in the network session
-
-void RovuUserMgr::GetRovuUsersInSession(std::vector<RovuUser*>& users) const {
-    for (const auto& user : mUsers)
-        if (TheSession->HasUser(user.get())) users.push_back(user.get());
-}
-
-void RovuUserMgr::GetLocalRovuUsersInSession(std::vector<LocalRovuUser*>& users) const {
-    std::vector<RovuUser*> all;
-    GetRovuUsersInSession(all);
-    for (RovuUser* user : all)
-        if (user->GetLocalRovuUser()) users.push_back(user->GetLocalRovuUser());
+std::vector<LocalRovuUser*> RovuUserMgr::GetLocalParticipants() const {
+    return LocalOnesOf(GetParticipatingRovuUsers());
 }
 
 int RovuUserMgr::CountLocalSingers(int belowSlot) const {
@@ -162,4 +110,48 @@ int RovuUserMgr::CountLocalSingers(int belowSlot) const {
         if (RovuUser* user = GetUserFromSlot(slot))
             singers += user->IsLocal() && user->GetTrackType() == kTrackVocals;
     return singers;
+}
+
+// ---- All that pass a filter
+
+std::vector<RovuUser*> RovuUserMgr::GetRovuUsers(int filter) const {
+    std::vector<RovuUser*> users;
+    for (const auto& user : mUsers)
+        if (Passes(*user, filter)) users.push_back(user.get());
+    return users;
+}
+
+std::vector<LocalRovuUser*> RovuUserMgr::GetLocalRovuUsers(int filter) const {
+    return LocalOnesOf(GetRovuUsers(filter));
+}
+
+std::vector<RemoteRovuUser*> RovuUserMgr::GetRemoteRovuUsers(int filter) const {
+    std::vector<RemoteRovuUser*> users;
+    for (RovuUser* user : GetRovuUsers(filter | kNotLocal))
+        users.push_back(dynamic_cast<RemoteRovuUser*>(user));
+    return users;
+}
+
+std::vector<LocalRovuUser*> RovuUserMgr::GetLocalNonParticipantsWithAnyController() const {
+    return GetLocalRovuUsers(kNotParticipating | kOnlyWithController);
+}
+
+std::vector<LocalRovuUser*>
+RovuUserMgr::GetLocalNonParticipantsWithControllerType(ControllerType type) const {
+    std::vector<LocalRovuUser*> users = GetLocalNonParticipantsWithAnyController();
+    std::erase_if(users, [type](LocalRovuUser* user) { return user->ConnectedControllerType() != type; });
+    return users;
+}
+
+// ---- Those in the network session
+
+std::vector<RovuUser*> RovuUserMgr::GetRovuUsersInSession() const {
+    std::vector<RovuUser*> users;
+    for (const auto& user : mUsers)
+        if (TheSession->HasUser(user.get())) users.push_back(user.get());
+    return users;
+}
+
+std::vector<LocalRovuUser*> RovuUserMgr::GetLocalRovuUsersInSession() const {
+    return LocalOnesOf(GetRovuUsersInSession());
 }

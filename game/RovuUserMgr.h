@@ -6,7 +6,6 @@
 #include "game/RovuUser.h"
 #include "system/UserMgr.h"
 
-#include <list>
 #include <memory>
 #include <vector>
 
@@ -47,28 +46,24 @@ public:
     void ResetSlots();
 
     // Those who take part, in the order of their slots
-    void GetParticipatingRovuUsers(std::vector<RovuUser*>& users) const;
-    void GetLocalParticipants(std::vector<LocalRovuUser*>& users) const;
-    void ListParticipantConfigs(std::list<RovuUser*>& users) const;
+    std::vector<RovuUser*> GetParticipatingRovuUsers() const;
+    std::vector<LocalRovuUser*> GetLocalParticipants() const;
     int GetNumParticipants() const { return CountRovuUsers(kOnlyParticipating); }
     int CountLocalSingers(int belowSlot = kNumSlots) const; // who take part
     bool IsMultiplayerGame() const { return GetNumParticipants() > 1; }
 
-    // All that pass the filter. The vectors are added to, and may be null for those who only count.
+    // All that pass the filter
     std::vector<RovuUser*> GetRovuUsers(int filter = kAllUsers) const;
-    void GetRovuUsers(std::vector<RovuUser*>& users, int filter) const;
-    int GetLocalRovuUsers(std::vector<LocalRovuUser*>* users, int filter) const;
-    int GetRemoteRovuUsers(std::vector<RemoteRovuUser*>* users, int filter) const;
-    void GetLocalRovuUsers(std::vector<LocalRovuUser*>& users) const { GetLocalRovuUsers(&users, kAllUsers); }
+    std::vector<LocalRovuUser*> GetLocalRovuUsers(int filter = kAllUsers) const;
+    std::vector<RemoteRovuUser*> GetRemoteRovuUsers(int filter = kAllUsers) const;
     int CountRovuUsers(int filter) const { return static_cast<int>(GetRovuUsers(filter).size()); }
 
-    void GetLocalNonParticipantsWithAnyController(std::vector<LocalRovuUser*>& users) const;
-    void GetLocalNonParticipantsWithControllerType(std::vector<LocalRovuUser*>& users,
-                                                   ControllerType type) const;
+    std::vector<LocalRovuUser*> GetLocalNonParticipantsWithAnyController() const;
+    std::vector<LocalRovuUser*> GetLocalNonParticipantsWithControllerType(ControllerType type) const;
 
     // Those in the network session
-    void GetRovuUsersInSession(std::vector<RovuUser*>& users) const;
-    void GetLocalRovuUsersInSession(std::vector<LocalRovuUser*>& users) const;
+    std::vector<RovuUser*> GetRovuUsersInSession() const;
+    std::vector<LocalRovuUser*> GetLocalRovuUsersInSession() const;
 
     void GetUsers(std::vector<User*>& users) const override;
 

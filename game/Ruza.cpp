@@ -34,9 +34,7 @@ Ruza::Ruza(bool separate, int index, RovuUser* user, BeatMaster* conductor)
     : mBonuses(ScoringBlock("bonuses")) {
     SetName(MakeString("rovu_%i", index), ObjectDir::sMainDir);
     mPerformer = std::make_unique<RovuPerformer>(this);
-    std::vector<RovuUser*> users;
-    TheRovuUserMgr->GetParticipatingRovuUsers(users);
-    for (RovuUser* member : users) {
+    for (RovuUser* member : TheRovuUserMgr->GetParticipatingRovuUsers()) {
         if (separate && member != user) continue;
         mPlayers.push_back(NewPlayer(conductor, member));
         Player& player = *mPlayers.back();

@@ -52,10 +52,11 @@ int SongDB::FindSection(Symbol name) const {
     return found == mSections.end() ? -1 : static_cast<int>(found - mSections.begin());
 }
 
-void SongDB::GetSectionBounds(int section, int& start, int& end) const {
-    start = section >= 0 && section < GetNumSections() ? mSections[section].mTick : 0;
-    const bool followed = section >= 0 && section < GetNumSections() - 1;
-    end = followed ? mSections[section + 1].mTick : WholeTick(MsToTick(mDurationMs));
+Extent SongDB::GetSectionBounds(int section) const {
+    const bool exists = section >= 0 && section < GetNumSections();
+    const bool followed = exists && section < GetNumSections() - 1;
+    return {exists ? mSections[section].mTick : 0,
+            followed ? mSections[section + 1].mTick : WholeTick(MsToTick(mDurationMs))};
 }
 
 MBT SongDB::GetMBT(int tick) const {
@@ -112,20 +113,18 @@ bool SongDB::GetCommonPhraseExtent(int track, int phrase, Extent& extent) const 
     return false;
 }
 
-bool SongDB::GetPhraseExtents(BeatmatchPhraseType type, int track, int tick, int& start, int& end) const {
+bool SongDB::GetPhraseExtents(BeatmatchPhraseType type, int track, int tick, Extent& extent) const {
     for (const Phrase& phrase : mData.GetPhraseList(track, type).Phrases()) {
         if (tick < phrase.mTick) return false;
-        if (tick >= phrase.mTick + phrase.mDurationTicks) continue;
-        start = phrase.mTick;
-        end = phrase.mTick + phrase.mDurationTicks;
-        return true;
+        extent = {phrase.mTick, phrase.mTick + phrase.mDurationTicks};
+        if (tick < extent.end) return true;
     }
     return false;
 }
 
 bool SongDB::IsInPhrase(BeatmatchPhraseType type, int track, int gem) const {
-    int start, end;
-    return GetPhraseExtents(type, track, GetGem(track, gem).mTick, start, end);
+    Extent phrase;
+    return GetPhraseExtents(type, track, GetGem(track, gem).mTick, phrase);
 }
 
 bool SongDB::IsActive(float ms, int track, int slot) const {

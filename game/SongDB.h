@@ -12,6 +12,10 @@ struct Extent {
     int start = 0; // ticks
     int end = 0;
 };
+struct ExtentMs {
+    float start = 0;
+    float end = 0;
+};
 
 // A place in the song, each part counted from 0.
 struct MBT {
@@ -34,9 +38,9 @@ public:
     int GetCodaStartTick() const { return mCodaStart; } // -1 when the song has none
     bool IsInCoda(int tick) const { return mCodaStart != -1 && tick >= mCodaStart; }
     int GetNumSections() const { return static_cast<int>(mSections.size()); }
-    Symbol GetSectionName(int section) const; // as the chart has it; empty for one that there is not
-    int FindSection(Symbol name) const;       // the first of that name, or -1
-    void GetSectionBounds(int section, int& start, int& end) const; // the last one ends with the song
+    Symbol GetSectionName(int section) const;   // as the chart has it; empty for one that there is not
+    int FindSection(Symbol name) const;         // the first of that name, or -1
+    Extent GetSectionBounds(int section) const; // the last one ends with the song
 
     MBT GetMBT(int tick) const;
     int GetBeatsPerMeasure(int tick) const;
@@ -67,13 +71,12 @@ public:
 
     // Phrases of one track. A common phrase is an energy phrase, shared with other tracks or not.
     bool IsInPhrase(BeatmatchPhraseType type, int track, int gem) const;
-    bool GetPhraseExtents(BeatmatchPhraseType type, int track, int tick, int& start, int& end) const;
+    bool GetPhraseExtents(BeatmatchPhraseType type, int track, int tick, Extent& extent) const;
     const std::vector<int>& GetPhraseIDs(int track) const { return mPhraseIDs[track]; } // by gem, -1 for none
     int GetCommonPhraseID(int track, int tick) const;
     bool GetCommonPhraseExtent(int track, int phrase, Extent& extent) const;
-    const std::vector<int>& GetSpotlightPhraseInfo() const {
-        return mAnalyzer.GetPhrases();
-    }                                                   // masks of tracks
+    // By common phrase, the mask of its tracks.
+    const std::vector<int>& GetSpotlightPhraseInfo() const { return mAnalyzer.GetPhrases(); }
     bool IsActive(float ms, int track, int slot) const; // the slot's player has this part of the song
 
     // Vocals

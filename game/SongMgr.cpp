@@ -300,8 +300,7 @@ MissingPartType MissingPartRule() {
 
 bool SongMgr::IsSongUnplayable(Symbol song, MissingPartType rule, const RovuUserMgr& users,
                                const DataArray* entry) const {
-    std::vector<RovuUser*> players;
-    users.GetParticipatingRovuUsers(players);
+    std::vector<RovuUser*> players = users.GetParticipatingRovuUsers();
     std::erase_if(players, [](const RovuUser* user) {
         return user->GetTrackType() == kTrackNone && user->GetControllerType() == kControllerNone;
     });

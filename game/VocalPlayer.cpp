@@ -239,15 +239,13 @@ void VocalPlayer::Poll(float ms, const SongPos& position) {
 
 void VocalPlayer::UpdateScoringActive(float now) {
     constexpr float kGraceMs = 100;
-    float start, end;
-    mScoringActive = !SongSectionOnly(start, end) || (now > start + kGraceMs && now < end + kGraceMs);
+    const std::optional<ExtentMs> section = SongSectionOnly();
+    mScoringActive = !section || (now > section->start + kGraceMs && now < section->end + kGraceMs);
 }
 
-bool VocalPlayer::SongSectionOnly(float& startMs, float& endMs) const {
-    if (!TheGameMode->Has("has_song_sections")) return false;
-    TheGameConfig->GetPracticeBounds(startMs, endMs);
-    TheGame->AdjustForVocalPhrases(startMs, endMs);
-    return true;
+std::optional<ExtentMs> VocalPlayer::SongSectionOnly() const {
+    if (!TheGameMode->Has("has_song_sections")) return std::nullopt;
+    return TheGame->AdjustForVocalPhrases(TheGameConfig->GetPracticeBounds());
 }
 
 // The chart may retune the song as it goes; until it does, the catalogue tells.

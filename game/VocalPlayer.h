@@ -10,6 +10,7 @@
 #include "render/Overlay.h"
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 class VocalPlayer : public Player, public RndOverlay::Callback {
@@ -68,8 +69,8 @@ public:
     int CalculatePhraseRating(float fraction) const; // 4 is good
     bool CanRatePhrase(const VocalPhrase& phrase) const;
     bool IsScoringActive() const { return mScoringActive; }
-    // Whether only some sections of the song are played; then, where they begin and end.
-    bool SongSectionOnly(float& startMs, float& endMs) const;
+    // What is played when that is only some sections of the song.
+    std::optional<ExtentMs> SongSectionOnly() const;
     // Moves points that turned out to belong to another part.
     void SwapAmbiguousPoints(float points, int from, int to);
 

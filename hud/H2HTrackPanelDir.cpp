@@ -53,15 +53,19 @@ void H2HTrackPanelDir::ConfigureTracks() {
     SetGemTracks({});
     mPerformanceMode = ModifierActive("performance_mode");
     if (mTrackPanel) {
-        std::vector<TrackInstrument> order;
-        mTrackPanel->GetTrackOrder(&order, false);
+        const std::vector<TrackInstrument> order = mTrackPanel->GetTrackOrder(false);
         mVocalGame = !order.empty() && order[0] == kInstrumentVocals;
     }
     for (int i = 0; i < kPlayers; ++i)
         mPlayers[i].scene = Find<RndDir>(MakeString(mVocalGame ? "track_%d_vox" : "track_%d", i), false);
     mScoreMeter = Find<RndDir>(mVocalGame ? "head2head_meter_vox" : "head2head_meter", false);
     TakeInstrument();
-    for (int i = 0; i < kPlayers; ++i) mVocalGame ? ConfigureVocalTrack(i) : ConfigureGemTrack(i);
+    for (int i = 0; i < kPlayers; ++i) {
+        if (mVocalGame)
+            ConfigureVocalTrack(i);
+        else
+            ConfigureGemTrack(i);
+    }
     ForTracks([&](RovuTrack& track) { track.SetPerformanceMode(mPerformanceMode); });
     ChooseLayout();
     mManyGemTracks = false;

@@ -90,7 +90,7 @@ void TrackPanelDir::CollectGemTracks(bool practice) {
     std::vector<GemTrackDir*> tracks;
     const bool asked = mTrackPanel && !practice;
     if (asked) {
-        mTrackPanel->GetTrackOrder(&order, true);
+        order = mTrackPanel->GetTrackOrder(true);
     } else {
         for (TrackInstrument each : {kInstrumentGuitar, kInstrumentDrum, kInstrumentBass})
             if (Plays(each)) order.push_back(each);

@@ -38,7 +38,7 @@ void TrackPanelDir::ResetEndingBonus() {
     if (!mEndingBonus) return;
     EndingBonus::Order order;
     if (mTrackPanel) {
-        mTrackPanel->GetTrackOrder(&order, false);
+        order = mTrackPanel->GetTrackOrder(false);
     } else {
         for (TrackInstrument each : {kInstrumentGuitar, kInstrumentDrum, kInstrumentVocals, kInstrumentBass})
             if (Plays(each)) order.push_back(each);

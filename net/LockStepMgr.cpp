@@ -36,12 +36,10 @@ void LockStepMgr::StartLock() {
 }
 
 void LockStepMgr::StartLock(StartLockMsg& message) {
-    std::vector<LocalRovuUser*> locals;
-    TheRovuUserMgr->GetLocalRovuUsersInSession(locals);
+    const std::vector<LocalRovuUser*> locals = TheRovuUserMgr->GetLocalRovuUsersInSession();
     if (locals.empty()) return; // a lock needs an owner
     mAllSucceeded = true;
-    mWaitList.clear();
-    TheRovuUserMgr->GetRovuUsersInSession(mWaitList);
+    mWaitList = TheRovuUserMgr->GetRovuUsersInSession();
     message.SetLockInfo(locals.front(), Name());
     TheNetSession->SendMsgToAll(message, kPacketReliable);
     OnStartLockMsg(locals.front());
@@ -68,8 +66,7 @@ void LockStepMgr::RespondToLock(bool success) {
         std::erase_if(awaited, [](RovuUser* user) { return !user->IsLocal(); });
         return OnLockResponseMsg(success, awaited);
     }
-    std::vector<LocalRovuUser*> locals;
-    TheRovuUserMgr->GetLocalRovuUsersInSession(locals);
+    const std::vector<LocalRovuUser*> locals = TheRovuUserMgr->GetLocalRovuUsersInSession();
     TheNetSession->SendMsg(mLockOwner, LockResponseMsg(success, locals, Name()), kPacketReliable);
 }
 

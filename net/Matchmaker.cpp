@@ -155,8 +155,7 @@ void Matchmaker::AddCustomSettings(MatchmakingSettings& settings, bool forSearch
                                   difficulty ? SymToDifficulty(difficulty->ForceSym()) : 0);
         return;
     }
-    std::vector<RovuUser*> band;
-    TheRovuUserMgr->GetParticipatingRovuUsers(band);
+    const std::vector<RovuUser*> band = TheRovuUserMgr->GetParticipatingRovuUsers();
     int players[kControllerNone + 1] = {}; // by controller
     if (!forSearch && !TheGameMode->InMode("h2h")) {
         players[kControllerDrum] = players[kControllerMic] = 1;

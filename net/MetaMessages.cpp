@@ -16,9 +16,8 @@ void RegisterMetaMessages() {
 }
 
 void CoattailsAchievementMsg::Dispatch() {
-    std::vector<LocalRovuUser*> users;
-    TheRovuUserMgr->GetLocalRovuUsers(users);
-    for (LocalRovuUser* user : users) TheMenus->SubmitAchievement(user, "ach_riding_on_coattails");
+    for (LocalRovuUser* user : TheRovuUserMgr->GetLocalRovuUsers())
+        TheMenus->SubmitAchievement(user, "ach_riding_on_coattails");
 }
 
 void RovuEventPreviewMsg::Dispatch() {

@@ -95,7 +95,7 @@ void RovuNetGameData::AuthenticationData(BinStream& stream, const User* user) co
     if (user)
         users.push_back(TheRovuUserMgr->GetRovuUser(user));
     else
-        TheRovuUserMgr->GetParticipatingRovuUsers(users);
+        users = TheRovuUserMgr->GetParticipatingRovuUsers();
     stream << (user || TheMenus->GetInviteAccepted()) << static_cast<int>(users.size());
     for (const RovuUser* joining : users)
         stream << static_cast<unsigned char>(joining ? joining->GetControllerType() : kControllerNone);

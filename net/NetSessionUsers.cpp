@@ -153,9 +153,8 @@ void NetSession::ProcessUserLeftMsg(const UserGuid& id) {
 
 // A user who left during a song keeps the player until the song is gone.
 void NetSession::FreeDepartedUsers() const {
-    std::vector<RemoteRovuUser*> users;
-    if (TheRovuUserMgr) TheRovuUserMgr->GetRemoteRovuUsers(&users, RovuUserMgr::kAllUsers);
-    for (RemoteRovuUser* user : users)
+    if (!TheRovuUserMgr) return;
+    for (RemoteRovuUser* user : TheRovuUserMgr->GetRemoteRovuUsers())
         if (!user->GetUserGuid().IsNull() && !user->GetPlayer() && !HasUser(user)) Free(user);
 }
 

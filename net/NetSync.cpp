@@ -68,9 +68,8 @@ NetSync::~NetSync() { TheNetSync = nullptr; }
 // ---- On and off
 
 static std::vector<LocalRovuUser*> UsersHere() {
-    std::vector<LocalRovuUser*> users;
-    if (TheRovuUserMgr && TheNetSession) TheRovuUserMgr->GetLocalRovuUsersInSession(users);
-    return users;
+    if (!TheRovuUserMgr || !TheNetSession) return {};
+    return TheRovuUserMgr->GetLocalRovuUsersInSession();
 }
 
 int NetSync::GetUIState() const {

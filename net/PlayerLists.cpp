@@ -60,8 +60,7 @@ void RemotePlayersProvider::CleanUp() {
 }
 
 void RemotePlayersProvider::RefreshUserList() {
-    mUsers.clear();
-    TheRovuUserMgr->GetRovuUsersInSession(mUsers);
+    mUsers = TheRovuUserMgr->GetRovuUsersInSession();
     std::erase_if(mUsers, [](RovuUser* user) { return user->IsLocal(); });
 }
 

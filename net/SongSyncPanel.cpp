@@ -26,9 +26,7 @@ void SongSyncPanel::Load() {
     TheContentMgr->StartRefresh();
     TheMenus->AllowContentLoadingPanel(true);
     TheNetSession->AddSink(this, RemoteUserLeftMsg::Type());
-    std::vector<RovuUser*> band;
-    TheRovuUserMgr->GetParticipatingRovuUsers(band);
-    for (RovuUser* user : band)
+    for (RovuUser* user : TheRovuUserMgr->GetParticipatingRovuUsers())
         if (!user->IsLocal()) mWaitingUsers.push_back(user);
 }
 

@@ -78,8 +78,7 @@ void SyncGameStartPanel::ListWaitingUsers() {
 
 void SyncGameStartPanel::ReportReady() {
     mPollsSinceReport = 0;
-    std::vector<LocalRovuUser*> users;
-    TheRovuUserMgr->GetLocalRovuUsersInSession(users);
+    const std::vector<LocalRovuUser*> users = TheRovuUserMgr->GetLocalRovuUsersInSession();
     const std::vector<RovuUser*> ready(users.begin(), users.end());
     if (IsLeaderLocal())
         SetUsersReady(ready);

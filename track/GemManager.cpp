@@ -20,10 +20,9 @@
 namespace {
 
 // The ends of what is practised, or everything.
-void GetPlayedRange(float& startMs, float& endMs) {
-    startMs = -std::numeric_limits<float>::max();
-    endMs = std::numeric_limits<float>::max();
-    if (TheGameMode->Has("has_song_sections")) TheGameConfig->GetPracticeBounds(startMs, endMs);
+ExtentMs GetPlayedRange() {
+    if (TheGameMode->Has("has_song_sections")) return TheGameConfig->GetPracticeBounds();
+    return {-std::numeric_limits<float>::max(), std::numeric_limits<float>::max()};
 }
 
 } // namespace
@@ -60,21 +59,20 @@ void GemManager::SetupGems(int startTick) {
     const int count = TheSongDB->GetTotalGems(mConfig.TrackNum());
     const bool separate = TheGameMode->Has("separate_parts");
     const int slot = mConfig.GetRovuUser()->GetSlot();
-    float playedStart, playedEnd;
-    GetPlayedRange(playedStart, playedEnd);
+    const ExtentMs range = GetPlayedRange();
     mGems.reserve(count);
     for (int i = 0; i < count; ++i) {
         const GameGem& gem = ChartGem(i);
         const float end = gem.mIgnoreDuration ? gem.mMs : gem.mMs + gem.mDurationMs;
         const bool mine = !separate || gem.PlayableBy(slot);
-        const bool played = gem.mMs >= playedStart && end < playedEnd;
+        const bool played = gem.mMs >= range.start && end < range.end;
         const int lanes = mine && played ? ShownLanes(gem, startTick) : 0;
         // Somebody else's gem before it has to be strummed after.
         const bool hammerOn = gem.mNoStrum && i > 0 && (!separate || ChartGem(i - 1).PlayableBy(slot));
         mGems.emplace_back(*this, lanes, gem.mMs / 1000, end / 1000, hammerOn);
     }
     if (TheGameMode->Has("has_song_sections"))
-        TheSongDB->EnableGems(mConfig.TrackNum(), playedStart, playedEnd);
+        TheSongDB->EnableGems(mConfig.TrackNum(), range.start, range.end);
 }
 
 // None before the start, nor where the player improvises: anywhere in the coda, and in the fills of all

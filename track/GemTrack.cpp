@@ -128,10 +128,10 @@ void GemTrack::PlaceBarLine(int tick) {
 void GemTrack::PlaceSolo(int tick) {
     static const Symbol kMask("guitar_solo_mask.wid");
     const TrackWidget* const mask = mGemManager->GetWidgetByName(kMask);
-    int start, end;
-    if (!mask || !TheSongDB->GetPhraseExtents(kSoloPhrase, mConfig.TrackNum(), tick, start, end)) return;
-    if (tick - kStep < start || mask->Instances().empty())
-        PlaceAcross(kMask, start, SecondsBetween(start, end));
+    Extent solo;
+    if (!mask || !TheSongDB->GetPhraseExtents(kSoloPhrase, mConfig.TrackNum(), tick, solo)) return;
+    if (tick - kStep < solo.start || mask->Instances().empty())
+        PlaceAcross(kMask, solo.start, SecondsBetween(solo.start, solo.end));
 }
 
 void GemTrack::PlaceFinishLines(int tick) {
@@ -140,10 +140,9 @@ void GemTrack::PlaceFinishLines(int tick) {
     };
     if (TheSongDB->GetCodaStartTick() != -1) place(TheSongDB->GetCodaStartTick());
     if (!TheGameMode->Has("is_practice")) return;
-    int start, end;
-    TheGameConfig->GetPracticeBoundsTick(start, end);
-    place(start);
-    place(end);
+    const Extent practised = TheGameConfig->GetPracticeBoundsTick();
+    place(practised.start);
+    place(practised.end);
 }
 
 // ---- Fills

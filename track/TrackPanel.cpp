@@ -95,9 +95,7 @@ void TrackPanel::Unload() {
 // ---- Tracks
 
 void TrackPanel::CreateTracks() {
-    std::vector<RovuUser*> users;
-    TheRovuUserMgr->GetParticipatingRovuUsers(users);
-    for (RovuUser* user : users) {
+    for (RovuUser* user : TheRovuUserMgr->GetParticipatingRovuUsers()) {
         auto track = NewTrack(user);
         track->SetName(MakeString("track%d", static_cast<int>(mTracks.size())), ObjectDir::sMainDir);
         user->SetTrack(track.get());
@@ -331,8 +329,8 @@ void TrackPanel::UnisonPlayerFailure(Player* player) {
 
 bool TrackPanel::InGame() const { return TheGame != nullptr; }
 int TrackPanel::GetNumPlayers() const { return TheRovuUserMgr->GetNumParticipants(); }
-void TrackPanel::GetTrackOrder(std::vector<TrackInstrument>* order, bool gemsOnly) const {
-    TheGameConfig->GetInstrumentTrackOrder(order, gemsOnly);
+std::vector<TrackInstrument> TrackPanel::GetTrackOrder(bool gemsOnly) const {
+    return TheGameConfig->GetInstrumentTrackOrder(gemsOnly);
 }
 bool TrackPanel::ShouldUpdateScrollSpeed() const { return !TheGameMode->InMode("drum_trainer"); }
 int TrackPanel::GetGameExcitement() const { return TheGame ? TheGame->GetCrowdExcitement() : 0; }

@@ -56,7 +56,7 @@ public:
     bool InGame() const override;
     bool IsGameOver() const override { return ThePlayScreen->IsGameOver(); }
     int GetNumPlayers() const override;
-    void GetTrackOrder(std::vector<TrackInstrument>* order, bool gemsOnly) const override;
+    std::vector<TrackInstrument> GetTrackOrder(bool gemsOnly) const override;
     bool ShouldUpdateScrollSpeed() const override;
     bool GetNoCrowdMeter() const override { return TheSetlist->GetNoCrowdMeter(); }
     float CrowdRatingDefaultVal(Symbol difficulty) const override;

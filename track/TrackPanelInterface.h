@@ -15,9 +15,8 @@ public:
     virtual bool InGame() const = 0;
     virtual bool IsGameOver() const = 0;
     virtual int GetNumPlayers() const = 0;
-    virtual void GetTrackOrder(std::vector<TrackInstrument>* order,
-                               bool gemsOnly) const = 0; // from the left
-    virtual bool ShouldUpdateScrollSpeed() const = 0;    // whether the scene chooses it
+    virtual std::vector<TrackInstrument> GetTrackOrder(bool gemsOnly) const = 0; // from the left
+    virtual bool ShouldUpdateScrollSpeed() const = 0; // whether the scene chooses it
 
     // The crowd
     virtual bool GetNoCrowdMeter() const = 0;

@@ -185,7 +185,7 @@ bool VocalLyrics::IsTooEarly(const Job& job, const VocalPhrase& phrase) const {
     constexpr float kSlackMs = 100;
     const VocalView& view = job.view;
     const float start = StartOf(phrase);
-    if (start > view.sectionEnd - kSlackMs) return true;
+    if (start > view.section.end - kSlackMs) return true;
     if (view.scrolling) return start > view.endMs;
     const float visible = view.scene.mTrackRight - view.scene.mNowBar - job.line.mScrollerX;
     return job.estimatedEnd > visible && start - mPhraseHighlightMs > view.songMs;
@@ -200,9 +200,9 @@ bool VocalLyrics::IsOver(const Job& job, const VocalPhrase& phrase) const {
         if (!source.mNotes) return false;
         return std::any_of(
             source.mNotes->begin() + source.mNext, source.mNotes->end(),
-            [&](const VocalNote& note) { return note.mMs <= end && note.EndMs() > view.sectionStart; });
+            [&](const VocalNote& note) { return note.mMs <= end && note.EndMs() > view.section.start; });
     };
-    return end <= view.sectionStart || !(reachesSection(job.notes) || reachesSection(job.merged));
+    return end <= view.section.start || !(reachesSection(job.notes) || reachesSection(job.merged));
 }
 
 void VocalLyrics::SkipPhrase(Job& job, float endMs) {

@@ -43,8 +43,8 @@ void VocalMarkers::PlacePhraseEnds(const VocalView& view) {
     for (; mNextPhrase < static_cast<int>(phrases.size()); ++mNextPhrase) {
         const VocalPhrase& phrase = phrases[mNextPhrase];
         const float end = phrase.mMs + phrase.mDurationMs;
-        if (phrase.mMs > view.endMs || end > view.sectionEnd) return;
-        const bool shown = mNextPhrase > 0 && end >= view.pastMs && end >= view.sectionStart - kSlackMs;
+        if (phrase.mMs > view.endMs || end > view.section.end) return;
+        const bool shown = mNextPhrase > 0 && end >= view.pastMs && end >= view.section.start - kSlackMs;
         if (shown) Place(view, "phrase_marker.mesh", end);
     }
 }

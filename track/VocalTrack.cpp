@@ -183,12 +183,17 @@ void VocalTrack::Poll(float songMs) {
 
 VocalView VocalTrack::GetView(float songMs) const {
     const float msPerScreen = mMsPerX * (mScene->mTrackRight - mScene->mTrackLeft);
-    VocalView view{
-        *mScene,           *mPlayer, mConfig.TrackNum(), songMs, songMs + kScreensAhead * msPerScreen,
-        songMs - kBehindMs};
-    view.practice = mPlayer->SongSectionOnly(view.sectionStart, view.sectionEnd);
-    if (!view.practice) view.sectionStart = -VocalView::kNever, view.sectionEnd = VocalView::kNever;
-    view.endMs = std::min(view.endMs, view.sectionEnd);
+    VocalView view{.scene = *mScene,
+                   .player = *mPlayer,
+                   .track = mConfig.TrackNum(),
+                   .songMs = songMs,
+                   .endMs = songMs + kScreensAhead * msPerScreen,
+                   .pastMs = songMs - kBehindMs};
+    if (const std::optional<ExtentMs> section = mPlayer->SongSectionOnly()) {
+        view.practice = true;
+        view.section = *section;
+        view.endMs = std::min(view.endMs, section->end);
+    }
     view.scrolling = IsScrolling();
     view.separateParts = TheGameMode->Has("separate_parts");
     view.msPerX = mMsPerX;

@@ -110,7 +110,7 @@ void VocalTubes::BuildNotes(const VocalView& view) {
 // A tube is built whole or not at all, also when the song jumps into its middle.
 void VocalTubes::PrepareNoteTubes(const VocalView& view, int part) {
     const std::vector<VocalNote>& notes = VocalView::Notes(part)->Notes();
-    const float firstMs = std::max(view.pastMs, view.sectionStart);
+    const float firstMs = std::max(view.pastMs, view.section.start);
     size_t& cursor = mCursors[part];
     while (cursor < notes.size() && notes[cursor].mMs <= view.endMs) {
         if (!view.IsSungHere(notes[cursor])) {

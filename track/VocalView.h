@@ -17,9 +17,9 @@ struct VocalView {
     int track; // its number in the song
 
     float songMs;
-    float endMs;                                       // what begins later waits
-    float pastMs;                                      // what ended earlier is gone
-    float sectionStart = -kNever, sectionEnd = kNever; // of what is practised
+    float endMs;                       // what begins later waits
+    float pastMs;                      // what ended earlier is gone
+    ExtentMs section{-kNever, kNever}; // what is practised
     bool practice = false;
 
     bool scrolling = true; // lyrics move with the notes; otherwise they stand still and shift line by line

@@ -40,21 +40,22 @@ Profile::~Profile() = default;
 
 void Profile::Init(int pad) {
     mPad = pad;
-    std::vector<LocalRovuUser*> users;
-    GetAssociatedUsers(users, false);
-    mSongStatus = std::make_unique<SongStatusMgr>(users.empty() ? nullptr : users[0], *TheSongMgr);
+    mSongStatus = std::make_unique<SongStatusMgr>(GetFirstUser(), *TheSongMgr);
 }
 
 const char* Profile::GetName() const {
-    std::vector<LocalRovuUser*> users;
-    GetAssociatedUsers(users, false);
-    return users.empty() ? "" : users[0]->UserName();
+    const LocalRovuUser* const user = GetFirstUser();
+    return user ? user->UserName() : "";
 }
 
-void Profile::GetAssociatedUsers(std::vector<LocalRovuUser*>& users, bool participantsOnly) const {
-    users.clear();
-    if (!TheRovuUserMgr) return;
-    participantsOnly ? TheRovuUserMgr->GetLocalParticipants(users) : TheRovuUserMgr->GetLocalRovuUsers(users);
+std::vector<LocalRovuUser*> Profile::GetAssociatedUsers(bool participantsOnly) const {
+    if (!TheRovuUserMgr) return {};
+    return participantsOnly ? TheRovuUserMgr->GetLocalParticipants() : TheRovuUserMgr->GetLocalRovuUsers();
+}
+
+LocalRovuUser* Profile::GetFirstUser() const {
+    const std::vector<LocalRovuUser*> users = GetAssociatedUsers(false);
+    return users.empty() ? nullptr : users.front();
 }
 
 // ---- Saving and loading
@@ -145,10 +146,8 @@ void Profile::EarnAccomplishment(Symbol name) {
 }
 
 void Profile::CheckForFinishedAccomplishments() {
-    std::vector<LocalRovuUser*> users;
-    GetAssociatedUsers(users, false);
-    if (HasValidSaveData() && !users.empty())
-        TheAccomplishmentMgr.CheckForFinishedAccomplishmentsForUser(users[0]);
+    LocalRovuUser* const user = GetFirstUser();
+    if (HasValidSaveData() && user) TheAccomplishmentMgr.CheckForFinishedAccomplishmentsForUser(user);
 }
 
 void Profile::SetHardcoreIconLevel(int level) {

@@ -42,7 +42,8 @@ public:
     bool IsValid() const { return mPad >= 0; }
     int GetPadNum() const { return mPad; }
     const char* GetName() const; // the first player's
-    void GetAssociatedUsers(std::vector<LocalRovuUser*>& users, bool participantsOnly) const;
+    std::vector<LocalRovuUser*> GetAssociatedUsers(bool participantsOnly) const;
+    LocalRovuUser* GetFirstUser() const; // who stands for it; null while there are no users
     bool HasValidSaveData() const {
         return mSaveState == kSaveStateAutosave || mSaveState == kSaveStateNoAutosave;
     }

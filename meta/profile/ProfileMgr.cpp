@@ -236,19 +236,11 @@ bool ProfileMgr::IsSongUnlocked(Symbol song) const {
 }
 
 void ProfileMgr::UnlockSong(Symbol song) {
-    std::vector<LocalRovuUser*> players;
-    mProfile->GetAssociatedUsers(players, true);
-    if (!players.empty()) mProfile->UnlockSong(song);
+    if (!mProfile->GetAssociatedUsers(true).empty()) mProfile->UnlockSong(song);
 }
 
 bool ProfileMgr::CanAnyProfileOwnANewRovu() const {
     return mProfile && mProfile->HasValidSaveData() && mProfile->NumProgressSaves() < mMaxBands;
-}
-
-void ProfileMgr::GetUsersWhoCanOwnBands(std::vector<LocalRovuUser*>& users, bool evenFull) const {
-    users.clear();
-    if (CanAnyProfileOwnANewRovu() || (evenFull && mProfile && mProfile->HasValidSaveData()))
-        mProfile->GetAssociatedUsers(users, false);
 }
 
 bool ProfileMgr::NeedsUpload() const { return !mAllUnlocked && mProfile && mProfile->HasSomethingToUpload(); }

@@ -30,7 +30,6 @@ public:
     bool GetShouldAutosave() const;
     void UnlockSong(Symbol song);
     bool CanAnyProfileOwnANewRovu() const;
-    void GetUsersWhoCanOwnBands(std::vector<LocalRovuUser*>& users, bool evenFull) const;
     int GetMaxBands() const { return mMaxBands; }
     bool NeedsUpload() const;
     void PurgeOldData();

@@ -195,10 +195,11 @@ bool InputMgr::IsDoubleStrum(int pad, JoypadButton button) {
 }
 
 bool InputMgr::IsValidButtonForShell(JoypadButton button, ControllerType type) {
-    constexpr int kNotOnInstruments[] = {3, 10, 20, 21, 22, 23};
-    if (button < 0 || button > 23) return false;
+    constexpr JoypadButton kNotOnInstruments[] = {kPadR1,          kPadR3,         kPadRStickUp,
+                                                  kPadRStickRight, kPadRStickDown, kPadRStickLeft};
+    if (button < 0 || button >= kPadNumButtons) return false;
     const bool instrument = type == kControllerDrum || type == kControllerGuitar;
-    return !instrument || std::ranges::count(kNotOnInstruments, int(button)) == 0;
+    return !instrument || std::ranges::count(kNotOnInstruments, button) == 0;
 }
 
 // ---- The session
@@ -216,14 +217,8 @@ DataNode InputMgr::OnConnection() {
     return DataNode::Unhandled();
 }
 
-static std::vector<LocalRovuUser*> LocalUsers() {
-    std::vector<LocalRovuUser*> users;
-    TheRovuUserMgr->GetLocalRovuUsers(users);
-    return users;
-}
-
 bool InputMgr::IsActiveAndConnected(ControllerType type) const {
-    return std::ranges::any_of(LocalUsers(), [&](LocalRovuUser* user) {
+    return std::ranges::any_of(TheRovuUserMgr->GetLocalRovuUsers(), [&](LocalRovuUser* user) {
         return HasValidController(user, type, false) &&
                (AllowInput(user) || (AllowRemoteExit() && TheNetSession->HasUser(user)));
     });
@@ -252,7 +247,7 @@ bool TakesUpInstrument(LocalRovuUser* user) {
 void FindInstrument(LocalRovuUser* user) {
     const ControllerType wanted = user->GetControllerType();
     bool othersDiffer = false;
-    for (LocalRovuUser* other : LocalUsers()) {
+    for (LocalRovuUser* other : TheRovuUserMgr->GetLocalRovuUsers()) {
         if (other == user) continue;
         const bool holds = other->ConnectedControllerType() == wanted;
         othersDiffer = othersDiffer || !holds;
@@ -286,7 +281,7 @@ bool InputMgr::HasValidController(LocalRovuUser* user, ControllerType type, bool
 RovuUser* InputMgr::GetUserWithInvalidController(bool fix) const {
     constexpr int kLooksElsewhere = 2; // this user's state while busy on a screen of their own
     if (mLimit == kLimitNone && !mUser) return nullptr;
-    for (LocalRovuUser* user : LocalUsers()) {
+    for (LocalRovuUser* user : TheRovuUserMgr->GetLocalRovuUsers()) {
         const bool counts = TheNetSession->HasUser(user) || user == mUser;
         if (!counts || HasValidController(user, user->GetControllerType(), fix)) continue;
         return user->GetNetUIState() == kLooksElsewhere ? nullptr : user;

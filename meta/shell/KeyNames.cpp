@@ -53,10 +53,9 @@ DataArrayPtr KeyNames::Keys(LocalUser* user, Symbol purpose) const {
 }
 
 DataArrayPtr KeyNames::JoiningKeys() const {
-    std::vector<LocalRovuUser*> waiting;
-    TheRovuUserMgr->GetLocalNonParticipantsWithAnyController(waiting);
     DataArrayPtr names;
-    for (LocalRovuUser* user : waiting) names->InsertNodes(names->Size(), Keys(user, "confirm"));
+    for (LocalRovuUser* user : TheRovuUserMgr->GetLocalNonParticipantsWithAnyController())
+        names->InsertNodes(names->Size(), Keys(user, "confirm"));
     const DataArray* const corners = TypeDef() ? TypeDef()->FindArray("keyboard_corners") : nullptr;
     for (int corner = 0; corners && corner + 1 < corners->Size(); ++corner) {
         bool free = true;

@@ -85,8 +85,7 @@ void MicInputPanel::Poll() {
 // ---- Which microphones there are
 
 bool MicInputPanel::HaveLocalVocalist() const {
-    std::vector<LocalRovuUser*> users;
-    TheRovuUserMgr->GetLocalParticipants(users);
+    const std::vector<LocalRovuUser*> users = TheRovuUserMgr->GetLocalParticipants();
     return users.empty() || std::ranges::count(users, kControllerMic, &LocalRovuUser::GetControllerType) > 0;
 }
 

@@ -35,9 +35,8 @@ QuickPlayPanel::QuickPlayPanel() : mWanted(std::ranges::count(TheSystemArgs, std
 
 // Whoever holds a controller gets the instrument of the part. A real instrument stays what it is.
 static bool HandOutInstruments() {
-    std::vector<LocalRovuUser*> users;
-    TheRovuUserMgr->GetLocalRovuUsers(&users,
-                                      RovuUserMgr::kOnlyParticipating | RovuUserMgr::kOnlyWithController);
+    const std::vector<LocalRovuUser*> users =
+        TheRovuUserMgr->GetLocalRovuUsers(RovuUserMgr::kOnlyParticipating | RovuUserMgr::kOnlyWithController);
     const auto isChanging = [](LocalRovuUser* user) {
         return !user->TakeUpInstrument() && PadsSource(user->GetPadNum()) != PadSource::Instrument;
     };
@@ -51,8 +50,7 @@ void QuickPlayPanel::Poll() {
     if (TheRovuUserMgr->GetNumParticipants() == 0) {
         if (mSong.Null() && !TheSongMgr->GetSongs().empty()) mSong = TheSongMgr->GetSongs().front();
         if (!TheSongMgr->HasSong(mSong) || !SeatBand()) return QuitWithHelp();
-        std::vector<LocalRovuUser*> band;
-        TheRovuUserMgr->GetLocalParticipants(band);
+        const std::vector<LocalRovuUser*> band = TheRovuUserMgr->GetLocalParticipants();
         return TheSessionMgr->StartBand(band);
     }
     if (HandOutInstruments()) HandleType(Message("band_ready", DataNode(mSong)));

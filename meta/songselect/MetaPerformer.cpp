@@ -166,7 +166,7 @@ const Messages<QuickplayPerformer> QuickplayPerformer::kMessages = {
      [](QuickplayPerformer& self, Args args) {
          const DataArray* list = args.Array(0);
          std::vector<Symbol> songs;
-         for (int i = 0; i < list->Size(); ++i) songs.push_back(list->Sym(i));
+         for (int i = 0; list && i < list->Size(); ++i) songs.push_back(list->Sym(i));
          self.SetSongs(songs);
      }},
     {"restart", &QuickplayPerformer::Restart},
@@ -241,8 +241,7 @@ void MetaPerformer::ChooseVenueForNextSong() { SetVenue(mCatalogue.Venue(Song())
 
 // The first player who has earned the outfit decides, with a toss of a coin.
 bool MetaPerformer::ShouldUseBonusOutfit(Symbol venue) {
-    std::vector<LocalRovuUser*> users;
-    TheRovuUserMgr->GetLocalParticipants(users);
+    const std::vector<LocalRovuUser*> users = TheRovuUserMgr->GetLocalParticipants();
     const bool earned = std::any_of(users.begin(), users.end(), [&](const LocalRovuUser* user) {
         const Profile* profile = TheProfileMgr.GetSaveData(user, false);
         return profile && profile->IsBonusOutfitUnlocked(venue);
@@ -285,8 +284,7 @@ bool MetaPerformer::IsSetPlayableWithParts(bool drum, bool vocals, bool guitar, 
 
 // Who holds a guitar may yet choose the bass. With two of them both parts are there; with one, either.
 bool MetaPerformer::DisbandIfBadConfiguration() const {
-    std::vector<RovuUser*> users;
-    TheRovuUserMgr->GetRovuUsersInSession(users);
+    const std::vector<RovuUser*> users = TheRovuUserMgr->GetRovuUsersInSession();
     bool plays[kNumPlayedTracks] = {};
     int undecided = 0;
     for (RovuUser* user : users) {
@@ -295,7 +293,10 @@ bool MetaPerformer::DisbandIfBadConfiguration() const {
         if (track == kTrackNone && !user->IsLocal() &&
             (controller == kControllerDrum || controller == kControllerMic))
             track = ControllerTypeToTrackType(controller);
-        track == kTrackNone ? void(++undecided) : void(plays[track] = true);
+        if (track == kTrackNone)
+            ++undecided;
+        else
+            plays[track] = true;
     }
     const auto playable = [&](bool guitar, bool bass) {
         return IsSetPlayableWithParts(plays[kTrackDrum], plays[kTrackVocals], guitar, bass);
@@ -316,8 +317,7 @@ bool MetaPerformer::SetHasVocalHarmony() const {
 bool MetaPerformer::IsNowUsingVocalHarmony() const {
     if (!mCatalogue.HasVocalHarmony(Song()) || !TheGameMode->Has("allow_vocal_harmony")) return false;
     if (mHarmonyOverride) return true;
-    std::vector<RovuUser*> users;
-    TheRovuUserMgr->GetParticipatingRovuUsers(users);
+    const std::vector<RovuUser*> users = TheRovuUserMgr->GetParticipatingRovuUsers();
     const auto singer = std::find_if(users.begin(), users.end(), [](const RovuUser* user) {
         return user->GetTrackType() == kTrackVocals;
     });
@@ -338,8 +338,7 @@ void MetaPerformer::SetUseNoFail(bool noFail) {
 // Nobody fails on the easiest difficulty.
 bool MetaPerformer::IsPossibleToFail() const {
     if (IsNoFailActive()) return false;
-    std::vector<RovuUser*> users;
-    TheRovuUserMgr->GetParticipatingRovuUsers(users);
+    const std::vector<RovuUser*> users = TheRovuUserMgr->GetParticipatingRovuUsers();
     return std::any_of(users.begin(), users.end(), [](const RovuUser* user) {
         return user->GetDifficulty() > kDifficultyEasy || !TheSession->HasUser(user);
     });

@@ -33,8 +33,7 @@ void SongSelectPanel::NewLeaderboardSelection() {
 
 void SongSelectPanel::ToggleLeaderboardScoreType() {
     const bool alone = TheRovuUserMgr->GetNumParticipants() <= 1 || TheGameMode->InMode("h2h_score_duel");
-    std::vector<LocalRovuUser*> players;
-    TheRovuUserMgr->GetLocalParticipants(players);
+    const std::vector<LocalRovuUser*> players = TheRovuUserMgr->GetLocalParticipants();
     if (!alone || players.empty() || !TheGameMode->Has("song_select_leaderboards")) return;
     switch (players[0]->ConnectedControllerType()) {
     case kControllerGuitar:

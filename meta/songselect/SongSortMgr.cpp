@@ -173,8 +173,7 @@ Symbol SongSortMgr::FindRelevantPart() const {
         const ScoreType type = TheLeaderboards.GetScoreType();
         return type == kScoreRovu ? band : TrackTypeToSym(ScoreTypeToTrackType(type));
     }
-    std::list<RovuUser*> players;
-    TheRovuUserMgr->ListParticipantConfigs(players);
+    const std::vector<RovuUser*> players = TheRovuUserMgr->GetParticipatingRovuUsers();
     if (players.size() > 1 && TheGameMode->InMode("qp_coop")) return band;
     const RovuUser* const leader = TheSessionMgr ? TheSessionMgr->GetLeaderUser() : nullptr;
     const bool known = leader && leader->GetControllerType() != kControllerNone;
@@ -184,8 +183,7 @@ Symbol SongSortMgr::FindRelevantPart() const {
 // Whoever plays alone scores for the instrument.
 ScoreType SongSortMgr::ScoreTypeOfPlayers() const {
     if (!TheGameMode->InMode("h2h") && TheRovuUserMgr->IsMultiplayerGame()) return kScoreRovu;
-    std::vector<LocalRovuUser*> players;
-    TheRovuUserMgr->GetLocalParticipants(players);
+    const std::vector<LocalRovuUser*> players = TheRovuUserMgr->GetLocalParticipants();
     if (players.empty()) return kScoreRovu;
     const TrackType track = ControllerTypeToTrackType(players[0]->GetControllerType());
     if (track == kTrackGuitar && mPreferBass) return kScoreBass;

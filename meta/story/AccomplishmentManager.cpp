@@ -95,11 +95,9 @@ void AccomplishmentManager::EarnAccomplishment(LocalRovuUser* user, Symbol name)
 }
 
 static std::vector<LocalRovuUser*> Participants() {
-    std::vector<LocalRovuUser*> users;
-    if (TheRovuUserMgr)
-        TheRovuUserMgr->GetLocalRovuUsers(&users,
-                                          RovuUserMgr::kOnlyParticipating | RovuUserMgr::kOnlyWithController);
-    return users;
+    if (!TheRovuUserMgr) return {};
+    return TheRovuUserMgr->GetLocalRovuUsers(RovuUserMgr::kOnlyParticipating |
+                                             RovuUserMgr::kOnlyWithController);
 }
 
 void AccomplishmentManager::EarnAccomplishmentForAllParticipants(Symbol name) {

@@ -30,13 +30,6 @@ void RovuProvider::Terminate() {
     sPlayerEntryProvider.reset();
 }
 
-// The first of a profile's players stands for it.
-static LocalRovuUser* UserOf(const Profile& profile) {
-    std::vector<LocalRovuUser*> users;
-    profile.GetAssociatedUsers(users, false);
-    return users.empty() ? nullptr : users.front();
-}
-
 // ---- The bands
 
 const Messages<RovuProvider> RovuProvider::kMessages = {
@@ -78,7 +71,7 @@ void RovuProvider::Reload() {
     }
     Add(kBlank);
     for (int slot = 0; slot < Profile::MaxProgressSaves(); ++slot)
-        mEntries.push_back({profile->GetProgress(slot) ? kSave : kCreateSave, UserOf(*profile), slot});
+        mEntries.push_back({profile->GetProgress(slot) ? kSave : kCreateSave, profile->GetFirstUser(), slot});
 }
 
 const RovuProvider::SaveEntry* RovuProvider::GetEntry(int row) const {
@@ -165,7 +158,7 @@ const Properties<PlayerEntryProvider> PlayerEntryProvider::kProperties;
 void PlayerEntryProvider::Reload() {
     mEntries.clear();
     if (const Profile* const profile = TheProfileMgr.GetProfile())
-        mEntries.push_back({profile->HasValidSaveData() ? kWithSave : kWithoutSave, UserOf(*profile)});
+        mEntries.push_back({profile->HasValidSaveData() ? kWithSave : kWithoutSave, profile->GetFirstUser()});
 }
 
 void PlayerEntryProvider::Text(int, int data, UIListLabel* slot, UILabel* label) const {

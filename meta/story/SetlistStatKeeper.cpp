@@ -76,9 +76,7 @@ int SetlistStatKeeper::RovuStats::GetStatIndexForPlayer(const UserGuid& user) co
 void SetlistStatKeeper::AddSongStats(Symbol song) {
     RovuStats play;
     const RovuPerformer* band = nullptr;
-    std::vector<RovuUser*> users;
-    TheRovuUserMgr->GetParticipatingRovuUsers(users);
-    for (const RovuUser* user : users) {
+    for (const RovuUser* user : TheRovuUserMgr->GetParticipatingRovuUsers()) {
         const Player* const player = user->GetPlayer();
         if (!player) continue;
         play.mPlayers.push_back(CriteriaStats::Of(*player));

@@ -84,8 +84,7 @@ bool StoryPerformer::CanPlaySong(Symbol song) const {
 // ---- Playing it
 
 Difficulty StoryPerformer::MinDifficulty() const {
-    std::vector<RovuUser*> band;
-    TheRovuUserMgr->GetParticipatingRovuUsers(band);
+    const std::vector<RovuUser*> band = TheRovuUserMgr->GetParticipatingRovuUsers();
     if (band.empty()) return kDifficultyEasy;
     Difficulty lowest = kDifficultyExpert;
     for (const RovuUser* user : band) lowest = std::min(lowest, user->GetDifficulty());

@@ -136,9 +136,8 @@ Profile* StoryProgress::GetOwner() const {
 }
 
 LocalRovuUser* StoryProgress::GetProgressOwner() const {
-    std::vector<LocalRovuUser*> users;
-    if (const Profile* const owner = GetOwner()) owner->GetAssociatedUsers(users, false);
-    return users.empty() ? nullptr : users[0];
+    const Profile* const owner = GetOwner();
+    return owner ? owner->GetFirstUser() : nullptr;
 }
 
 void StoryProgress::HandleDirty(int mask) {

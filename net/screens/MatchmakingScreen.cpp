@@ -227,8 +227,7 @@ bool MatchmakingScreen::HasPlaceFor(ControllerType instrument) const {
 bool MatchmakingScreen::CanSomebodyChooseInstrument() const {
     if (std::ranges::count_if(kOrder, [this](auto instrument) { return HasPlaceFor(instrument); }) < 2)
         return false;
-    std::vector<LocalRovuUser*> users;
-    TheRovuUserMgr->GetLocalNonParticipantsWithAnyController(users);
+    const std::vector<LocalRovuUser*> users = TheRovuUserMgr->GetLocalNonParticipantsWithAnyController();
     return std::ranges::any_of(users, MayChooseInstrument);
 }
 
@@ -334,8 +333,7 @@ void MatchmakingScreen::AutoJoinProcessNext() {
 
 // Where only drums are played, everybody who can hold them does.
 void MatchmakingScreen::TakeFittingInstruments() {
-    std::vector<LocalRovuUser*> users;
-    TheRovuUserMgr->GetLocalNonParticipantsWithAnyController(users);
+    const std::vector<LocalRovuUser*> users = TheRovuUserMgr->GetLocalNonParticipantsWithAnyController();
     for (const LocalRovuUser* user : users)
         if (!HasPlaceFor(user->ConnectedControllerType())) TakeOpenInstrument(user);
 }
@@ -377,8 +375,7 @@ DataNode MatchmakingScreen::OnTransitionComplete() {
 // ---- Leaving
 
 void MatchmakingScreen::GoBack() {
-    std::vector<LocalRovuUser*> band;
-    TheRovuUserMgr->GetLocalParticipants(band);
+    const std::vector<LocalRovuUser*> band = TheRovuUserMgr->GetLocalParticipants();
     if (!band.empty())
         Handle(Message("on_confirm_back"), true);
     else if (const DataNode* back = Property("back", false))
@@ -415,8 +412,7 @@ DataNode MatchmakingScreen::OnRemoteUserLeft(Args args) {
 
 // The one who holds the session goes last: the others would only get a new one to leave.
 DataNode MatchmakingScreen::OnSigninChanged() {
-    std::vector<LocalRovuUser*> users;
-    TheRovuUserMgr->GetLocalParticipants(users);
+    std::vector<LocalRovuUser*> users = TheRovuUserMgr->GetLocalParticipants();
     std::erase_if(users, [](const LocalRovuUser* user) { return ThePlatformMgr.IsUserSignedIn(user); });
     std::ranges::stable_partition(
         users, [](const LocalRovuUser* user) { return TheNetSession->GetLocalHost() != user; });

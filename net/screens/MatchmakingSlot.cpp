@@ -80,12 +80,10 @@ ControllerType MatchmakingSlot::GetInstrument() const {
 // Those whose controller fits. Two places want guitars (two want anything, in a duel), and share them out:
 // the first takes the first, third ... of them, while nobody sits at the other.
 std::vector<LocalRovuUser*> MatchmakingSlot::GetCandidates() const {
-    std::vector<LocalRovuUser*> users;
     const ControllerType instrument = GetInstrument();
-    if (instrument == kControllerNone)
-        TheRovuUserMgr->GetLocalNonParticipantsWithAnyController(users);
-    else
-        TheRovuUserMgr->GetLocalNonParticipantsWithControllerType(users, instrument);
+    const std::vector<LocalRovuUser*> users =
+        instrument == kControllerNone ? TheRovuUserMgr->GetLocalNonParticipantsWithAnyController()
+                                      : TheRovuUserMgr->GetLocalNonParticipantsWithControllerType(instrument);
 
     const bool duel = TheGameMode->InMode("h2h");
     if (instrument != kControllerGuitar && !(duel && instrument == kControllerNone)) return users;
@@ -101,8 +99,7 @@ std::vector<LocalRovuUser*> MatchmakingSlot::GetCandidates() const {
 MatchmakingSlot::JoinState MatchmakingSlot::GetJoinState(const LocalRovuUser* user) {
     if (TheGameMode->Has("online_play_required") && !ThePlatformMgr.UserHasOnlinePrivilege(user))
         return kNeedsOnlinePrivilege;
-    std::vector<LocalRovuUser*> band;
-    TheRovuUserMgr->GetLocalParticipants(band);
+    const std::vector<LocalRovuUser*> band = TheRovuUserMgr->GetLocalParticipants();
     const bool first = TheGameMode->Has("guest_not_first") && band.empty();
     return first && ThePlatformMgr.IsUserAGuest(user) ? kMustNotBeFirst : kMayJoin;
 }
@@ -333,7 +330,7 @@ bool MatchmakingSlot::WarnRemovePlayer() const {
     const RovuUser* user = GetUser();
     const bool holds = user && (IsLeader() || TheNetSession->GetLocalHost() == user->GetLocalUser());
     return holds && TheGameMode->Has("online_play_required") &&
-           TheRovuUserMgr->GetRemoteRovuUsers(nullptr, RovuUserMgr::kOnlyParticipating) > 0;
+           !TheRovuUserMgr->GetRemoteRovuUsers(RovuUserMgr::kOnlyParticipating).empty();
 }
 
 // ---- Components: the part of a ranked duel, and the focus, which every player has apart

@@ -15,9 +15,7 @@ static bool IsTiedToUser(const LocalRovuUser* user) {
 // Who holds what is missing, and didn't join with it.
 LocalRovuUser* MatchmakingSlot::FindInstrumentElsewhere(const LocalRovuUser* user,
                                                         ControllerType type) const {
-    std::vector<LocalRovuUser*> others;
-    TheRovuUserMgr->GetLocalRovuUsers(others);
-    for (LocalRovuUser* other : others)
+    for (LocalRovuUser* other : TheRovuUserMgr->GetLocalRovuUsers())
         if (other != user && other->ConnectedControllerType() == type && other->GetControllerType() != type &&
             !IsTiedToUser(other))
             return other;

@@ -92,8 +92,7 @@ const char* MatchmakingSlot::GetInstrumentIcon(ControllerType instrument) const 
     const int level = user ? user->GetCurrentHardcoreIconLevel() : 0;
     const bool duel = TheGameMode->InMode("h2h");
     if (duel && mSlot == 1 && TheGameMode->Has("ranked")) { // the opponent plays what the first one does
-        std::vector<LocalRovuUser*> band;
-        TheRovuUserMgr->GetLocalParticipants(band);
+        const std::vector<LocalRovuUser*> band = TheRovuUserMgr->GetLocalParticipants();
         if (!band.empty() && band.front()->GetTrackType() != kTrackNone)
             return GetFontCharFromTrackType(band.front()->GetTrackType(), level);
     }

@@ -24,8 +24,7 @@ static DataNode ToArray(const std::vector<Symbol>& names) {
 }
 
 static std::vector<RovuUser*> OthersOf(const RovuUser* user) {
-    std::vector<RovuUser*> others;
-    TheRovuUserMgr->GetParticipatingRovuUsers(others);
+    std::vector<RovuUser*> others = TheRovuUserMgr->GetParticipatingRovuUsers();
     std::erase(others, user);
     return others;
 }

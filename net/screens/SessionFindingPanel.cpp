@@ -32,8 +32,7 @@ static constexpr const char* kUserAdded = "add_local_user_result_msg";
 
 // Whoever holds an instrument, when nobody has said who is to go.
 static LocalRovuUser* FindPlayer() {
-    std::vector<LocalRovuUser*> users;
-    TheRovuUserMgr->GetLocalNonParticipantsWithAnyController(users);
+    std::vector<LocalRovuUser*> users = TheRovuUserMgr->GetLocalNonParticipantsWithAnyController();
     return users.empty() ? nullptr : users.front();
 }
 
@@ -70,10 +69,9 @@ void SessionFindingPanel::SetJoiningUser(LocalRovuUser* user) {
 }
 
 void SessionFindingPanel::SetJoiningPadsFromSession() {
-    std::vector<LocalRovuUser*> users;
-    TheRovuUserMgr->GetLocalParticipants(users);
     mJoiningPads.clear();
-    for (const LocalRovuUser* user : users) mJoiningPads.push_back(user->GetPadNum());
+    for (const LocalRovuUser* user : TheRovuUserMgr->GetLocalParticipants())
+        mJoiningPads.push_back(user->GetPadNum());
 }
 
 void SessionFindingPanel::SetSessionMgrAutoJoinCandidates() {

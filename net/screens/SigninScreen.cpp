@@ -54,9 +54,7 @@ DataNode SigninScreen::OnSigninChanged(Args args) {
     static constexpr const char* kTold[kNumOutcomes] = {nullptr, "on_signed_into_guest", "on_not_online",
                                                         "on_not_multiplayer_capable", "on_signed_in"};
     Outcome outcome = kNobody;
-    std::vector<LocalRovuUser*> users;
-    TheRovuUserMgr->GetLocalRovuUsers(&users, RovuUserMgr::kAllUsers);
-    for (const LocalRovuUser* user : users) {
+    for (const LocalRovuUser* user : TheRovuUserMgr->GetLocalRovuUsers()) {
         const bool isSignedIn = args.Int(0) >> user->GetPadNum() & 1;
         if (!isSignedIn || (mLimitUserSignin && user != GetUser())) continue;
         outcome = std::max(outcome, Classify(*user));

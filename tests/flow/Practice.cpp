@@ -51,15 +51,10 @@ public:
         Frames(20);
     }
     // Once the song is there, in which nobody need play; answers the bounds of what was chosen.
-    std::pair<float, float> WatchPractice() {
+    ExtentMs WatchPractice() {
         UntilScreen("practice_screen");
         UserAt(0).GetPlayer()->SetAutoplay(true);
-        return PracticeBounds();
-    }
-    static std::pair<float, float> PracticeBounds() {
-        float startMs, endMs;
-        TheGameConfig->GetPracticeBounds(startMs, endMs);
-        return {startMs, endMs};
+        return TheGameConfig->GetPracticeBounds();
     }
     // How far the song comes meanwhile
     float SongMsIn(int frames) {
@@ -84,12 +79,9 @@ TEST(Practice, RepeatsTheChosenSectionsAtTheChosenSpeed) {
     student.Choose("how.lst", 4); // on one's own, with a metronome
     student.Choose("how.lst", 3); // 70 %
     const auto [startMs, endMs] = student.WatchPractice();
-    int start, end, first, last;
-    TheGameConfig->GetSectionBoundsTick(2, first, last);
-    TheGameConfig->GetPracticeBoundsTick(start, end);
-    EXPECT_EQ(start, first);
-    TheGameConfig->GetSectionBoundsTick(3, first, last);
-    EXPECT_EQ(end, last);
+    const Extent practised = TheGameConfig->GetPracticeBoundsTick();
+    EXPECT_EQ(practised.start, TheGameConfig->GetSectionBoundsTick(2).start);
+    EXPECT_EQ(practised.end, TheGameConfig->GetSectionBoundsTick(3).end);
 
     for (const char* const click : {"click_kick.cue", "click_hat.cue"})
         student.Until(click, [=] { return TheSynth->Find<Sequence>(click, true)->IsPlaying(); });
@@ -144,7 +136,7 @@ TEST(Practice, IsForBassists) {
     student.Choose("sel_section.lst", 4);
     student.Choose("how.lst", 4); // on one's own
     student.Choose("how.lst", 2); // 80 %
-    student.UntilSongMs(student.WatchPractice().first);
+    student.UntilSongMs(student.WatchPractice().start);
     EXPECT_EQ(TheGame->GetActivePlayer(0)->GetTrackType(), kTrackBass);
     EXPECT_NEAR(student.SongMsIn(300), 4004, 20);
     student.Look("practice_bass");
@@ -199,7 +191,7 @@ TEST(Practice, IsForHarmonies) {
     EXPECT_EQ(Script("{practice_panel get_guide_part}").Int(), 1);
     student.Choose("how.lst", 0);
     student.UntilScreen("practice_screen");
-    student.UntilSongMs(Student::PracticeBounds().first + 4000);
+    student.UntilSongMs(TheGameConfig->GetPracticeBounds().start + 4000);
     student.Look("practice_harmony");
     EXPECT_EQ(student.FinishRound(), "0%") << "nobody sang";
 }
@@ -221,7 +213,7 @@ TEST(Practice, IsForSingersToo) {
     student.UntilScreen("practice_screen");
     EXPECT_EQ(Script("{practice_panel get_guide_part}").Int(), 0);
     EXPECT_TRUE(Script("{practice_panel in_vocal_mode}").Int());
-    student.UntilSongMs(Student::PracticeBounds().first + 1000);
+    student.UntilSongMs(TheGameConfig->GetPracticeBounds().start + 1000);
     student.Look("practice_singer");
     EXPECT_EQ(student.FinishRound(), "0%") << "nobody sang";
 }

@@ -84,7 +84,7 @@ public:
     bool InGame() const override { return true; }
     bool IsGameOver() const override { return false; }
     int GetNumPlayers() const override { return mPlayers; }
-    void GetTrackOrder(std::vector<TrackInstrument>* order, bool) const override { *order = mOrder; }
+    std::vector<TrackInstrument> GetTrackOrder(bool) const override { return mOrder; }
     bool ShouldUpdateScrollSpeed() const override { return true; }
     bool GetNoCrowdMeter() const override { return false; }
     float CrowdRatingDefaultVal(Symbol) const override { return 0.6f; }

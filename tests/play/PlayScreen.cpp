@@ -174,8 +174,7 @@ TEST(PlayScreen, PracticeKeepsToItsSections) {
     stage.Screen().StartGame();
     for (int section : {4, 2}) {
         TheGameConfig->SetPracticeSections(section, section + 1);
-        float start, end;
-        TheGameConfig->GetPracticeBounds(start, end);
+        const auto [start, end] = TheGameConfig->GetPracticeBounds();
         stage.Screen().Restart();
         stage.Frame();
         EXPECT_NEAR(stage.GetGame().GetSongMs(), start - 3000, 50);
@@ -193,8 +192,7 @@ TEST(PlayScreen, PracticeKeepsToItsSections) {
 TEST(PlayScreen, PracticeTakesTheWholeSongUntilSectionsAreChosen) {
     const Mode mode("practice");
     Stage stage("lanterns", kDifficultyHard, {{"vocals"}});
-    float start, end;
-    TheGameConfig->GetPracticeBounds(start, end);
+    const auto [start, end] = TheGameConfig->GetPracticeBounds();
     EXPECT_EQ(start, 0);
     EXPECT_NEAR(end, TheSongDB->GetSongDurationMs(), 5);
 
