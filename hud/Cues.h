@@ -11,7 +11,8 @@
 #include "render/Trans.h"
 
 // What scenes call the instruments, by TrackInstrument.
-constexpr const char* kInstrumentNames[] = {"guitar", "drum", "bass", "vocals"};
+constexpr int kInstruments = 4;
+constexpr const char* kInstrumentNames[kInstruments] = {"guitar", "drum", "bass", "vocals"};
 
 // Fills a reference that nothing has filled yet.
 template <class T> void FindMissing(ObjectDir* scene, ObjPtr<T>& reference, const char* name) {

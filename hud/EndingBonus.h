@@ -40,8 +40,6 @@ public:
     void PlayerFailure(TrackInstrument instrument) override;
 
 private:
-    static constexpr int kInstruments = 4; // by TrackInstrument
-
     // An instrument's animation stands at one of these.
     enum Outcome { kOpen, kSucceeded, kFailed };
 

@@ -22,7 +22,10 @@ public:
 
     // ---- Its place among the others
 
-    void SetPlace(int index, int tracks) { mGemTrackIndex = index, mNumTracks = tracks; }
+    void SetPlace(int index, int tracks) {
+        mGemTrackIndex = index;
+        mNumTracks = tracks;
+    }
     void SetPitch(float degrees);
     void SetFade(float start, float length); // into the distance
     void SetFOV(float degrees);

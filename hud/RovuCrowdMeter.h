@@ -3,6 +3,7 @@
 // with their own rating. Icons that reach the top gather in a stack above the gauge.
 
 #include "hud/CrowdMeterIcon.h"
+#include "hud/Cues.h"
 #include "render/Group.h"
 #include "render/MatAnim.h"
 
@@ -14,8 +15,7 @@ class RovuCrowdMeter : public RndDir {
     OBJECT_CLASS(RovuCrowdMeter, "RovuCrowdMeterDir", RndDir);
 
 public:
-    static constexpr int kInstruments = 4; // by TrackInstrument
-    static constexpr int kLevels = 5;      // of excitement
+    static constexpr int kLevels = 5; // of excitement
 
     RovuCrowdMeter();
 

@@ -9,7 +9,7 @@ namespace {
 
 constexpr int kRevision = 5; // 2: names in the scene's own file alone; 3: player; 4: engaging; 5: anim group
 
-constexpr float gSpeed = 0.0005f; // a millisecond: full in 2 seconds
+constexpr float kSpeed = 0.0005f; // a millisecond: full in 2 seconds
 constexpr float kReady = 0.5f;
 
 } // namespace
@@ -44,7 +44,7 @@ void RovuStarMeter::Poll() {
 }
 
 void RovuStarMeter::ChaseValue(float value, float ms) {
-    const float step = gSpeed * std::abs(ms);
+    const float step = kSpeed * std::abs(ms);
     mDisplayedValue = std::clamp(value, mDisplayedValue - step, mDisplayedValue + step);
 }
 

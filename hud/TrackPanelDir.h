@@ -64,7 +64,6 @@ public:
     void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
-    static constexpr int kInstruments = 4; // by TrackInstrument
     static constexpr int kGemSlots = 3;
 
     template <int Instrument>

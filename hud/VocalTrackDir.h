@@ -27,7 +27,10 @@ public:
 
     // ---- The layout
 
-    void SetPlace(bool top, bool headToHead) { mIsTop = top, mHeadToHead = headToHead; }
+    void SetPlace(bool top, bool headToHead) {
+        mIsTop = top;
+        mHeadToHead = headToHead;
+    }
     void UpdateConfiguration() override; // chooses a configuration for that place
     void SetConfiguration(Yrn::Object* configuration);
     void UpdateFade(); // at the sides

@@ -39,7 +39,7 @@ protected:
 private:
     enum State {
         kEmpty,     // nothing shows
-        kShown,     //
+        kShown,     // the value stands
         kIn,        // the old value goes
         kOut,       // the new value comes
         kOutRewound // it goes again, for the next one

@@ -271,9 +271,8 @@ DataNode SaveScreen::OnButtonDown(Args args) {
     return 1;
 }
 
-DataNode SaveScreen::OnPadChanged(Args args) {
+DataNode SaveScreen::OnPadChanged() {
     const bool gone = mUser && !mUser->IsJoypadConnected();
-    (void)args;
     if (CanBackOut() && gone) SetState(kDone);
     return DataNode::Unhandled();
 }

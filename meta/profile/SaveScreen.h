@@ -103,7 +103,7 @@ private:
     DataNode OnButtonDown(Args args);
     DataNode OnSelect();
     DataNode OnSelectDone(Args args);
-    DataNode OnPadChanged(Args args);
+    DataNode OnPadChanged();
     DataNode OnSigninChanged();
 
     int mMode = kModeAutoload;

@@ -2,8 +2,8 @@
 // The bar along the bottom that says which button does what. It lies over all screens, and each gives it a
 // configuration: a text for each of its widgets, and settings.
 //
-//     (helpbar ((confirm key_choose) (cancel key_back) (option1 sort_by_title sort_by_artist) (min_height
-//     100)))
+//     (helpbar
+//        ((confirm key_choose) (cancel key_back) (option1 sort_by_title sort_by_artist) (min_height 100)))
 //
 // It is as high as the widgets in its fullest column need. What the bottom screen gave it is remembered, and
 // comes back after dialogs and pushed screens. Which widgets it has stands in the block "helpbar" of the
@@ -47,7 +47,6 @@ private:
     DataArrayPtr ShownByColumn() const;
     bool IsBlocked() const;
     void Apply(DataArray* config, bool remember);
-    void SetWidget(Symbol name, const DataNode& text, const DataNode& alternate, bool remember);
     void UpdateWidget(HelpBarWidget& widget, const DataNode& text, const DataNode& alternate, bool remember);
     bool OnBottomScreen() const;
     bool FadedOut() const { return mFade == 0; }

@@ -1,9 +1,8 @@
 #pragma once
 // Shows which microphones are plugged in, whose they are, and how loud each one is. Its scene has an arrow
-// for each
-// ("arrow0.mia"), and in a duel at this console a label with the owner's number ("pad0.lbl"); with a place
-// for every player ("slot0") they stand in each of those. Its type hears "setup_mics" with three switches,
-// and may have the other consoles of a session told as well (network_mic_setup 1).
+// for each ("arrow0.mia"), and in a duel at this console a label with the owner's number ("pad0.lbl"); with a
+// place for every player ("slot0") they stand in each of those. Its type hears "setup_mics" with three
+// switches, and may have the other consoles of a session told as well (network_mic_setup 1).
 
 #include "game/MondicMic.h"
 #include "synth/MicClientMapper.h"

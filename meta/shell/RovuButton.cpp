@@ -10,7 +10,6 @@
 #include <algorithm>
 
 static constexpr int kRevision = 16;
-static constexpr int kCapsUpper = 2;
 
 const Messages<RovuButton> RovuButton::kMessages = {
     {"skip_to_focused", &RovuButton::SkipToFocused},
@@ -116,10 +115,6 @@ void RovuButton::DrawShowing() {
 
 // ---- The record
 
-static void SkipInts(Record& record, int count) {
-    while (count-- > 0) record.Skip<int>();
-}
-
 void RovuButton::SyncRecord(Record& record) {
     const int revision = record.Revision(kRevision);
     if (revision < 5) {
@@ -169,5 +164,5 @@ void RovuButton::LoadOld(Record& record, int revision) {
         if (revision < 11) record(allCaps, mKerning, mTextSize);
     }
     if (revision < 12) record.Skip<int>();
-    if (revision < 11) mCapsMode = allCaps ? kCapsUpper : 0;
+    if (revision < 11) mCapsMode = allCaps ? RndText::kCapsUpper : RndText::kCapsKeep;
 }

@@ -3,13 +3,13 @@
 #include "core/Locale.h"
 #include "core/Record.h"
 #include "core/Task.h"
+#include "render/Text.h"
 #include "ui/UI.h"
 #include "ui/UIMsgs.h"
 
 #include <algorithm>
 
 static constexpr int kRevision = 17; // 17: the animations
-static constexpr int kCapsUpper = 2;
 
 const Messages<RovuLabel> RovuLabel::kMessages = {
     {"start_count", &RovuLabel::Count},
@@ -86,7 +86,7 @@ RovuLabelCountDoneMsg::RovuLabelCountDoneMsg(RovuLabel* label) : Message(Type(),
 
 // ---- The record. Until revision 16 it repeated more and more of what is the base's now.
 
-static void SkipInts(Record& record, int count) {
+void SkipInts(Record& record, int count) {
     while (count-- > 0) record.Skip<int>();
 }
 
@@ -123,7 +123,7 @@ void RovuLabel::LoadOld(Record& record, int revision) {
     SkipInts(record, 4);
     if (revision < 13) {
         record(allCaps, mKerning, mTextSize);
-        mCapsMode = allCaps ? kCapsUpper : 0;
+        mCapsMode = allCaps ? RndText::kCapsUpper : RndText::kCapsKeep;
     }
     if (revision < 14) record.Skip<int>();
     record.Skip<Yrn::Color>();
@@ -153,7 +153,7 @@ void RovuLabel::LoadOldest(Record& record, int revision) {
         SetType(type);
     }
     if (revision >= 1) record(allCaps);
-    mCapsMode = allCaps ? kCapsUpper : 0;
+    mCapsMode = allCaps ? RndText::kCapsUpper : RndText::kCapsKeep;
     if (revision <= 6) {
         record(token);
         SetTextToken(token);

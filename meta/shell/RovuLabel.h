@@ -59,4 +59,5 @@ struct RovuLabelCountDoneMsg : Message {
 };
 
 // What old records of labels and buttons hold about the text's colours, which nobody needs any more.
+void SkipInts(Record& record, int count);
 void SkipOldTextComponent(Record& record);

@@ -2,8 +2,7 @@
 // The game's manager of screens. It adds to the framework's what the game needs around any screen:
 //
 // - Messages go through its own answers, the screens' synchronisation with other consoles, and the input
-// manager
-//   before the framework sees them.
+//   manager before the framework sees them.
 // - Changes of screens are made on the other consoles of a session as well, or refused.
 // - Five overlay panels lie over everything: the help bar, the event dialog, notices of a busy network and of
 //   packs that are being mounted, and short messages. The script `ui` `init` makes and loads them.

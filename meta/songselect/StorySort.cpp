@@ -205,7 +205,7 @@ void StorySongSortNode::Text(const UIListLabel& slot, UILabel& label) const {
 
 void StorySongSortNode::Custom(const UIListCustom& slot, Yrn::Object* object) const {
     SongSortNode::Custom(slot, object);
-    ShowStars(slot, object, mChapter, GetToken(), 5);
+    ShowStars(slot, object, mChapter, GetToken(), StoryChapter::MaxStarsPerSong());
 }
 
 // ---- Where credits open challenges

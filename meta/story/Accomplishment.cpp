@@ -48,7 +48,10 @@ std::vector<Symbol> Accomplishment::GetIncrementalSymbols(const Profile* profile
 // Songs by their titles, anything else by its text
 void Accomplishment::UpdateIncrementalEntryName(UILabel* label, Symbol entry) const {
     auto* const named = dynamic_cast<V6Label*>(label);
-    named && TheSongMgr->HasSong(entry) ? named->SetSongName(entry) : label->SetTextToken(entry);
+    if (named && TheSongMgr->HasSong(entry))
+        named->SetSongName(entry);
+    else
+        label->SetTextToken(entry);
 }
 
 namespace {

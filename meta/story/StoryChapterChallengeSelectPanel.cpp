@@ -32,8 +32,8 @@ const Messages<Panel> Panel::kMessages = {
     {"play_preview", &Panel::PlayPreview},
     {"stop_preview", [](Panel&) { TheSongPreview.Start(Symbol()); }},
     {"component_select", &Panel::OnSelect},
-    {"component_scroll", [](Panel& panel) { return panel.PlayPreview(), DataNode::Unhandled(); }},
-    {"net_component_post_scroll", [](Panel& panel) { return panel.PlayPreview(), DataNode::Unhandled(); }},
+    {"component_scroll", &Panel::OnScroll},
+    {"net_component_post_scroll", &Panel::OnScroll},
 };
 const Properties<Panel> Panel::kProperties;
 
@@ -81,6 +81,11 @@ void Panel::PlayPreview() {
 void Panel::SetCurrentChallenge() {
     if (auto* const performer = TheStory->GetLocalPerformer())
         performer->SetCurrentChallenge(SelectedChallenge());
+}
+
+DataNode Panel::OnScroll() {
+    PlayPreview();
+    return DataNode::Unhandled();
 }
 
 DataNode Panel::OnSelect() {

@@ -49,6 +49,7 @@ private:
     void Refresh();
     void PlayPreview();
     void SetCurrentChallenge();
+    DataNode OnScroll();
     DataNode OnSelect();
 
     std::unique_ptr<ChapterChallengeProvider> mChallenges;

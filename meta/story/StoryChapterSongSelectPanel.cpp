@@ -27,12 +27,13 @@ const Messages<StoryChapterSongSelectPanel> StoryChapterSongSelectPanel::kMessag
     {"stop_preview", [](StoryChapterSongSelectPanel&) { TheSongPreview.Start(Symbol()); }},
     {"refresh", &StoryChapterSongSelectPanel::Refresh},
     {"component_select", &StoryChapterSongSelectPanel::OnSelect},
-    {"component_scroll",
-     [](StoryChapterSongSelectPanel& panel) { return panel.PlayPreview(), DataNode::Unhandled(); }},
-    {"net_component_post_scroll",
-     [](StoryChapterSongSelectPanel& panel) { return panel.PlayPreview(), DataNode::Unhandled(); }},
+    {"component_scroll", &StoryChapterSongSelectPanel::OnScroll},
+    {"net_component_post_scroll", &StoryChapterSongSelectPanel::OnScroll},
     {"net_component_select",
-     [](StoryChapterSongSelectPanel&) { return TheSongPreview.Start(Symbol()), DataNode::Unhandled(); }},
+     [](StoryChapterSongSelectPanel&) {
+         TheSongPreview.Start(Symbol());
+         return DataNode::Unhandled();
+     }},
 };
 const Properties<StoryChapterSongSelectPanel> StoryChapterSongSelectPanel::kProperties;
 
@@ -85,6 +86,11 @@ void StoryChapterSongSelectPanel::SetCurrentSong() {
     if (auto* const performer = TheStory->GetLocalPerformer()) performer->SetCurrentSong(SelectedSong());
 }
 
+DataNode StoryChapterSongSelectPanel::OnScroll() {
+    PlayPreview();
+    return DataNode::Unhandled();
+}
+
 DataNode StoryChapterSongSelectPanel::OnSelect() {
     TheSongPreview.Start(Symbol());
     SetCurrentSong();
@@ -118,7 +124,8 @@ void ChapterSongProvider::Custom(int, int data, UIListCustom* slot, Yrn::Object*
     if (!stars) return;
     stars->SetShowing(IsPlayed(data));
     if (IsPlayed(data))
-        stars->SetValues(TheStory->GetProgress()->ChapterSongStars(*mChapter, DataSymbol(data)), 5);
+        stars->SetValues(TheStory->GetProgress()->ChapterSongStars(*mChapter, DataSymbol(data)),
+                         StoryChapter::MaxStarsPerSong());
 }
 
 // ---- What stands beside them, of the highlighted one

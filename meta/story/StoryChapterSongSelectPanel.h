@@ -38,6 +38,7 @@ private:
     void Refresh();
     void PlayPreview();
     void SetCurrentSong();
+    DataNode OnScroll();
     DataNode OnSelect();
 
     std::unique_ptr<ChapterSongProvider> mSongs;

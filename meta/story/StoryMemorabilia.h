@@ -19,8 +19,8 @@ public:
     Symbol GetDescriptionToken() const { return mDescription; }
     Symbol GetHowToEarnToken() const { return mHowToEarn; }
     Symbol GetHowWasEarnedToken() const { return mHowWasEarned; }
-    void
-    ApplyName(UILabel* label) const; // changes nothing for one whose name says nothing of how it is earned
+    // Says how it was earned. Where its name doesn't tell, the label stays as it is.
+    void ApplyName(UILabel* label) const;
     void ApplyUnlockDescription(UILabel* label) const;
 
     // Its pictures, by name

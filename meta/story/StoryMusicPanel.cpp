@@ -51,7 +51,10 @@ void StoryMusicPanel::Unload() {
 
 void StoryMusicPanel::UpdateMute() {
     if (!mMusic) return;
-    mMuted ? mMusic->Mute() : mMusic->UnMute();
+    if (mMuted)
+        mMusic->Mute();
+    else
+        mMusic->UnMute();
 }
 
 void StoryMusicPanel::Enter() {

@@ -36,8 +36,10 @@ void PrizeProvider::Text(int, int data, UIListLabel* slot, UILabel* label) const
         return;
     }
     const StoryProgress* const progress = TheStory->GetProgress();
-    if (slot->Matches("prize"))
-        IsUnlocked(data) ? ShowName(*GetItem(data), *label) : label->SetTextToken("story_prize_secret");
+    if (slot->Matches("prize")) {
+        label->SetTextToken("story_prize_secret");
+        if (IsUnlocked(data)) ShowName(*GetItem(data), *label);
+    }
     if (slot->Matches("locked_icon") && !IsUnlocked(data)) label->SetIcon('L');
     if (slot->Matches("new") && progress && progress->IsBonusItemNew(DataSymbol(data)))
         label->SetTextToken("story_prize_new");
@@ -74,7 +76,10 @@ void PrizeProvider::UpdateExtendedCustom(int, int data, Yrn::Object* object) con
 
 const Messages<StoryPrizePanel> StoryPrizePanel::kMessages = {
     {"component_scroll",
-     [](StoryPrizePanel& panel) { return panel.UpdateForSelection(), DataNode::Unhandled(); }},
+     [](StoryPrizePanel& panel) {
+         panel.UpdateForSelection();
+         return DataNode::Unhandled();
+     }},
     {"get_selected_video", &StoryPrizePanel::GetSelectedVideo},
     {"selection_is_playable_video", &StoryPrizePanel::IsSelectionAPlayableVideo},
     {"handle_select_video_watched", [](StoryPrizePanel& panel) { panel.HandleSelectionViewed(); }},

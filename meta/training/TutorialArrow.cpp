@@ -70,7 +70,7 @@ void TutorialArrow::HandleState() {
     float frame = end;
     if (mState == kEntering) {
         frame = std::min(played, end);
-        if (played >= end) mState = kShown, mBobPhase = 0;
+        if (played >= end) mState = kShown;
     } else if (mState == kShown) {
         mBobPhase =
             std::fmod(mBobPhase + kBobSpeed * TheTaskMgr.DeltaTutorialSeconds(), std::numbers::pi_v<float>);
@@ -162,7 +162,7 @@ void TutorialArrows::PointArrow(PanelDir* scene, ArrowDirection direction, RndTr
     if (!neighbours || !dynamic_cast<RndDrawable*>(target)) return;
 
     auto* const callback = new RndDrawCallback(*this);
-    callback->SetName(MakeString("%s%d", "callback", GetLowestCallbackId()), neighbours);
+    callback->SetName(MakeString("callback%d", GetLowestCallbackId()), neighbours);
     const auto* const road = dynamic_cast<TrackDir*>(neighbours);
     if (RndGroup* const drawn = road ? road->DrawGroup() : nullptr)
         drawn->AddObject(callback);

@@ -87,7 +87,7 @@ protected:
     virtual void PauseGuideTrack() {}
     virtual void UnpauseGuideTrack() {}
     virtual void EnableGuideTrack(int /*track*/) {}
-    virtual void ModifyGuidePitch(int /*cents*/) {}
+    virtual void ModifyGuidePitch(int /*semitones*/) {}
 
 private:
     // Of a timeline: (seconds message arguments ...)

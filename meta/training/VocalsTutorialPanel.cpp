@@ -6,7 +6,6 @@
 #include "synth/Synth.h"
 
 const Messages<VocalsTutorialPanel> VocalsTutorialPanel::kMessages = {
-    {"set_sfx_volume", [](VocalsTutorialPanel&, Args args) { TheSynth->SfxFader()->SetVal(args.Float(0)); }},
     {"set_mic_id",
      [](VocalsTutorialPanel& panel, Args args) {
          panel.mMicClient = TheSynth->GetMicClientMapper()->GetClientIDForMicID(args.Int(0));
@@ -98,12 +97,17 @@ void VocalsTutorialPanel::SetAutoplayOffset(int part, float offset, float variat
     singer->SetAutoplayVariationMagnitude(variation);
 }
 
+static void Block(Singer& singer, bool block) {
+    if (block)
+        singer.StopController();
+    else
+        singer.StartController();
+}
+
 void VocalsTutorialPanel::BlockMics() {
-    ForSingers([this](Singer& singer) {
-        IsTutorialUsers(singer) ? singer.StartController() : singer.StopController();
-    });
+    ForSingers([this](Singer& singer) { Block(singer, !IsTutorialUsers(singer)); });
 }
 
 void VocalsTutorialPanel::BlockAllMics(bool block) {
-    ForSingers([block](Singer& singer) { block ? singer.StopController() : singer.StartController(); });
+    ForSingers([block](Singer& singer) { Block(singer, block); });
 }

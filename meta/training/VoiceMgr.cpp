@@ -31,7 +31,9 @@ VoiceMgr::EventData* VoiceMgr::FindEvent(Symbol name) {
     return found == mEvents.end() ? nullptr : &*found;
 }
 
-bool VoiceMgr::HasEvent(Symbol name) const { return const_cast<VoiceMgr*>(this)->FindEvent(name) != nullptr; }
+bool VoiceMgr::HasEvent(Symbol name) const {
+    return std::ranges::find(mEvents, name, &EventData::mName) != mEvents.end();
+}
 
 // The first take is heard last.
 String VoiceMgr::NextFile(EventData& event) const {
@@ -49,5 +51,5 @@ float VoiceMgr::GetDuration(Symbol name) {
     EventData* const event = FindEvent(name);
     if (!event) return 0;
     const std::unique_ptr<Stream> stream(TheSynth->NewStream(NextFile(*event).c_str(), 0, 0, false, false));
-    return stream ? float(stream->GetFileLength()) / 1000 : 0;
+    return stream ? static_cast<float>(stream->GetFileLength()) / 1000 : 0;
 }

@@ -1,8 +1,7 @@
 #pragma once
 // How a screen with a place for every player is described. Its type names the panel whose scene holds the
-// places
-// ("slot0", "slot1" ...), their own type, what each is for, and what happens there by the step that a player
-// is at:
+// places ("slot0", "slot1" ...), their own type, what each is for, and what happens there by the step that a
+// player is at:
 //
 //     (player_panels
 //        (panel matchmaking_panel)

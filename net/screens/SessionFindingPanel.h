@@ -4,13 +4,12 @@
 // {set_presence token}, and decides how it goes on:
 //
 //     manual_retry            whether a failure waits for the player, after {enable_retry}. Otherwise the
-//     script hears
-//                             {exit_due_to_error token}, or the search simply goes on.
+//                             script hears {exit_due_to_error token}, or the search simply goes on.
 //     save_user_settings      whether the player keeps the part with which the search began
 //     join_invited_session    whether to join the invitation's band instead of searching
 //     force_non_leader        whether this console's band is not to be found meanwhile
 //     advance_when_joined     whether to {advance} when others come here, instead of when this player has
-//     gone to them
+//                             gone to them
 
 #include "game/TrackType.h"
 #include "ui/UIPanel.h"
