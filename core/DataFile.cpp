@@ -57,9 +57,7 @@ const char* CachedDataFile(const char* path, bool& binary) {
 }
 
 ScriptTrust DataTrustOf(const char* path) {
-    const std::string_view whole = FileMakePath("", path);
-    const bool outside = whole.find("dlc/") != whole.npos || whole.find("nand/") != whole.npos;
-    return outside ? ScriptTrust::kOutside : ScriptTrust::kDisc;
+    return FileIsDownloaded(FileMakePath("", path)) ? ScriptTrust::kOutside : ScriptTrust::kDisc;
 }
 
 DataArray* DataReadFile(const char* path, bool) {
