@@ -109,7 +109,7 @@ void GemTrackDir::TurnRotater(float Vector3::*axis, float degrees) {
     if (!mRotater) return;
     Vector3 angles;
     MakeEuler(mRotater->LocalXfm().m, angles);
-    angles.*axis = degrees * kPi / 180;
+    angles.*axis = degrees * kRadiansPerDegree;
     Yrn::Matrix3 turned;
     MakeRotMatrix(angles, turned, true);
     mRotater->SetLocalRot(turned);
@@ -125,7 +125,7 @@ void GemTrackDir::SetPitch(float pitch) {
     auto* const streak = Find<RndGroup>("streak.grp", false);
     if (!streak) return;
     Vector3 place = streak->LocalXfm().v;
-    place.y = -mStreakMeterOffset / std::sin(-(kCameraPitch + pitch) * kPi / 180);
+    place.y = -mStreakMeterOffset / std::sin(-(kCameraPitch + pitch) * kRadiansPerDegree);
     streak->SetLocalPos(place);
 }
 
@@ -144,7 +144,7 @@ void GemTrackDir::SetFade(float start, float length) {
 }
 
 void GemTrackDir::SetFOV(float degrees) {
-    if (RndCam* cam = Cam()) cam->SetFrustum(cam->NearPlane(), cam->FarPlane(), degrees * kPi / 180);
+    if (RndCam* cam = Cam()) cam->SetFrustum(cam->NearPlane(), cam->FarPlane(), degrees * kRadiansPerDegree);
 }
 
 void GemTrackDir::SetCamPos(float x, float y, float z) {

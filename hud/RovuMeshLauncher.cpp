@@ -107,8 +107,8 @@ void RovuMeshLauncher::ApplyOverrides() {
     if (mMidColor.use) part.mMidColorLow = part.mMidColorHigh = mMidColor.value;
     if (mEndColor.use) part.mEndColorLow = part.mEndColorHigh = mEndColor.value;
     if (!mUseEmitDirection) return;
-    part.mPitch.Set(mPitch.x * kPi / 180, mPitch.y * kPi / 180);
-    part.mYaw.Set(mYaw.x * kPi / 180, mYaw.y * kPi / 180);
+    part.mPitch.Set(mPitch.x * kRadiansPerDegree, mPitch.y * kRadiansPerDegree);
+    part.mYaw.Set(mYaw.x * kRadiansPerDegree, mYaw.y * kRadiansPerDegree);
 }
 
 // The box that particles begin in moves to the emit point for the burst; the other settings stay.

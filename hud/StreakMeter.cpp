@@ -101,7 +101,7 @@ void StreakMeter::SetPitch(float degrees) {
     Vector3 angles, scale;
     Yrn::Matrix3& m = DirtyLocalXfm().m;
     MakeEulerScale(m, angles, scale);
-    angles.x = degrees * kPi / 180;
+    angles.x = degrees * kRadiansPerDegree;
     MakeRotMatrix(angles, m, true);
     Scale(scale, m, m);
 }

@@ -14,7 +14,8 @@ Yrn::Matrix3 Scaled(const Vector3& s) { return {s.x, 0, 0, 0, s.y, 0, 0, 0, s.z}
 
 // A turn about the grey axis, where red, green and blue are equal.
 Yrn::Matrix3 HueTurn(float degrees) {
-    const float angle = degrees * kPi / 180, c = std::cos(angle), s = std::sin(angle) / std::sqrt(3.0f);
+    const float angle = degrees * kRadiansPerDegree, c = std::cos(angle),
+                s = std::sin(angle) / std::sqrt(3.0f);
     const float same = c + (1 - c) / 3, next = (1 - c) / 3 + s, last = (1 - c) / 3 - s;
     return {same, next, last, last, same, next, next, last, same};
 }

@@ -39,7 +39,7 @@ const Messages<RndTransAnim> RndTransAnim::kMessages = {
     {"add_rot_key",
      [](RndTransAnim& anim, Args args) {
          Vector3 euler(args.Float(0), args.Float(1), args.Float(2));
-         euler *= kPi / 180;
+         euler *= kRadiansPerDegree;
          Yrn::Quat rotation;
          rotation.Set(euler);
          anim.RotKeys().Add(rotation, args.Float(3), false);

@@ -129,7 +129,8 @@ void UIManager::MakeCamAndEnv() {
     const DataArray* const env = TypeDef()->FindArray("env");
     if (!cam || !env || !mCam || !mEnv) return TheDebug.Fail("The block ui needs cam and env");
     mCam->SetName("[ui.cam]", ObjectDir::sMainDir);
-    mCam->SetFrustum(cam->FindFloat("near"), cam->FindFloat("far"), cam->FindFloat("fov") * kPi / 180);
+    mCam->SetFrustum(cam->FindFloat("near"), cam->FindFloat("far"),
+                     cam->FindFloat("fov") * kRadiansPerDegree);
     mCam->SetLocalPos(Vector3(0, cam->FindFloat("y"), 0));
     if (const DataArray* const range = cam->FindArray("z-range"))
         mCam->SetZRange(Vector2(range->Float(1), range->Float(2)));
