@@ -63,7 +63,8 @@ AnimTask* RndAnimatable::Animate(float blend, bool wait, float delay, Rate rate,
 }
 
 AnimTask* RndAnimatable::Animate(float start, float end, TaskUnits units, float period, float blend) {
-    const float speed = period != 0 ? std::abs((end - start) / period) : units == kTaskBeats ? 480 : 30;
+    const float speed = period != 0 ? std::abs((end - start) / period)
+                                    : FramesPerUnit(units == kTaskBeats ? kRateBeatFine : kRateSong);
     auto* task = new AnimTask(this, {start, end, speed, false, blend});
     task->Start(units, 0);
     return task;

@@ -20,6 +20,11 @@ int Difference(GXColor a, GXColor b) {
     return r * r + g * g + blue * blue + alpha * alpha;
 }
 
+// Alpha and red lie in the first half of a tile, green and blue in the second.
+void WriteTiled32(uint8_t* pixel, GXColor color) {
+    pixel[0] = color.a, pixel[1] = color.r, pixel[32] = color.g, pixel[33] = color.b;
+}
+
 } // namespace
 
 // ---- Layout
@@ -211,7 +216,7 @@ void RndBitmap::SetPixel(int x, int y, GXColor color) {
     } else if (mBpp == 16) {
         GXWrite16(byte, GXToRGB565(color));
     } else if (Tiled()) {
-        byte[0] = color.a, byte[1] = color.r, byte[32] = color.g, byte[33] = color.b;
+        WriteTiled32(byte, color);
     } else {
         std::memcpy(byte, &color, mBpp / 8);
     }
@@ -229,7 +234,7 @@ void RndBitmap::SetPixels(const GXColor* pixels) {
                 continue;
             }
             if (x % 4 == 0) byte = PlaceOf(x, y).mByte;
-            byte[0] = color.a, byte[1] = color.r, byte[32] = color.g, byte[33] = color.b;
+            WriteTiled32(byte, color);
         }
     }
 }
@@ -341,15 +346,16 @@ bool RndBitmap::Load(BinStream& stream) {
 
     RndBitmap* level = this;
     for (int i = 0; i <= mips; ++i) {
-        const int levelWidth = std::max(width >> i, 1), levelHeight = std::max(height >> i, 1);
-        const int levelRowBytes = i ? 0 : rowBytes;
-        level->Create(levelWidth, levelHeight, levelRowBytes, bpp, order, nullptr,
-                      &revision); // to know its size
+        const auto create = [&](void* pixels) {
+            level->Create(std::max(width >> i, 1), std::max(height >> i, 1), i ? 0 : rowBytes, bpp, order,
+                          nullptr, pixels);
+        };
+        create(&revision); // a view of no pixels, to know its size
         if (level->LevelBytes() > stream.Remaining()) {
             Reset();
             return stream.SetFail(), false;
         }
-        level->Create(levelWidth, levelHeight, levelRowBytes, bpp, order, nullptr, nullptr);
+        create(nullptr);
         if (i == 0 && mPalette) stream.Read(mPalette, PaletteBytes());
         if (i > 0 && mPalette) std::memcpy(level->mPalette, mPalette, PaletteBytes());
         stream.Read(level->mPixels, level->LevelBytes());

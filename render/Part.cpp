@@ -284,8 +284,7 @@ float RndParticleSys::CheckBursts(float dt) {
     return owed;
 }
 
-void RndParticleSys::InitParticle(float frame, RndFancyParticle& particle, const Transform& toParticles) {
-    RndFancyParticle& p = particle;
+void RndParticleSys::InitParticle(float frame, RndFancyParticle& p, const Transform& toParticles) {
     p.birthFrame = frame;
     p.deathFrame = frame + Pick(mLife);
     const float life = p.deathFrame - p.birthFrame;
