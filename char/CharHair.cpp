@@ -92,7 +92,7 @@ void CharHair::Strand::SetRoot(RndTransformable* bone) {
 
 void CharHair::Strand::SetAngle(float degrees) {
     angle = degrees;
-    MakeRotMatrixX(degrees * kPi / 180, rootMat);
+    MakeRotMatrixX(degrees * kRadiansPerDegree, rootMat);
     Multiply(rootMat, baseMat, rootMat);
 }
 

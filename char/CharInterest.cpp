@@ -24,7 +24,7 @@ const Properties<CharInterest> CharInterest::kProperties = {
     {"min_target_dist_override", &CharInterest::mMinTargetDist},
 };
 
-void CharInterest::SyncMaxViewAngle() { mCosMaxViewAngle = std::cos(mMaxViewAngle * kPi / 180); }
+void CharInterest::SyncMaxViewAngle() { mCosMaxViewAngle = std::cos(mMaxViewAngle * kRadiansPerDegree); }
 
 // ---- Categories
 

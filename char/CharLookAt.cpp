@@ -10,7 +10,7 @@
 
 float LevelAngle(const Vector3& a, const Vector3& b) {
     const float lengths = std::hypot(a.x, a.y) * std::hypot(b.x, b.y);
-    return lengths > 0 ? std::acos(Clamp(-1, 1, (a.x * b.x + a.y * b.y) / lengths)) / kRadiansPerDegree : 0;
+    return lengths > 0 ? std::acos(Clamp(-1, 1, (a.x * b.x + a.y * b.y) / lengths)) * kDegreesPerRadian : 0;
 }
 
 const Messages<CharLookAt> CharLookAt::kMessages = {};

@@ -42,7 +42,7 @@ void CharForeTwist::Poll() {
     RndTransformable* const forearm = mHand ? mHand->TransParent() : nullptr;
     RndTransformable* const twist1 = mTwist2 ? mTwist2->TransParent() : nullptr;
     if (!forearm || !twist1) return;
-    const float third = LimitAng(TwistOf(mHand->LocalXfm().m) + mOffset * kPi / 180) * 0.333333f;
+    const float third = LimitAng(TwistOf(mHand->LocalXfm().m) + mOffset * kRadiansPerDegree) * 0.333333f;
     const Yrn::Matrix3 inner = Twisted(third, forearm->LocalXfm().m);
     mTwist2->SetLocalRot(Twisted(third, {}));
     twist1->SetLocalRot(inner);

@@ -140,7 +140,7 @@ void PatchLayer::Draw() const {
 
     Transform place;
     place.v = {static_cast<float>(mPosX), 0, static_cast<float>(mPosY)};
-    MakeRotMatrix({0, Rotation() * kPi / 180, 0}, place.m, false);
+    MakeRotMatrix({0, Rotation() * kRadiansPerDegree, 0}, place.m, false);
     Scale({kUnit * sticker->sizeX * std::fabs(ScaleX()), 0, kUnit * sticker->sizeY * ScaleY()}, place.m,
           place.m);
     const float pulse = mSelectFxEnd - TheTaskMgr.UISeconds();

@@ -27,8 +27,8 @@ template <auto Field> bool DegreesOf(Sys& sys, DataNode& value, DataArray* path,
     const Vector2 before(range.x * kDegreesPerRadian, range.y * kDegreesPerRadian);
     Vector2 degrees = before;
     const bool found = PropSync(degrees, value, path, index, op);
-    if (degrees.x != before.x) range.x = degrees.x / kDegreesPerRadian;
-    if (degrees.y != before.y) range.y = degrees.y / kDegreesPerRadian;
+    if (degrees.x != before.x) range.x = degrees.x * kRadiansPerDegree;
+    if (degrees.y != before.y) range.y = degrees.y * kRadiansPerDegree;
     return found;
 }
 

@@ -181,7 +181,7 @@ protected:
             servo->Poll();
         }
     }
-    float Yaw() const { return std::atan2(eye->WorldXfm().m.y.x, eye->WorldXfm().m.y.y) * 180 / kPi; }
+    float Yaw() const { return std::atan2(eye->WorldXfm().m.y.x, eye->WorldXfm().m.y.y) * kDegreesPerRadian; }
 
     float now = 0;
     RndTransformable *head, *eye;
@@ -255,7 +255,7 @@ TEST_F(Eyes, ALookKeepsToItsLimitsAndItsPace) {
                              "min_pitch -30.0", "max_pitch 30.0"})
         Run(MakeString("{head.lookat set %s}", line));
     const auto yaw = [&] {
-        return std::atan2(-pivot->WorldXfm().m.y.x, pivot->WorldXfm().m.y.y) * 180 / kPi;
+        return std::atan2(-pivot->WorldXfm().m.y.x, pivot->WorldXfm().m.y.y) * kDegreesPerRadian;
     };
     const auto turnTo = [&](const Vector3& place) {
         pivot->SetLocalRot({});

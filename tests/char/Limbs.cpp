@@ -29,13 +29,13 @@ protected:
     // A turn in degrees about one of the axes.
     static void Turn(RndTransformable* bone, const Vector3& degrees) {
         Vector3 angles;
-        Scale(degrees, kPi / 180, angles);
+        Scale(degrees, kRadiansPerDegree, angles);
         Yrn::Matrix3 axes;
         MakeRotMatrix(angles, axes, false);
         bone->SetLocalRot(axes);
     }
     static float TurnAboutX(RndTransformable* bone) {
-        return std::atan2(bone->LocalXfm().m.y.z, bone->LocalXfm().m.y.y) * 180 / kPi;
+        return std::atan2(bone->LocalXfm().m.y.z, bone->LocalXfm().m.y.y) * kDegreesPerRadian;
     }
     float beat = 0;
 };

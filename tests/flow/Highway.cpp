@@ -356,7 +356,7 @@ TEST(Highway, AControllerTurnsTheCameraWhileItIsTweaked) {
     GetTrackPanel()->ToggleCamTweaking();
     PadsSetButton(1, kPadR1, true);
     session.Frames(60);
-    EXPECT_NEAR(cam.YFov() - designed, 3 * kPi / 180, 0.005f);
+    EXPECT_NEAR(cam.YFov() - designed, 3 * kRadiansPerDegree, 0.005f);
     GetTrackPanel()->ToggleCamTweaking();
     EXPECT_EQ(cam.YFov(), designed);
 }
