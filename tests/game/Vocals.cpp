@@ -1,8 +1,8 @@
-#include "../synth/Bank.h"
+#include "../synth/Microphone.h"
 #include "Band.h"
-#include "platform/Mic.h"
-#include "platform/SoundFile.h"
+#include "synth/Mic.h"
 
+#include <array>
 #include <cmath>
 
 namespace {
@@ -103,6 +103,58 @@ TEST(VocalPlayer, FindsOutWhichPartWasMeant) {
     EXPECT_LT(player.FramePhraseMeterFrac(0), 0.05f);
 }
 
+TEST(VocalPlayer, KnowsItsRangeAndAJumpByAnOctave) {
+    Band band({"vocals"});
+    band.Chart().Track("PART VOCALS").Note(Band::Tick(4), Band::Tick(8), 105);
+    band.Chart().Note(Band::Tick(4.5f), Band::Tick(6), 57).Lyric(Band::Tick(4.5f), "so");
+    band.Chart().Note(Band::Tick(6), Band::Tick(7.5f), 69).Lyric(Band::Tick(6), "high");
+    band.Load();
+    band.Autoplay({true});
+    const VocalPart& part = *band.Vocals().GetVocalPart(0);
+    const Singer& singer = *band.Vocals().GetSinger(0);
+    band.PlayTo(5.9f);
+    EXPECT_EQ(part.GetDisplayRange().mLow, 57);
+    EXPECT_EQ(part.GetDisplayRange().mHigh, 69);
+    EXPECT_EQ(singer.GetGhostOctave(), 0);
+    band.PlayTo(6.5f);
+    EXPECT_EQ(singer.GetGhostOctave(), -1);
+    EXPECT_NEAR(singer.GetGhostMs(), 6 * kBeatMs, 40);
+    EXPECT_EQ(part.GetSongRange().mHigh, 69);
+}
+
+// A machine tells the others how far off the note its singers are, ten times a second.
+TEST(VocalPlayer, ASingerLooksTheSameAtAnotherMachine) {
+    struct Line : SessionHost {
+        Line() { TheSession.Provide(this); }
+        ~Line() override { TheSession.Provide(nullptr); }
+        bool IsLocal() const override { return false; }
+        void SendGameplay(User*, const RovuUser&, bool, int opcode, int a, int b, int c) override {
+            constexpr int kVocalState = 23;
+            if (opcode == kVocalState) mState = {a, b, c};
+        }
+        std::array<int, 3> mState{};
+    } line;
+    const auto sung = [&line](const char* who) {
+        Band band({who});
+        Sing(band, "PART VOCALS", 3, 60);
+        band.Load();
+        VocalPlayer& player = band.Vocals();
+        player.SetAutoplay(!player.IsNet());
+        if (!player.IsNet()) player.GetSinger(0)->SetAutoplayOffset(0.4f);
+        for (int i : {1, 2}) player.GetSinger(i)->SetAutoplayToPart(-1);
+        band.PlayTo(6);
+        const auto [detune, singing, meter] = line.mState;
+        if (player.IsNet()) player.Handle(Message("remote_vocal_state", detune, singing, meter), true);
+        band.PlayTo(6.1f);
+        return std::array{player.GetSinger(0)->GetFrameMicPitch(), player.GetSinger(1)->GetFrameMicPitch(),
+                          player.FramePhraseMeterFrac(0)};
+    };
+    const auto here = sung("vocals"), there = sung("-vocals");
+    EXPECT_NEAR(here[0], 60.4, 0.01);
+    EXPECT_GT(here[2], 0.3);
+    for (int i = 0; i < 3; ++i) EXPECT_NEAR(there[i], here[i], 0.06) << i;
+}
+
 TEST(VocalPlayer, BeatsTheTambourine) {
     Band band({"vocals"});
     Sing(band, "PART VOCALS", 2, 60);
@@ -123,27 +175,16 @@ TEST(VocalPlayer, BeatsTheTambourine) {
     EXPECT_FALSE(player.GetStats().mTambourineFailed);
 }
 
-// A voice of that many hertz at the first microphone.
-class MicrophoneTest : public SynthTest {
+class MicrophoneTest : public MicrophoneScene {
 protected:
+    // A voice
     void Hear(double hertz, float seconds) {
-        const std::string path = mFolder.Path() / "voice.wav";
-        {
-            SoundFileWriter writer(path, 1, kMicSampleRate);
-            Samples voice;
-            for (int i = 0; i < static_cast<int>(seconds * kMicSampleRate); ++i) {
-                const double phase = 2 * M_PI * hertz * i / kMicSampleRate;
-                voice.push_back(static_cast<float>(0.5 * std::sin(phase) + 0.2 * std::sin(2 * phase)));
-            }
-            writer.Write(voice);
+        Samples voice;
+        for (int i = 0; i < static_cast<int>(seconds * kMicSampleRate); ++i) {
+            const double phase = 2 * M_PI * hertz * i / kMicSampleRate;
+            voice.push_back(static_cast<float>(0.5 * std::sin(phase) + 0.2 * std::sin(2 * phase)));
         }
-        setenv("FALWEN_MIC", (std::to_string(ClockFrame()) + ":" + path).c_str(), 1);
-        MicInit();
-    }
-    void TearDown() override {
-        MicTerminate();
-        unsetenv("FALWEN_MIC");
-        SynthTest::TearDown();
+        MicrophoneScene::Hear(voice);
     }
     void PlayTo(Band& band, float beat) {
         for (; band.mMs < beat * kBeatMs; band.mMs += 1000.0f / 60) {
@@ -151,7 +192,6 @@ protected:
             band.Frame(band.mMs);
         }
     }
-    TempFolder mFolder;
 };
 
 TEST_F(MicrophoneTest, AVoiceIsScored) {
@@ -174,6 +214,20 @@ TEST_F(MicrophoneTest, AVoiceIsScored) {
     EXPECT_FALSE(band.Vocals().IsDeployingRovuEnergy());
     PlayTo(band, 21.5f);
     EXPECT_TRUE(band.Vocals().IsDeployingRovuEnergy());
+}
+
+TEST_F(MicrophoneTest, SpeechIsDescribedWhereItsPitchSaysNothing) {
+    Hear(3.5 * 125, 5); // in the middle of the fourth band
+    MondicMic capture(0);
+    capture.SetMode(MondicMic::kSpeech);
+    capture.GetMyMic()->Start();
+    for (int i = 0; i < 60; ++i) {
+        Play(1);
+        capture.Update();
+    }
+    EXPECT_EQ(capture.GetPitch(), 0);
+    EXPECT_GT(capture.GetEnergy(), 0.1);
+    EXPECT_EQ(capture.GetSpeech().mSpectrum[3], 255);
 }
 
 TEST_F(MicrophoneTest, IsHeardInTheSongsTuning) {
@@ -199,6 +253,7 @@ TEST_F(MicrophoneTest, AScreamEndsTheCoda) {
     EXPECT_FALSE(singer.IsCodaFinished()) << "the coda has not begun";
     PlayTo(band, 19);
     EXPECT_TRUE(singer.IsCodaFinished());
+    EXPECT_TRUE(band.Vocals(1).GetSinger(0)->HasScreamed());
     EXPECT_FALSE(singer.GetStats().mFailedDeploy) << "nobody tried to deploy energy";
 }
 

@@ -33,6 +33,18 @@ TEST(PlayScreen, TheClockFollowsTheSound) {
     }
 }
 
+TEST(PlayScreen, KnowsHowLongPlayersAreIntroduced) {
+    Stage stage("lanterns", kDifficultyEasy, {{"guitar"}});
+    PlayScreen& screen = stage.Screen();
+    screen.StartGame();
+    screen.SetPlayingTrackIntroUntil(300);
+    screen.SetPlayingTrackIntroUntil(100);
+    stage.PlayTo(200);
+    EXPECT_TRUE(screen.IsPlayingTrackIntro());
+    stage.PlayTo(400);
+    EXPECT_FALSE(screen.IsPlayingTrackIntro());
+}
+
 TEST(PlayScreen, PausesRestartsAndJumps) {
     Stage stage("lanterns", kDifficultyMedium, {{"guitar"}, {"vocals"}});
     stage.Screen().StartGame();

@@ -13,13 +13,6 @@ namespace {
 class Director : public WorldScene {
 protected:
     void SetUp() override {
-        for (const auto& [name, factory] : {std::pair("Cam", &RndCam::NewObject),
-                                            {"Environ", &RndEnviron::NewObject},
-                                            {"Flare", &RndFlare::NewObject},
-                                            {"Mesh", &RndMesh::NewObject},
-                                            {"MultiMesh", &RndMultiMesh::NewObject},
-                                            {"PostProc", &RndPostProc::NewObject}})
-            Yrn::Object::RegisterFactory(name, factory);
         WorldScene::SetUp(); // the venue
         WorldInit();
         StageInit();

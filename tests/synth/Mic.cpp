@@ -1,34 +1,15 @@
 #include "synth/Mic.h"
 
-#include "platform/Mic.h"
-#include "platform/SoundFile.h"
-#include "tests/TempFolder.h"
-#include "tests/synth/Bank.h"
-
-#include <cstdlib>
+#include "tests/synth/Microphone.h"
 
 namespace {
 
-// A microphone in the first socket that hears a tone from the first frame on.
-class MicTest : public SynthTest {
+class MicTest : public MicrophoneScene {
 protected:
     void SetUp() override {
-        SynthTest::SetUp();
-        const std::string path = folder.Path() / "sung.wav";
-        {
-            SoundFileWriter writer(path, 1, 16000);
-            Samples tone = Tone(600, 5 * 16000); // 200 Hz at this file's rate
-            writer.Write(tone);
-        }
-        setenv("FALWEN_MIC", (std::to_string(ClockFrame()) + ":" + path).c_str(), 1);
-        MicInit();
+        MicrophoneScene::SetUp();
+        Hear(Tone(600, 5 * 16000)); // 200 Hz at a microphone's rate
     }
-    void TearDown() override {
-        MicTerminate();
-        unsetenv("FALWEN_MIC");
-        SynthTest::TearDown();
-    }
-    TempFolder folder;
 };
 
 struct Listener : Yrn::Object {

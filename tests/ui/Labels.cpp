@@ -1,9 +1,8 @@
 // What labels show, and how they fit it into their box.
-#include "tests/TempFolder.h"
 #include "tests/ui/Interface.h"
+#include "tests/ui/Words.h"
 
 #include "core/DirLoader.h"
-#include "core/FileStream.h"
 #include "core/Locale.h"
 #include "core/MemStream.h"
 #include "ui/UILabel.h"
@@ -25,13 +24,7 @@ class Labels : public Interface {
 protected:
     Labels() : Interface(kLabelConfig) {}
     void SetUp() override {
-        folder.Write("words.dta", "(score '%d points for %s') (gold 'Gold') (locale_separator ',')");
-        folder.Write("gen/words.dtb", "");
-        {
-            FileStream text("words.dta", FileStream::kRead, kLittleEndian);
-            FileStream compiled("gen/words.dtb", FileStream::kWrite, kLittleEndian);
-            DataWriteCompiled(compiled, DataArrayPtr(DataReadSource(&text)));
-        }
+        WriteWords(folder, "(score '%d points for %s') (gold 'Gold') (locale_separator ',')");
         Interface::SetUp();
         TheLocale.Init();
         TheLoadMgr.RegisterFactory("tolv", DirLoader::New);

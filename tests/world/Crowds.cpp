@@ -10,12 +10,6 @@ namespace {
 class Crowds : public WorldScene {
 protected:
     void SetUp() override {
-        for (const auto& [name, factory] : {std::pair("Cam", &RndCam::NewObject),
-                                            {"Environ", &RndEnviron::NewObject},
-                                            {"Flare", &RndFlare::NewObject},
-                                            {"Mesh", &RndMesh::NewObject},
-                                            {"MultiMesh", &RndMultiMesh::NewObject}})
-            Yrn::Object::RegisterFactory(name, factory);
         WorldScene::SetUp();
         WorldInit();
         SetTheWorld(world.get());

@@ -9,12 +9,6 @@ namespace {
 class Lights : public WorldScene {
 protected:
     void SetUp() override {
-        for (const auto& [name, factory] : {std::pair("Cam", &RndCam::NewObject),
-                                            {"Environ", &RndEnviron::NewObject},
-                                            {"Flare", &RndFlare::NewObject},
-                                            {"Mesh", &RndMesh::NewObject},
-                                            {"MultiMesh", &RndMultiMesh::NewObject}})
-            Yrn::Object::RegisterFactory(name, factory);
         WorldScene::SetUp();
         WorldInit();
         SetTheWorld(world.get());

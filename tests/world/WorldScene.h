@@ -1,5 +1,8 @@
 #pragma once
 // A world with a camera, for tests of what runs in it.
+#include "render/Flare.h"
+#include "render/MultiMesh.h"
+#include "render/PostProc.h"
 #include "render/Rnd.h"
 #include "tests/render/AnimScene.h"
 #include "world/Dir.h"
@@ -8,7 +11,13 @@ class WorldScene : public AnimScene {
 protected:
     void SetUp() override {
         AnimScene::SetUp();
+        Yrn::Object::Register<RndCam>();
+        Yrn::Object::Register<RndEnviron>();
+        Yrn::Object::Register<RndFlare>();
         Yrn::Object::Register<RndMat>();
+        Yrn::Object::Register<RndMesh>();
+        Yrn::Object::Register<RndMultiMesh>();
+        Yrn::Object::Register<RndPostProc>();
         Yrn::Object::Register<RndTex>();
         world = std::make_unique<WorldDir>();
         world->SetName("world", world.get());

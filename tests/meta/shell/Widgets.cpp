@@ -1,10 +1,9 @@
 // Labels that count and change with an animation, buttons and lists that move with the focus, ratings in
 // stars.
-#include "tests/TempFolder.h"
 #include "tests/ui/Interface.h"
+#include "tests/ui/Words.h"
 
 #include "core/DirLoader.h"
-#include "core/FileStream.h"
 #include "core/Locale.h"
 #include "core/MemStream.h"
 #include "meta/profile/SaveScreen.h"
@@ -36,16 +35,10 @@ protected:
     Widgets() : Interface(kWidgetConfig) {}
 
     void SetUp() override {
-        folder.Write("words.dta", "(points '%s points') (stars_3 '***') (story_stars_fmt '%d/%d')"
-                                  "(story_stars_fmt_diff_alpha '%s') (star_display_stars_char 'X')"
-                                  "(star_display_max_diff_stars_char 'x') (star_display_empty_stars_char 'o')"
-                                  "(locale_separator ',')");
-        folder.Write("gen/words.dtb", "");
-        {
-            FileStream text("words.dta", FileStream::kRead, kLittleEndian);
-            FileStream compiled("gen/words.dtb", FileStream::kWrite, kLittleEndian);
-            DataWriteCompiled(compiled, DataArrayPtr(DataReadSource(&text)));
-        }
+        WriteWords(folder, "(points '%s points') (stars_3 '***') (story_stars_fmt '%d/%d')"
+                           "(story_stars_fmt_diff_alpha '%s') (star_display_stars_char 'X')"
+                           "(star_display_max_diff_stars_char 'x') (star_display_empty_stars_char 'o')"
+                           "(locale_separator ',')");
         Interface::SetUp();
         TheLocale.Init();
         TheLoadMgr.RegisterFactory("tolv", DirLoader::New);

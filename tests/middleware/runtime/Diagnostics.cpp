@@ -152,6 +152,23 @@ TEST(BandwidthCounters, StandForBothDirectionsOfANumber) {
     EXPECT_EQ(map[7].mOutgoing.GetPackets(), 0u);
 }
 
+TEST(ProfilingUnit, TellsWhereTheTimeWent) {
+    sLines.clear();
+    Log::s_pfDevice = [](const char* line) { sLines += std::string(line) + "\n"; };
+    ProfilingUnit unit("work");
+    unit.Log();
+    EXPECT_EQ(sLines, "") << "nothing has happened";
+    for (const int microseconds : {250, 150}) unit.IncTime(microseconds);
+    for (const Time begin = Time::GetTime(); Time::GetTime() == begin;) std::this_thread::yield();
+    unit.Log();
+    Log::s_pfDevice = nullptr;
+    for (const char* line :
+         {"Total Time :        400 usec (", "Occurence  :          2      (", "Min Time   :        150 usec",
+          "Max Time   :        250 usec", "Avg Time   :        200 usec", "Last Time  :        150 usec"})
+        EXPECT_NE(sLines.find(std::string("(Info) \t") + line), std::string::npos) << line << " in\n"
+                                                                                   << sLines;
+}
+
 TEST(Time, PacksADate) {
     const DateTime date(2008, 12, 24, 10, 30, 15);
     EXPECT_EQ(date.GetYear(), 2008);

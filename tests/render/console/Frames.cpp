@@ -1,6 +1,7 @@
 // Frames on their way to the display, the video mode, and text on the screen.
 #include "tests/render/console/StageTest.h"
 
+#include "core/Debug.h"
 #include "core/Msg.h"
 #include "platform/Clock.h"
 #include "platform/SplashThread.h"
@@ -88,4 +89,14 @@ TEST_F(FramesTest, TheirMemoryIsHandedOutInWholeLines) {
     EXPECT_EQ(queue.Acquire(1), nullptr);
     queue.Begin();
     EXPECT_EQ(queue.Acquire(1), first);
+}
+
+TEST_F(FramesTest, AFailureTakesThePictureWhereItIsToBeSeen) {
+    Draw([] {});
+    for (const bool seen : {false, true}) {
+        TheDebug.ShowModal(seen);
+        TheDebug.Fail("the lamp is out");
+        ExpectColor(At(Shown(), kMiddleX, kMiddleY), seen ? 51 : 0, 0, seen ? 102 : 0);
+    }
+    TheDebug.ShowModal(false);
 }

@@ -22,6 +22,9 @@ protected:
         world();
         TheRnd->EndDrawing();
         VIWaitForRetrace();
+        return Shown();
+    }
+    static RndBitmap Shown() {
         const TempFolder folder;
         EXPECT_TRUE(VIWritePicture((folder.Path() / "frame.bmp").c_str()));
         std::string bytes = folder.Read("frame.bmp");
