@@ -341,8 +341,11 @@ TEST(Online, FriendsFindEachOtherByCodeAndInviteEachOther) {
     session.Tap(0, kPadSouth);
     session.Frames(30);
     session.TakePicture("friend");
-    session.Tap(0, kPadEast);
-    session.Frames(5);
+    Choose(session, "friends_panel", "part_with_friend");
+    session.Until("the parting", [] { return Script("{friends_provider get_friends_count}").Int() == 0; });
+    kim.AddFriend(robin);
+    Script(MakeString("{invitations add_friend \"%s\"}", Invitations::CodeOfPlayer(kim.mID).c_str()));
+    session.Until("the friend again", [] { return Script("{friends_provider get_friends_count}").Int() == 1; });
     session.Tap(0, kPadEast);
     session.UntilScreen("online_screen");
 

@@ -65,6 +65,20 @@ TEST(NetPlayer, NobodyElsePlaysForALocalOne) {
                  guitar.IsFinished());
 }
 
+// Two may save the same player at once.
+TEST(NetPlayer, WhoComesTooLateGetsTheEnergyBack) {
+    Session session;
+    Player &guitar = session.GetPlayer(0), &bass = session.GetPlayer(1);
+    Session::Send(bass, Message("remote_enabled_state", kPlayerFailed, Band::Tick(1), 0));
+    guitar.SetEnergy(1);
+    ASSERT_TRUE(guitar.DeployRovuEnergyIfPossible());
+    EXPECT_FLOAT_EQ(guitar.GetEnergy(), 0.5f);
+    Session::Send(guitar, Message("remote_already_saved"));
+    EXPECT_FLOAT_EQ(guitar.GetEnergy(), 1);
+    Session::Send(guitar, Message("remote_already_saved"));
+    EXPECT_FLOAT_EQ(guitar.GetEnergy(), 1) << "once";
+}
+
 TEST(NetPlayer, WhatCannotBeIsDropped) {
     Session session;
     Player& bass = session.GetPlayer(1);
