@@ -212,3 +212,29 @@ TEST_P(Widgets, KeepTheirInstancesInOrderUntilTheyHaveLeftTheTrack) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Both, Widgets, testing::Bool());
+
+TEST(ColouredWidget, LendsItsColourOnlyWhileItDraws) {
+    struct DrawnMesh : RndMesh {
+        void DrawShowing() override { mSeen += std::to_string(Mat()->GetColor().r) + " "; }
+        std::string mSeen;
+    };
+    const SceneClasses classes;
+    TrackDir scene;
+    scene.SetName("scene", &scene);
+    auto& mat = *Make<RndMat>("mat", scene);
+    auto& mesh = *Make<DrawnMesh>("mesh", scene);
+    mesh.SetMat(&mat);
+    auto& widget = *Make<TrackWidgetColored>("widget", scene);
+    const auto add = [&widget](const char* list, Yrn::Object* object) {
+        widget.InsertProperty(DataArrayPtr(DataNode(Symbol(list)), DataNode(0)), DataNode(object));
+    };
+    add("meshes", &mesh);
+    for (int twice = 0; twice < 2; ++twice) add("mats", &mat);
+    widget.SetProperty("color", DataNode(0x00FF00));
+    widget.DrawShowing();
+    EXPECT_EQ(mesh.mSeen, "") << "there is no instance";
+    for (float y : {1.0f, 2.0f}) widget.AddInstance(Transform({}, {0, y, 0}), 0);
+    widget.DrawShowing();
+    EXPECT_EQ(mesh.mSeen, "0.000000 0.000000 ");
+    EXPECT_EQ(mat.GetColor().r, 1);
+}

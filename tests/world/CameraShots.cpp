@@ -2,6 +2,8 @@
 #include "tests/world/WorldScene.h"
 
 #include "render/Mesh.h"
+#include "system/Joypad.h"
+#include "world/FreeCamera.h"
 
 namespace {
 
@@ -28,6 +30,11 @@ protected:
     float CameraAt(CamShot* shot, float frame) {
         shot->SetFrame(frame, 1);
         return cam->LocalXfm().v.x;
+    }
+    RndTransformable* AddAt(const Vector3& place) {
+        auto* const mark = AddTo<RndMesh>("mark");
+        mark->SetLocalPos(place);
+        return mark;
     }
     Vector2 OnScreen(const Vector3& place) {
         Vector2 screen;
@@ -262,4 +269,32 @@ TEST_F(CameraShots, ALostSongKeepsItsLastShot) {
     EXPECT_EQ(manager.NextShot(), nullptr);
     world->Enter();
     EXPECT_EQ(manager.CurrentShot(), nullptr);
+}
+
+TEST_F(CameraShots, ADevelopersPadFliesTheCamera) {
+    SetTheWorld(world.get());
+    TheTaskMgr.SetUISeconds(0, true);
+    cam->SetLocalPos({1, 2, 3});
+    JoypadData& pad = *JoypadGetPadData(0);
+    FreeCamera& flight = *world->GetCameraManager().GetFreeCam(0);
+    const auto expectAfterATenth = [&](const char* when, const Vector3& place) {
+        TheTaskMgr.SetUISeconds(TheTaskMgr.UISeconds() + 0.1f, false);
+        world->GetCameraManager().Poll();
+        for (const auto& [got, expected] : {std::pair(cam->WorldXfm().v.x, place.x),
+                                            {cam->WorldXfm().v.y, place.y},
+                                            {cam->WorldXfm().v.z, place.z}})
+            EXPECT_NEAR(got, expected, 0.01f) << when;
+    };
+    expectAfterATenth("nothing is pressed", {1, 2, 3});
+    pad.mAxes[kAxisRY] = -1;
+    expectAfterATenth("forward", {1, 22, 3});
+    flight.Handle(Message("set_rot", 0, 0, 90), true);
+    expectAfterATenth("forward, turned to the left", {-19, 22, 3});
+    flight.Handle(Message("set_frozen", 1), true);
+    expectAfterATenth("frozen", {-19, 22, 3});
+    flight.Handle(Message("set_parent", static_cast<Yrn::Object*>(AddAt({100, 0, 0}))), true);
+    expectAfterATenth("from somebody else's place", {81, 22, 3});
+    pad.mAxes[kAxisRY] = 0;
+    world->GetCameraManager().DeleteFreeCam();
+    SetTheWorld(nullptr);
 }
