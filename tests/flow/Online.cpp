@@ -342,7 +342,8 @@ TEST(Online, FriendsFindEachOtherByCodeAndInviteEachOther) {
     session.Frames(30);
     session.TakePicture("friend");
     Choose(session, "friends_panel", "part_with_friend");
-    session.Until("the parting", [] { return Script("{friends_provider get_friends_count}").Int() == 0; });
+    session.Frames(60);
+    EXPECT_EQ(Script("{friends_provider get_friends_count}").Int(), 0);
     kim.AddFriend(robin);
     Script(MakeString("{invitations add_friend \"%s\"}", Invitations::CodeOfPlayer(kim.mID).c_str()));
     session.Until("the friend again", [] { return Script("{friends_provider get_friends_count}").Int() == 1; });
