@@ -1,7 +1,9 @@
 #include "tools/staging/Staging.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdio>
+#include <limits>
 #include <map>
 
 namespace staging {
@@ -9,7 +11,6 @@ namespace staging {
 namespace {
 
 constexpr int kFramesPerSecond = 30;
-constexpr int kBarsPerShot = 8; // the longest that one view is held
 
 // Keys of one property of the director.
 class Track {
@@ -67,33 +68,77 @@ std::vector<Light> Lights(const song::Arrangement& arrangement) {
     return lights;
 }
 
-// Also without a word about them at its start, a song begins with a view of the stage. A long section is cut.
-// A drummer's solo starts with the shot that has her on the left: on the right, the solo's result would hide
-// her face.
+// What the song wants to be seen from that tick on.
+struct View {
+    int tick;
+    std::string word;
+    bool isSolo;
+};
+
+// Also without a word about them at its start, a song begins with a view of the stage.
+std::vector<View> Views(const song::Arrangement& arrangement) {
+    std::vector<View> views = {{0, "far", false}};
+    const std::vector<Light> lights = Lights(arrangement);
+    std::string word;
+    for (const song::Arrangement::Mark& mark : arrangement.stage) {
+        if (mark.tick == 0 || !TakeWord(mark.text, "shot_", word)) continue;
+        const double at = arrangement.clock.Seconds(mark.tick);
+        const auto isSolo = [&](const Light& light) { return light.at == at && light.soloist == word; };
+        views.push_back({mark.tick, word, std::ranges::any_of(lights, isSolo)});
+    }
+    return views;
+}
+
+// Where a shot ends that begins at that tick: two, four or eight bars on, as phrases do.
+int EndOfShot(const song::Arrangement& arrangement, int tick) {
+    constexpr double kShortest = 4.5; // seconds
+    const auto bar = std::ranges::lower_bound(arrangement.bars, tick, {}, &song::Arrangement::BarLine::tick);
+    for (const int count : {2, 4, 8}) {
+        if (arrangement.bars.end() - bar <= count) break;
+        const int end = bar[count].tick;
+        if (arrangement.clock.Seconds(end) - arrangement.clock.Seconds(tick) >= kShortest) return end;
+    }
+    return std::numeric_limits<int>::max();
+}
+
+// A view that is held for long takes turns with others: the whole stage with its musicians, and they with the
+// stage. Before the stage comes anyway, they take turns with each other, and a soloist with nobody.
+class Asides {
+public:
+    std::string Next(const View& view, const std::string& then) {
+        if (view.isSolo) return then == "far" ? "" : "far";
+        if (view.word != "far" && then != "far") return "far";
+        // Whoever was not seen for longest. The guitarist sings.
+        const auto isSeen = [&](const std::string& who) {
+            return who == view.word || who == then ||
+                   (who == "guitar" && (view.word == "singer" || then == "singer"));
+        };
+        const auto next = std::ranges::find_if_not(mMusicians, isSeen);
+        std::rotate(next, next + 1, mMusicians.end());
+        return mMusicians.back();
+    }
+
+private:
+    std::array<std::string, 3> mMusicians = {"drums", "bass", "guitar"};
+};
+
+// A soloist is always shown by the first of her shots: in the other, the solo's result would hide her face.
 Track WriteShots(const song::Arrangement& arrangement) {
     Track track("symbol", "shot");
     Shots shots;
-    const std::vector<Light> lights = Lights(arrangement);
-    std::string word = "far";
-    track.Add(0, shots.Next(word));
-    int lastCut = 0, bar = 0;
-    auto mark = arrangement.stage.begin();
-    for (const song::Arrangement::BarLine& line : arrangement.bars) {
-        for (; mark != arrangement.stage.end() && mark->tick <= line.tick; ++mark) {
-            if (!TakeWord(mark->text, "shot_", word)) continue;
-            const double at = arrangement.clock.Seconds(mark->tick);
-            const auto isDrumSolo = [&](const Light& light) {
-                return light.at == at && light.soloist == "drums";
-            };
-            if (std::ranges::any_of(lights, isDrumSolo)) shots.Restart("drums");
-            if (mark->tick > 0) track.Add(at, shots.Next(word));
-            lastCut = bar;
+    Asides asides;
+    const std::vector<View> views = Views(arrangement);
+    for (auto view = views.begin(); view != views.end(); ++view) {
+        const bool isLast = view + 1 == views.end();
+        const int end = isLast ? arrangement.bars.back().tick : view[1].tick;
+        std::string word = view->word;
+        for (int tick = view->tick; !word.empty();) {
+            if (view->isSolo) shots.Restart(view->word);
+            track.Add(arrangement.clock.Seconds(tick), shots.Next(word));
+            tick = EndOfShot(arrangement, tick);
+            if (tick >= end) break;
+            word = word == view->word ? asides.Next(*view, isLast ? "" : view[1].word) : view->word;
         }
-        if (bar - lastCut >= kBarsPerShot) {
-            track.Add(arrangement.clock.Seconds(line.tick), shots.Next(word));
-            lastCut = bar;
-        }
-        ++bar;
     }
     return track;
 }
