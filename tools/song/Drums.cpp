@@ -211,7 +211,7 @@ constexpr std::array<Place, size_t(Drum::Count)> kPlaces = {{
     {0.9, 0.35},
     {0.9, -0.1},
     {0.95, -0.5},
-    {2.2, 0},
+    {5.5, 0},
     {0.9, 0},
 }};
 
