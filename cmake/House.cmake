@@ -42,23 +42,21 @@ function(house)
         set_property(GLOBAL PROPERTY FALWEN_LIBRARY_OF_${folder} ${name})
         set_property(GLOBAL PROPERTY FALWEN_SEEN_BY_${folder} ${seen})
         file(GLOB files CONFIGURE_DEPENDS ${folder}/*.cpp ${folder}/*.h)
-        if(files)
-            string(REPLACE "/" "_" stamp ${folder})
-            set(stamp ${CMAKE_BINARY_DIR}/includes/${stamp})
-            string(REPLACE ";" "," allowed "${seen}")
-            add_custom_command(OUTPUT ${stamp}
-                COMMAND ${CMAKE_COMMAND} -DFOLDER=${folder} -DALLOWED=${allowed} -DSTAMP=${stamp}
-                    -P ${CMAKE_SOURCE_DIR}/cmake/Includes.cmake
-                WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
-                DEPENDS ${files} ${CMAKE_SOURCE_DIR}/cmake/Includes.cmake
-                COMMENT "Checking what ${folder}/ includes")
-            list(APPEND sources ${files})
-            list(APPEND stamps ${stamp})
-        endif()
+        string(REPLACE "/" "_" stamp ${folder})
+        set(stamp ${CMAKE_BINARY_DIR}/includes/${stamp})
+        string(REPLACE ";" "," allowed "${seen}")
+        add_custom_command(OUTPUT ${stamp}
+            COMMAND ${CMAKE_COMMAND} -DFOLDER=${folder} -DALLOWED=${allowed} -DSTAMP=${stamp}
+                -P ${CMAKE_SOURCE_DIR}/cmake/Includes.cmake
+            WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
+            DEPENDS ${files} ${CMAKE_SOURCE_DIR}/cmake/Includes.cmake
+            COMMENT "Checking what ${folder}/ includes")
+        list(APPEND sources ${files})
+        list(APPEND stamps ${stamp})
     endforeach()
     list(FILTER sources EXCLUDE REGEX "/Main\\.cpp$")
     if(NOT sources MATCHES "\\.cpp")
-        list(APPEND sources ${CMAKE_BINARY_DIR}/generated/Empty.cpp) # the folder is still to be filled
+        list(APPEND sources ${CMAKE_BINARY_DIR}/generated/Empty.cpp) # a library of headers alone has none to compile
         file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/generated/Empty.cpp CONTENT "")
     endif()
     add_library(${name} STATIC ${sources})
