@@ -11,7 +11,7 @@ SpotlightDrawer* SpotlightDrawer::sCurrent = nullptr;
 SpotlightDrawer* SpotlightDrawer::sDefault = nullptr;
 RndEnviron* SpotlightDrawer::sEnviron = nullptr;
 RndMultiMesh* SpotlightDrawer::sMultiMesh = nullptr;
-std::vector<SpotlightDrawer::SpotlightEntry> SpotlightDrawer::sLights;
+std::vector<SpotlightDrawer::Light> SpotlightDrawer::sLights;
 std::vector<SpotlightDrawer::SpotMeshEntry> SpotlightDrawer::sCans;
 std::vector<Spotlight*> SpotlightDrawer::sShadowSpots;
 bool SpotlightDrawer::sNeedDraw = false;
@@ -135,7 +135,7 @@ void SpotlightDrawer::EndWorld() {
 
 void SpotlightDrawer::SortLights() {
     std::stable_sort(sLights.begin(), sLights.end(),
-                     [](const SpotlightEntry& a, const SpotlightEntry& b) { return a.mColor < b.mColor; });
+                     [](const Light& a, const Light& b) { return a.mColor < b.mColor; });
     std::stable_sort(sCans.begin(), sCans.end(), [](const SpotMeshEntry& a, const SpotMeshEntry& b) {
         return std::pair(a.mEnviron.Ptr(), a.Mesh()) < std::pair(b.mEnviron.Ptr(), b.Mesh());
     });
@@ -151,7 +151,7 @@ void SpotlightDrawer::DrawWorld() {
     DrawShadow();
     for (Run begin = sLights.begin(), end; begin != sLights.end(); begin = end) {
         end = std::find_if(begin, Run(sLights.end()),
-                           [&](const SpotlightEntry& entry) { return entry.mColor != begin->mColor; });
+                           [&](const Light& entry) { return entry.mColor != begin->mColor; });
         SetAmbientColor(begin->mSpot->Light());
         DrawAdditional(begin, end);
         DrawLenses(begin, end);

@@ -54,11 +54,11 @@ public:
 
 protected:
     // Those of one colour.
-    struct SpotlightEntry {
+    struct Light {
         std::array<int, 3> mColor; // blue first, as they are sorted
         Spotlight* mSpot;
     };
-    using Run = std::vector<SpotlightEntry>::const_iterator;
+    using Run = std::vector<Light>::const_iterator;
 
     virtual void SetAmbientColor(const Yrn::Color& color);
     virtual void SortLights();
@@ -86,7 +86,7 @@ private:
     static SpotlightDrawer* sDefault;
     static RndEnviron* sEnviron;
     static RndMultiMesh* sMultiMesh;
-    static std::vector<SpotlightEntry> sLights;
+    static std::vector<Light> sLights;
     static std::vector<SpotMeshEntry> sCans;
     static std::vector<Spotlight*> sShadowSpots;
     static bool sNeedDraw;
