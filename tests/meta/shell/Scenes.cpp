@@ -132,61 +132,84 @@ TEST_F(Street, KnowsWhichViewsAreNeighbours) {
 
 // ---- The map
 
-TEST_F(Scenes, TheMapTurnsToTheTownAndHidesWhatIsBehind) {
-    WorldMapDir::Init();
-    const auto map = Scene<WorldMapDir>("map");
-    auto* const globe = Make<RndTransformable>(*map, "world_all.trans");
-    auto* const ocean = Make<RndMesh>(*map, "new_world_ocean.mesh");
-    ocean->SetSphere({{0, 0, 0}, 10});
-    auto* const cam = Make<RndCam>(*map, "map.cam");
-    cam->SetLocalPos({0, -100, 0});
-    map->SetCam(cam);
-    const DataNode list = map->Handle(Message("get_town_list"), true);
-    DataArray* const towns = list.Array();
-    const std::pair<const char*, Vector3> kTowns[] = {
-        {"east", {10, 0, 0}}, {"west", {-10, 0, 0}}, {"far", {0, 10, 0}}};
-    for (const auto& [name, place] : kTowns) {
+class Map : public Scenes {
+protected:
+    void SetUp() override {
+        Scenes::SetUp();
+        WorldMapDir::Init();
+        map = Scene<WorldMapDir>("map");
+        globe = Make<RndTransformable>(*map, "world_all.trans");
+        Make<RndMesh>(*map, "new_world_ocean.mesh")->SetSphere({{0, 0, 0}, 10});
+        auto* const cam = Make<RndCam>(*map, "map.cam");
+        cam->SetLocalPos({0, -100, 0});
+        map->SetCam(cam);
+        AddTown("east", {10, 0, 0});
+        AddTown("west", {-10, 0, 0});
+        AddTown("far", {0, 10, 0});
+    }
+    void TearDown() override {
+        map->Exit();
+        map.reset();
+        WorldMapDir::Terminate();
+        Scenes::TearDown();
+    }
+    void AddTown(const char* name, const Vector3& place) {
         auto* const marker = Make<RndTransformable>(*map, MakeString("marker_%s.mesh", name));
         marker->SetLocalPos(place);
-        marker->DirtyLocalXfm().m.x = {0, 0, 1}; // east, west and far lie on the equator
+        marker->DirtyLocalXfm().m.x = {0, 0, 1}; // all lie on the equator
         marker->SetTransParent(globe, false);
         auto* const mesh = Make<RndMesh>(*map, MakeString("%s.grp", name));
         mesh->SetSphere({{0, 0, 0}, 1});
         mesh->SetTransParent(marker, false);
-        towns->Resize(towns->Size() + 1);
-        towns->Node(towns->Size() - 1) = DataNode(Symbol(name));
+        const DataNode towns = map->Handle(Message("get_town_list"), true);
+        towns.Array()->Append(DataNode(Symbol(name)));
     }
-    const auto place = [&](const char* town) {
-        return map->Find<RndTransformable>(MakeString("marker_%s.mesh", town))->WorldXfm().v;
-    };
-    const auto select = [&](const char* town) {
+    void Select(const char* town) {
         map->Handle(Message("sync", DataNode(Symbol(town)), DataNode(Symbol()), DataNode(0)), true);
-    };
-    auto* const lamps = Make<Steps>(*map, "lamps");
-    Make<RndGroup>(*map, "east_anims.grp")->AddObject(lamps);
+    }
+    void PollForSeconds(int seconds) {
+        for (int frame = 1; frame <= 30 * seconds; ++frame) {
+            TheTaskMgr.SetUISeconds(frame / 30.0f, false);
+            TheTaskMgr.Poll();
+            map->Poll();
+        }
+    }
+    void ExpectInFront(const char* town) {
+        ExpectNear(map->Find<RndTransformable>(MakeString("marker_%s.mesh", town))->WorldXfm().v,
+                   {0, -10, 0});
+    }
+
+    std::unique_ptr<WorldMapDir> map;
+    RndTransformable* globe;
+};
+
+TEST_F(Map, TurnsToTheTownAndHidesWhatIsBehind) {
     map->Enter();
-    select("east");
-    ExpectNear(place("east"), {0, -10, 0}); // at once
+    Select("east");
+    ExpectInFront("east"); // at once
     map->DrawShowing();
     EXPECT_TRUE(map->Find<RndMesh>("east.grp")->Showing());
     EXPECT_FALSE(map->Find<RndMesh>("west.grp")->Showing()) << "it lies behind the globe";
     map->Poll();
-    select("west");
-    ExpectNear(place("east"), {0, -10, 0});
-    for (int i = 1; i < 200; ++i) {
-        TheTaskMgr.SetUISeconds(i / 30.0f, false);
-        TheTaskMgr.Poll();
-        map->Poll();
-    }
-    ExpectNear(place("west"), {0, -10, 0});
-    EXPECT_EQ(lamps->GetFrame(), 30) << "what played for a town ends, also when that has only begun";
-    select("nowhere");
+    Select("west");
+    ExpectInFront("east");
+    PollForSeconds(7);
+    ExpectInFront("west");
+    Select("nowhere");
     map->Poll();
-    ExpectNear(place("west"), {0, -10, 0});
-
+    ExpectInFront("west");
     EXPECT_TRUE(ThroughRecord(*map)->Property("do_culling", true)->Int());
-    map->Exit();
-    WorldMapDir::Terminate();
+}
+
+TEST_F(Map, EndsWhatPlayedForATown) {
+    auto* const lamps = Make<Steps>(*map, "lamps");
+    Make<RndGroup>(*map, "east_anims.grp")->AddObject(lamps);
+    map->Enter();
+    Select("east");
+    map->Poll();
+    Select("west");
+    PollForSeconds(7);
+    EXPECT_EQ(lamps->GetFrame(), 30) << "also when that has only begun";
 }
 
 // ---- Waiting for a song

@@ -95,64 +95,90 @@ TEST_F(AccomplishmentScreen, TellsHowFarThingsHaveCome) {
     EXPECT_EQ(AccomplishmentEntryProvider(&TheProfile(), rows.Get(0), true).NumData(), 0);
 }
 
-TEST_F(AccomplishmentScreen, KeepsThePicturesAroundTheVisibleRows) {
+// ---- The two lists, over thirty accomplishments
+
+class AccomplishmentLists : public AccomplishmentScreen {
+protected:
+    static constexpr int kAccomplishments = 30;
+
     struct Panel : AccomplishmentPanel {
         std::string Loaded() const {
             std::string rows;
-            for (int i = 0; i < 30; ++i)
+            for (int i = 0; i < kAccomplishments; ++i)
                 if (FindTex(MakeString("a%d_gray", i))) rows += std::to_string(i) + " ";
             return rows + (FindTex("acc_secret") ? "secret" : "");
         }
     };
-    std::string definitions;
-    const auto draw = [this](const std::string& name) {
+
+    void SetUp() override {
+        AccomplishmentScreen::SetUp();
+        std::string definitions;
+        WritePicture("acc_secret");
+        for (int i = 0; i < kAccomplishments; ++i) {
+            const std::string name = "a" + std::to_string(i);
+            definitions +=
+                "(" + name + " (accomplishment_type 4) (entries x y z) (conditions (complete_lesson)))";
+            WritePicture(name + "_gray");
+        }
+        Define(definitions);
+        mScene = std::make_unique<PanelDir>();
+        mList = AddList("accomplishments.lst", 5);
+        mEntries = AddList("entries.lst", 2);
+        mPanel = std::make_unique<Panel>();
+        mPanel->SetProperty("user", DataNode(static_cast<Yrn::Object*>(&Singer())));
+        mPanel->Load();
+    }
+    void TearDown() override {
+        mPanel->Exit();
+        mPanel->Unload();
+        mPanel.reset();
+        mScene.reset();
+        AccomplishmentScreen::TearDown();
+    }
+    void WritePicture(const std::string& name) {
+        const std::string path = "ui/accomplishments/accomplishment_art/gen/" + name + "_keep.png_wii";
         RndBitmap picture;
         picture.Create(8, 8, 0, 32, RndBitmap::kOrderTiled, nullptr, nullptr);
-        const std::string folder = "ui/accomplishments/accomplishment_art/gen";
-        mFolder.Write(folder + "/" + name + "_keep.png_wii", "");
-        FileStream file((folder + "/" + name + "_keep.png_wii").c_str(), FileStream::kWrite, kLittleEndian);
+        mFolder.Write(path, "");
+        FileStream file(path.c_str(), FileStream::kWrite, kLittleEndian);
         picture.Save(file);
-    };
-    draw("acc_secret");
-    for (int i = 0; i < 30; ++i) {
-        const std::string name = "a" + std::to_string(i);
-        definitions +=
-            "(" + name + " (accomplishment_type 4) (entries x y z) (conditions (complete_lesson)))";
-        draw(name + "_gray");
     }
-    Define(definitions);
-
-    PanelDir scene;
-    const auto add = [&](const char* name, int numDisplay) {
+    UIList* AddList(const char* name, int numDisplay) {
         auto* const list = new UIList;
-        list->SetName(name, &scene);
+        list->SetName(name, mScene.get());
         list->SetNumDisplay(numDisplay);
         return list;
-    };
-    UIList* const list = add("accomplishments.lst", 5);
-    UIList* const small = add("entries.lst", 2);
-    Panel panel;
-    panel.SetProperty("user", DataNode(static_cast<Yrn::Object*>(&Singer())));
-    panel.Load();
-    EXPECT_EQ(panel.Loaded(), "0 1 2 3 4 secret");
-    panel.SetLoadedDir(&scene, true);
-    panel.FinishLoad();
-    panel.Enter();
-    EXPECT_EQ(panel.Loaded(), "0 1 2 3 4 5 secret");
-    list->SetSelected(12, 10);
-    panel.Handle(Message("component_scroll", DataNode(static_cast<Yrn::Object*>(list))), false);
-    EXPECT_EQ(panel.Loaded(), "9 10 11 12 13 14 15 secret");
+    }
+    void Enter() {
+        mPanel->SetLoadedDir(mScene.get(), true);
+        mPanel->FinishLoad();
+        mPanel->Enter();
+    }
 
-    const auto ask = [&](const char* question) { return panel.Handle(Message(question), true).Int(); };
+    std::unique_ptr<PanelDir> mScene;
+    std::unique_ptr<Panel> mPanel;
+    UIList *mList, *mEntries;
+};
+
+TEST_F(AccomplishmentLists, KeepThePicturesAroundTheVisibleRows) {
+    EXPECT_EQ(mPanel->Loaded(), "0 1 2 3 4 secret");
+    Enter();
+    EXPECT_EQ(mPanel->Loaded(), "0 1 2 3 4 5 secret");
+    mList->SetSelected(12, 10);
+    mPanel->Handle(Message("component_scroll", DataNode(static_cast<Yrn::Object*>(mList))), false);
+    EXPECT_EQ(mPanel->Loaded(), "9 10 11 12 13 14 15 secret");
+}
+
+TEST_F(AccomplishmentLists, LeadIntoEntriesThatDoNotAllShow) {
+    Enter();
+    const auto ask = [&](const char* question) { return mPanel->Handle(Message(question), true).Int(); };
     EXPECT_TRUE(ask("can_navigate_list")) << "three entries in two rows";
     ask("start_navigating_list");
     EXPECT_TRUE(ask("is_navigating_list") && !ask("can_navigate_list"));
-    EXPECT_EQ(panel.FocusComponent(), small);
+    EXPECT_EQ(mPanel->FocusComponent(), mEntries);
     ask("stop_navigating_list");
-    small->SetNumDisplay(3);
+    mEntries->SetNumDisplay(3);
     EXPECT_FALSE(ask("can_navigate_list"));
-    panel.Exit();
-    panel.Unload();
 }
 
 } // namespace
