@@ -46,6 +46,9 @@ void ForgoVariety() {
     for (int i = 1; i < tips->Size(); ++i) HandleContextUsed(tips->Array(i)->ForceSym(0));
 }
 
+// Lists grow at their first use, and the text of a shader is kept from the first draw that needs it.
+constexpr int kMostFirstUses = 32 << 10; // bytes
+
 // What counts is the blocks in use: the heaps' free bytes also depend on where each block happens to lie.
 TEST(WayIn, KeysAloneLeadThroughASongAndBackAndKeepNoMemory) {
     Visit visit;
@@ -92,7 +95,7 @@ TEST(WayIn, KeysAloneLeadThroughASongAndBackAndKeepNoMemory) {
         visit.Frames(180); // for sounds to die away
         used[round] = gMemTracker->RequestedBytes();
     }
-    EXPECT_NEAR(used[0], used[1], 1024); // lists that grow at their first use
+    EXPECT_NEAR(used[0], used[1], kMostFirstUses);
     EXPECT_EQ(used[1], used[2]);
 }
 
@@ -145,7 +148,7 @@ TEST(WayIn, RoundsThatAreWonKeepNoMemoryEither) {
         visit.Frames(180);
         bytes = gMemTracker->RequestedBytes();
     }
-    EXPECT_NEAR(used[0], used[1], 10240); // lists that grow at their first use
+    EXPECT_NEAR(used[0], used[1], kMostFirstUses);
     EXPECT_EQ(used[1], used[2]);
 }
 
