@@ -119,8 +119,8 @@ Symbol LoadingPanel::ChooseLoadingScreen() {
 void LoadingPanel::UpdateRecordedDateLabel() {
     auto* const label = LoadedDir() ? LoadedDir()->Find<UILabel>("date.lbl") : nullptr;
     DateTime date;
-    TheSongMgr->DateRecorded(MetaPerformer::Current()->Song(), date);
-    if (label) label->SetDateTime(date, "date_format_long_month");
+    const bool known = TheSongMgr->DateRecorded(MetaPerformer::Current()->Song(), date);
+    if (label && known) label->SetDateTime(date, "date_format_long_month");
 }
 
 // ---- As a panel
