@@ -95,8 +95,7 @@ bool ReadCurve(const DataArray& text, Curve& curve) {
         if (!part || part->Size() == 0) return false;
         if (part->Type(0) != kDataSymbol) {
             Curve::CurveKey& key = curve.mKeys.emplace_back(part->Float(0));
-            for (int i = 1; i < std::min(part->Size(), 5); ++i)
-                key.values[std::size_t(i) - 1] = part->Float(i);
+            for (int i = 1; i < std::min(part->Size(), 5); ++i) key.values[i - 1] = part->Float(i);
             continue;
         }
         const Symbol word = part->Sym(0);
@@ -140,9 +139,9 @@ public:
         return found == mBones.end() ? -1 : static_cast<int>(found - mBones.begin());
     }
 
-    const Transform& Local(int bone) const { return mBones[std::size_t(bone)].local; }
-    const Transform& World(int bone) const { return mBones[std::size_t(bone)].world; }
-    const Transform& RestWorld(int bone) const { return mBones[std::size_t(bone)].restWorld; }
+    const Transform& Local(int bone) const { return mBones[bone].local; }
+    const Transform& World(int bone) const { return mBones[bone].world; }
+    const Transform& RestWorld(int bone) const { return mBones[bone].restWorld; }
 
     void Pose(const std::vector<Curve>& curves, float beat) {
         for (Bone& bone : mBones) bone.local = bone.rest;
@@ -160,7 +159,7 @@ public:
         ForEach(curves, "hold",
                 [&](int bone, const Curve& curve) { Hold(bone, curve.mOn, curve.VectorAt(beat)); });
         ForEach(curves, "scale", [&](int bone, const Curve& curve) {
-            Yrn::Matrix3& axes = mBones[std::size_t(bone)].local.m;
+            Yrn::Matrix3& axes = mBones[bone].local.m;
             Scale(curve.VectorAt(beat), axes, axes);
         });
     }
@@ -184,9 +183,7 @@ private:
             if (curve.mWord == word) pose(Find(curve.mBone), curve);
     }
 
-    bool IsLeft(int bone) const {
-        return std::strncmp(mBones[std::size_t(bone)].bone->Name(), "bone_L-", 7) == 0;
-    }
+    bool IsLeft(int bone) const { return std::strncmp(mBones[bone].bone->Name(), "bone_L-", 7) == 0; }
 
     void Place() {
         for (Bone& bone : mBones) {
@@ -197,13 +194,13 @@ private:
 
     // What it hangs on is at rest.
     void Put(int index, const Vector3& place) {
-        Bone& bone = mBones[std::size_t(index)];
+        Bone& bone = mBones[index];
         bone.local.v = place;
         if (bone.parent >= 0) Multiply(mBones[std::size_t(bone.parent)].restWorld, place, bone.local.v);
     }
 
     void Move(int index, Vector3 way) {
-        Bone& bone = mBones[std::size_t(index)];
+        Bone& bone = mBones[index];
         if (IsLeft(index)) way.x = -way.x;
         if (bone.parent >= 0) {
             Yrn::Matrix3 toParent;
@@ -219,7 +216,7 @@ private:
         Scale(degrees, kRadians, degrees);
         Yrn::Matrix3 turn;
         MakeRotMatrix(degrees, turn, false);
-        Yrn::Matrix3& axes = mBones[std::size_t(index)].local.m;
+        Yrn::Matrix3& axes = mBones[index].local.m;
         Multiply(turn, axes, axes);
     }
 
@@ -235,11 +232,10 @@ private:
 
     // As the figure's own solver of limbs does it (char/CharIKHand.h).
     void Reach(int index, const Vector3& goal, float swing) {
-        const int middle = mBones[std::size_t(index)].parent;
-        const int top = middle < 0 ? -1 : mBones[std::size_t(middle)].parent;
+        const int middle = mBones[index].parent;
+        const int top = middle < 0 ? -1 : mBones[middle].parent;
         if (top < 0) return;
-        Bone &end = mBones[std::size_t(index)], &elbow = mBones[std::size_t(middle)],
-             &shoulder = mBones[std::size_t(top)];
+        Bone &end = mBones[index], &elbow = mBones[middle], &shoulder = mBones[top];
         const float lower = Length(end.local.v), upper = Length(elbow.local.v);
         const float distance =
             Clamp(std::abs(upper - lower), (upper + lower) * 0.999f, Distance(shoulder.world.v, goal));
@@ -266,7 +262,7 @@ private:
     }
 
     void Hold(int index, const std::string& on, Vector3 degrees) {
-        Bone& bone = mBones[std::size_t(index)];
+        Bone& bone = mBones[index];
         if (IsLeft(index)) degrees = {degrees.x, -degrees.y, -degrees.z};
         Scale(degrees, kRadians, degrees);
         Yrn::Matrix3 turn, toParent;
@@ -302,7 +298,7 @@ struct Track {
     std::vector<Value> mValues;
 
     const void* In(int sample) const {
-        const Value& value = mValues[std::size_t(sample)];
+        const Value& value = mValues[sample];
         if (mType == CharBones::kChannelQuat) return &value.quat;
         return mType < CharBones::kChannelQuat ? static_cast<const void*>(&value.vector) : &value.angle;
     }
@@ -510,16 +506,19 @@ DataNode OnEyeTuning(DataArray* command) {
         const Symbol word = setting.Sym(0);
         const float up = setting.Float(1), down = setting.Size() > 2 ? setting.Float(2) : up;
         CharEyes::EyeTuning& tuning = eyes->mTuning;
-        if (word == "upper_lid")
-            tuning.upperLidGainPos = up, tuning.upperLidGainNeg = down;
-        else if (word == "lower_lid")
-            tuning.lowerLidGainPosX = up, tuning.lowerLidGainNegX = down;
-        else if (word == "height")
+        if (word == "upper_lid") {
+            tuning.upperLidGainPos = up;
+            tuning.upperLidGainNeg = down;
+        } else if (word == "lower_lid") {
+            tuning.lowerLidGainPosX = up;
+            tuning.lowerLidGainNegX = down;
+        } else if (word == "height") {
             tuning.interestHeightOffset = up;
-        else if (word == "side")
+        } else if (word == "side") {
             tuning.interestSideCorrection = up;
-        else
+        } else {
             return Fault(command, MakeString("eyes have no %s", word));
+        }
     }
     return 0;
 }

@@ -48,8 +48,7 @@ void AddStory();      // {holds ...}, {opens_by ...} and {complete_when ...}
 // What several of them need.
 std::string FindFont(const std::string& name); // the system's file of that name, or nothing
 void SetTexels(RndTex& tex, int width, int height, const GXColor* rows);
-// `paint` gives a frame's rows for its time, 0 to 1. False when the file cannot
-// be written.
+// `paint` gives a frame's rows for its time, 0 to 1. False when the file cannot be written.
 bool WriteFilm(const char* file, int width, int height, int frames,
                const std::function<std::vector<GXColor>(float time)>& paint, int framesPerSecond = 30);
 RndBitmap RunPictureSource(const std::string& source); // what its one command makes of a texture

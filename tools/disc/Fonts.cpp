@@ -212,7 +212,7 @@ private:
 };
 
 DataNode DrawFont(DataArray* command) {
-    auto* const font = dynamic_cast<RndFont*>(gDataThis);
+    auto* const font = dynamic_cast<RndFont*>(DataThis());
     RndTex* const tex = font && font->GetMat() ? font->GetMat()->DiffuseTex() : nullptr;
     const std::string path = FindFont(command->Str(1));
     const FontDrawer drawer(path, std::clamp(command->Int(2), 8, 200), ReadCharacters(command, 3));

@@ -75,16 +75,11 @@ Canvas::Shape Drawing(const DataArray& steps) {
     return all;
 }
 
-DataNode Misplaced(const DataArray* command, const char* needs) {
-    Fault(command, MakeString("this needs %s", needs));
-    return DataNode(0);
-}
-
 // The pictures stand in one row.
 DataNode DrawIcons(DataArray* command) {
-    auto* const font = dynamic_cast<RndFont*>(gDataThis);
+    auto* const font = dynamic_cast<RndFont*>(DataThis());
     RndTex* const tex = font && font->GetMat() ? font->GetMat()->DiffuseTex() : nullptr;
-    if (!tex) return Misplaced(command, "a font with a texture");
+    if (!tex) return Fault(command, "this needs a font with a texture");
     const int side = int(std::bit_ceil(unsigned(std::clamp(command->Int(1), 8, 128))));
     const int count = command->Size() - 2, width = side * int(std::bit_ceil(unsigned(count)));
     Canvas canvas(width, side);
@@ -103,11 +98,11 @@ DataNode DrawIcons(DataArray* command) {
 
 // The letter, with its room in a line, covers what a whole texture would.
 DataNode ShowLetter(DataArray* command) {
-    auto* const mat = dynamic_cast<RndMat*>(gDataThis);
+    auto* const mat = dynamic_cast<RndMat*>(DataThis());
     const auto* const font = dynamic_cast<RndFont*>(command->GetObj(1));
     const unsigned short letter = command->Str(2)[0];
     if (!mat || !font || font->CharWidth(letter) == 0)
-        return Misplaced(command, "a material, and a font with that letter");
+        return Fault(command, "this needs a material, and a font with that letter");
     Vector2 from, to;
     font->GetTexCoords(letter, from, to);
     Transform part;

@@ -84,10 +84,10 @@ DataNode MakeMips(DataArray* command) {
 }
 
 DataNode PaintFilm(DataArray* command) {
-    if (!gDataThis) return 0;
+    if (!DataThis()) return 0;
     const int side = command->Int(2);
     const DataArray* const place = command->LiteralArray(4);
-    gDataThis->SetProperty("movie_file", command->Str(1));
+    DataThis()->SetProperty("movie_file", command->Str(1));
     const bool written =
         WriteFilm(FilePath(command->Str(1)).c_str(), side, side, command->Int(3), [&](float time) {
             *place->Var(2) = time;

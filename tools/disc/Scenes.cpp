@@ -132,8 +132,8 @@ DataNode Make(DataArray* command) {
 
 // {carry_all}: whatever in the scene has no parent yet moves with it, wherever another scene puts this one.
 DataNode CarryAll(DataArray*) {
-    auto* const root = dynamic_cast<RndTransformable*>(gDataThis);
-    for (ObjDirItr<RndTransformable> part(dynamic_cast<ObjectDir*>(gDataThis), false); part && root; ++part)
+    auto* const root = dynamic_cast<RndTransformable*>(DataThis());
+    for (ObjDirItr<RndTransformable> part(dynamic_cast<ObjectDir*>(DataThis()), false); part && root; ++part)
         if (part != root && !part->TransParent()) part->SetTransParent(root, false);
     return DataNode(0);
 }

@@ -265,7 +265,7 @@ void BuildFilm(const std::string& source) {
     const DataArrayPtr commands(DataReadStream(&text, ScriptTrust::kDisc));
     DataArray* const command = commands ? commands->Command(0) : nullptr;
     const DataArray* const variables = command ? command->Array(4) : nullptr;
-    if (!variables || !variables->Var(0)) return (void)Fault(command, "a film needs ($time)");
+    if (!variables || !variables->Var(0)) return void(Fault(command, "a film needs ($time)"));
     const DataArray* const slow = command->Type(3) == kDataArray ? command->Array(3) : nullptr;
     const auto paint = [&](float time) {
         *variables->Var(0) = time;

@@ -242,42 +242,53 @@ Surface MakeExtrusion(const DataArray* command) {
     return Extrude(std::move(outline), size.y, Read(command, "bevel", 0.0f));
 }
 
-// Each side shows the whole texture. With a bevel it is a grid whose outer points are drawn in.
+// A box about the origin. With a bevel each side is a grid whose outer points are drawn in.
+struct BevelledBox {
+    Vector3 half, flat; // from the middle to the edges, and to where the bevels begin
+    float bevel;
+
+    static float Reach(const Vector3& axis, const Vector3& extent) { return std::abs(Dot(axis, extent)); }
+
+    // From one edge of a side, at 0, to the other, at 1, by way of where the bevels begin.
+    float Stop(const Vector3& axis, float t) const {
+        const float end = Reach(axis, half), inner = Reach(axis, flat);
+        return t == 0 ? -end : t == 1 ? end : t < 0.5f ? -inner : inner;
+    }
+
+    // No farther than the bevel's radius from the flat parts.
+    void Round(Vector3& point) const {
+        const Vector3 core(Clamp(-flat.x, flat.x, point.x), Clamp(-flat.y, flat.y, point.y),
+                           Clamp(-flat.z, flat.z, point.z));
+        Subtract(point, core, point);
+        NormalizeScale(point, bevel, point);
+        point += core;
+    }
+
+    // Of the side whose texture runs that way.
+    void Place(const Vector3& right, const Vector3& up, Corner& corner) const {
+        Vector3 out;
+        Cross(right, up, out);
+        const float a = Stop(right, corner.uv.x), b = -Stop(up, corner.uv.y);
+        corner.uv = {0.5f + a / (2 * Reach(right, half)), 0.5f - b / (2 * Reach(up, half))};
+        Scale(out, Reach(out, half), corner.pos);
+        ScaleAddEq(corner.pos, right, a);
+        ScaleAddEq(corner.pos, up, b);
+        if (bevel > 0) Round(corner.pos);
+    }
+};
+
+// Each side shows the whole texture.
 Surface MakeBox(const DataArray* command) {
-    const Vector3 size = ReadVector(command, "size", {1, 1, 1});
+    const Vector3 size = ReadVector(command, "size", {1, 1, 1}), half(size.x / 2, size.y / 2, size.z / 2);
     const float bevel = Read(command, "bevel", 0.0f);
-    const Vector3 half(size.x / 2, size.y / 2, size.z / 2);
-    const Vector3 flat(half.x - bevel, half.y - bevel, half.z - bevel);
+    const BevelledBox box{half, {half.x - bevel, half.y - bevel, half.z - bevel}, bevel};
+    const int cells = bevel > 0 ? 3 : 1;
     const Vector3 x(1, 0, 0), y(0, 1, 0), z(0, 0, 1), left(-1, 0, 0), towards(0, -1, 0);
     const std::pair<Vector3, Vector3> sides[6] = {{x, z},       {y, z}, {left, z},
                                                   {towards, z}, {x, y}, {x, towards}};
     Surface surface;
-    for (const auto& [right, up] : sides) {
-        Vector3 out;
-        Cross(right, up, out);
-        const auto reach = [](const Vector3& axis, const Vector3& extent) {
-            return std::abs(Dot(axis, extent));
-        };
-        // From one edge to the other, by way of where the bevels begin.
-        const auto stop = [&](const Vector3& axis, float t) {
-            const float end = reach(axis, half), inner = reach(axis, flat);
-            return t == 0 ? -end : t == 1 ? end : t < 0.5f ? -inner : inner;
-        };
-        const int cells = bevel > 0 ? 3 : 1;
-        AddGrid(surface, cells, cells, [&](Corner& corner) {
-            const float a = stop(right, corner.uv.x), b = -stop(up, corner.uv.y);
-            corner.uv = {0.5f + a / (2 * reach(right, half)), 0.5f - b / (2 * reach(up, half))};
-            Scale(out, reach(out, half), corner.pos);
-            ScaleAddEq(corner.pos, right, a);
-            ScaleAddEq(corner.pos, up, b);
-            if (bevel <= 0) return;
-            const Vector3 core(Clamp(-flat.x, flat.x, corner.pos.x), Clamp(-flat.y, flat.y, corner.pos.y),
-                               Clamp(-flat.z, flat.z, corner.pos.z));
-            Subtract(corner.pos, core, corner.pos);
-            NormalizeScale(corner.pos, bevel, corner.pos);
-            corner.pos += core;
-        });
-    }
+    for (const auto& side : sides)
+        AddGrid(surface, cells, cells, [&](Corner& corner) { box.Place(side.first, side.second, corner); });
     return surface;
 }
 
@@ -320,10 +331,21 @@ Surface MakeLathe(const DataArray* command) {
 std::vector<Vector3> ReadPath(const DataArray* command) {
     std::vector<Vector3> path;
     const DataArray* const points = command->FindArray("path", false);
-    for (int i = 1; points && i < points->Size(); ++i) {
-        path.push_back(ReadPoint(*points->Array(i)));
-    }
+    for (int i = 1; points && i < points->Size(); ++i) path.push_back(ReadPoint(*points->Array(i)));
     return path;
+}
+
+// An oval with the radii a and b along two directions.
+std::vector<Vector3> RingAbout(const Vector3& middle, const Vector3& right, float a, const Vector3& up,
+                               float b, int sides) {
+    std::vector<Vector3> ring;
+    for (int s = 0; s < sides; ++s) {
+        const float angle = 2 * kPi * s / sides;
+        Vector3& point = ring.emplace_back(middle);
+        ScaleAddEq(point, right, a * std::cos(angle));
+        ScaleAddEq(point, up, b * std::sin(angle));
+    }
+    return ring;
 }
 
 // A ring about each point, square to the way there. Its frame turns no more than the path does.
@@ -342,15 +364,7 @@ std::vector<std::vector<Vector3>> RingsAlong(const std::vector<Vector3>& path, b
         if (LengthSquared(side) < 1e-4f) Cross(along, {1, 0, 0}, side);
         Normalize(side, side);
         Cross(side, along, up);
-        std::vector<Vector3> ring;
-        for (int s = 0; s < sides; ++s) {
-            const float angle = 2 * kPi * s / sides;
-            Vector3 p = path[i];
-            ScaleAddEq(p, side, radius * std::cos(angle));
-            ScaleAddEq(p, up, radius * std::sin(angle));
-            ring.push_back(p);
-        }
-        rings.push_back(std::move(ring));
+        rings.push_back(RingAbout(path[i], side, radius, up, radius, sides));
     }
     return rings;
 }
@@ -362,12 +376,8 @@ void AddCap(Surface& surface, const std::vector<Vector3>& ring, bool atEnd) {
     surface.push_back(cap);
 }
 
-Surface MakeTube(const DataArray* command) {
-    const std::vector<Vector3> path = ReadPath(command);
-    if (path.size() < 2) return {};
-    const bool closed = Read(command, "closed", false);
-    const auto rings = RingsAlong(path, closed, Read(command, "sides", 12), Read(command, "radius", 0.1f));
-
+// Over the rings, from the first to the last; one that is closed goes on to the first again.
+Surface Skin(const std::vector<std::vector<Vector3>>& rings, bool closed) {
     Surface surface;
     const int count = static_cast<int>(rings.size()), spans = closed ? count : count - 1;
     for (int i = 0; i < spans; ++i)
@@ -376,6 +386,13 @@ Surface MakeTube(const DataArray* command) {
     AddCap(surface, rings.front(), false);
     AddCap(surface, rings.back(), true);
     return surface;
+}
+
+Surface MakeTube(const DataArray* command) {
+    const std::vector<Vector3> path = ReadPath(command);
+    if (path.size() < 2) return {};
+    const bool closed = Read(command, "closed", false);
+    return Skin(RingsAlong(path, closed, Read(command, "sides", 12), Read(command, "radius", 0.1f)), closed);
 }
 
 // ---- Skins over rings
@@ -416,14 +433,13 @@ std::vector<Ring> ReadRings(const DataArray* command) {
     return all;
 }
 
-Surface MakeLoft(const DataArray* command) {
-    const std::vector<Ring> rings = ReadRings(command);
-    const int count = static_cast<int>(rings.size()), sides = Read(command, "sides", 16);
-    if (count < 2) return {};
+// The ovals, square to the way from one to the next.
+std::vector<std::vector<Vector3>> PlaceRings(const std::vector<Ring>& rings, int sides) {
+    const int count = static_cast<int>(rings.size());
     Vector3 whole;
     Subtract(rings.back().middle, rings.front().middle, whole);
     const bool upright = std::abs(whole.z) > std::hypot(whole.x, whole.y);
-    std::vector<std::vector<Vector3>> outlines;
+    std::vector<std::vector<Vector3>> placed;
     for (int i = 0; i < count; ++i) {
         Vector3 along, side, other;
         Subtract(rings[std::min(i + 1, count - 1)].middle, rings[std::max(i - 1, 0)].middle, along);
@@ -435,22 +451,16 @@ Surface MakeLoft(const DataArray* command) {
             Cross(along, {0, 0, 1}, side);
         Normalize(side, side);
         Cross(side, along, other);
-        std::vector<Vector3>& outline = outlines.emplace_back();
-        for (int s = 0; s < sides; ++s) {
-            const float angle = 2 * kPi * s / sides;
-            Vector3 p = rings[i].middle;
-            ScaleAddEq(p, side, rings[i].width / 2 * std::cos(angle));
-            ScaleAddEq(p, other, rings[i].depth / 2 * std::sin(angle));
-            outline.push_back(p);
-        }
+        const Ring& ring = rings[i];
+        placed.push_back(RingAbout(ring.middle, side, ring.width / 2, other, ring.depth / 2, sides));
     }
-    Surface surface;
-    for (int i = 0; i + 1 < count; ++i)
-        AddBand(surface, outlines[i], outlines[i + 1], float(i) / (count - 1), float(i + 1) / (count - 1),
-                true);
-    AddCap(surface, outlines.front(), false);
-    AddCap(surface, outlines.back(), true);
-    return surface;
+    return placed;
+}
+
+Surface MakeLoft(const DataArray* command) {
+    const std::vector<Ring> rings = ReadRings(command);
+    if (rings.size() < 2) return {};
+    return Skin(PlaceRings(rings, Read(command, "sides", 16)), false);
 }
 
 // ---- Into the mesh

@@ -52,7 +52,7 @@ static void AddCue(ObjectDir* bank, const char* path) {
 }
 
 static DataNode AddCues(DataArray* command) {
-    ObjectDir* const bank = dynamic_cast<ObjectDir*>(gDataThis);
+    ObjectDir* const bank = dynamic_cast<ObjectDir*>(DataThis());
     const FilePath folder(command->Str(1));
     if (bank) {
         FileRecursePattern(

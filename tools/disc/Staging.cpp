@@ -248,16 +248,18 @@ DataNode SeatCrowd(DataArray* command) {
     for (int i = 1; i < command->Size(); ++i) {
         const DataArray& setting = *command->Array(i);
         const Symbol word = setting.Sym(0);
-        if (word == "from")
+        if (word == "from") {
             seats.from = ReadVector(setting);
-        else if (word == "to")
+        } else if (word == "to") {
             seats.to = ReadVector(setting);
-        else if (word == "step")
-            seats.across = setting.Float(1), seats.back = setting.Float(2);
-        else if (word == "seed")
+        } else if (word == "step") {
+            seats.across = setting.Float(1);
+            seats.back = setting.Float(2);
+        } else if (word == "seed") {
             seats.seed = setting.Int(1);
-        else
+        } else {
             Fault(&setting, "seats have from, to, step and seed");
+        }
     }
     Seat(*crowd, seats);
     return 0;

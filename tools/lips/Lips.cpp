@@ -109,6 +109,35 @@ void Say(std::vector<MouthMoment>& moments, const std::vector<Consonant>& conson
     }
 }
 
+// A diphthong moves on late in the vowel.
+void Sing(std::vector<MouthMoment>& moments, const Shaped& vowel, double start, double end) {
+    constexpr double kGlide = 0.16, kGlidePart = 0.42; // seconds, but no more than so much of the vowel
+    moments.push_back({start, vowel.mouth});
+    if (vowel.end != vowel.mouth)
+        moments.push_back({end - std::min(kGlide, kGlidePart * (end - start)), vowel.end});
+}
+
+constexpr double kRested = 0.09; // a gap that closes the mouth
+
+// Between two syllables. In a longer gap the mouth opens for a breath.
+void Pause(std::vector<MouthMoment>& moments, double from, double to) {
+    constexpr double kShut = 0.15, kBreath = 0.36;
+    if (to <= from + kRested) return;
+    moments.push_back({from, kRest});
+    if (to - kBreath > from + kShut) moments.push_back({to - kBreath, kBreathIn});
+}
+
+double OnsetOf(const Syllable& syllable) { return syllable.start - Length(syllable.before); }
+
+// When the mouth has done with a syllable. Where the next one is near, that follows at once.
+double EndOf(const Syllable& now, const Syllable* next) {
+    constexpr double kShortest = 0.06;
+    double end = now.end + Length(now.after) / 2;
+    if (next && OnsetOf(*next) < end + kRested) end = OnsetOf(*next);
+    end = std::max(end, now.start + kShortest);
+    return next ? std::min(end, next->start) : end;
+}
+
 // The part of [from, to] for which the mouth heads for each shape, as a mean, and the most of it at any time.
 struct Window {
     Mouth mean{}, most{};
@@ -165,29 +194,15 @@ std::vector<MouthMoment> MoveMouth(const Clock& clock, const Voice& voice, const
         else
             syllables.push_back(ReadSyllable(clock, note, words));
     }
-    constexpr double kRested = 0.09,
-                     kBreath = 0.36; // a gap that closes the mouth; from breathing in to the word
     std::vector<MouthMoment> moments = {{-1e6, kRest}};
     double silentFrom = -1e6;
     for (size_t i = 0; i < syllables.size(); ++i) {
         const Syllable& now = syllables[i];
-        const double onset = now.start - Length(now.before);
-        if (onset > silentFrom + kRested) {
-            moments.push_back({silentFrom, kRest});
-            if (onset - kBreath > silentFrom + 0.15) moments.push_back({onset - kBreath, kBreathIn});
-        }
-        Say(moments, now.before, std::max(onset, silentFrom), now.start, now.vowel->mouth);
-
-        const Syllable* const next = i + 1 < syllables.size() ? &syllables[i + 1] : nullptr;
-        const double nextOnset = next ? next->start - Length(next->before) : 1e6;
-        double end = now.end + Length(now.after) / 2;
-        if (nextOnset < end + kRested) end = nextOnset;
-        end = std::max(end, now.start + 0.06);
-        if (next) end = std::min(end, next->start);
+        const double end = EndOf(now, i + 1 < syllables.size() ? &syllables[i + 1] : nullptr);
         const double vowelEnd = std::max(end - Length(now.after), (now.start + end) / 2);
-        moments.push_back({now.start, now.vowel->mouth});
-        if (now.vowel->end != now.vowel->mouth)
-            moments.push_back({vowelEnd - std::min(0.16, 0.42 * (vowelEnd - now.start)), now.vowel->end});
+        Pause(moments, silentFrom, OnsetOf(now));
+        Say(moments, now.before, std::max(OnsetOf(now), silentFrom), now.start, now.vowel->mouth);
+        Sing(moments, *now.vowel, now.start, vowelEnd);
         Say(moments, now.after, vowelEnd, end, now.vowel->end);
         silentFrom = end;
     }
