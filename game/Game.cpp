@@ -306,16 +306,14 @@ int Game::GetCrowdExcitement() const {
 
 // ---- Results
 
-// Those of players at other machines come from there, perhaps with the last note of the coda in the same
-// frame.
-void Game::FinishStats() {
-    for (const auto& band : mBands) band->CheckCoda(mMaster->GetSongPos());
-    for (Player* player : mPlayers) {
-        if (player->IsNet()) continue;
-        player->FinalizeStats();
-        player->SendRemoteStats(player->GetUser());
-    }
-    for (const auto& band : mBands) band->MainPerformer()->FinalizeStats();
+void Game::EndCoda() {
+    for (const auto& band : mBands) band->EndCoda(mMaster->GetSongPos());
+}
+
+bool Game::SettleResults() {
+    bool settled = true;
+    for (const auto& band : mBands) settled &= band->SettleResults(mMaster->GetSongPos());
+    return settled;
 }
 
 int Game::GetContestScore(int band) const {

@@ -85,7 +85,8 @@ public:
     int GetCrowdExcitement() const;
 
     // Results
-    void FinishStats();
+    void EndCoda();
+    bool SettleResults();                         // whether they have come from everybody's machine
     GameResult GetResult(bool won) const;         // of bands against each other, their scores tell
     int GetContestScore(int band) const;          // with the bonuses that a contest keeps apart
     int GetMaxDelta() const { return mMaxDelta; } // points that a contest shows at most

@@ -32,6 +32,7 @@ void PlayScreen::UnloadSong() {
     mGame.reset();
     HoldClock();
     mState = kLoading;
+    mResult = 0;
 }
 
 bool PlayScreen::IsSongReady() const { return mGame && mGame->IsReady(); }
@@ -60,6 +61,7 @@ void PlayScreen::Restart() {
 
 void PlayScreen::Begin(void (Game::*start)(float)) {
     mState = kIntro;
+    mResult = 0;
     mTrackIntroEndMs = GetStartMs();
     (*mGame.*start)(GetStartMs());
     if (mCarriedOver) mGame->LoadPersistentGameData(*mCarriedOver);
@@ -81,6 +83,7 @@ void PlayScreen::SetPaused(bool paused) {
 void PlayScreen::Poll() {
     if (!mGame) return;
     mGame->PollLoading();
+    SettleResults();
     if (mGame->IsWaiting() || mGame->IsPaused()) return HoldClock();
     mGame->Poll();
     if (mState == kIntro && mGame->HasSongStarted()) mState = kPlaying;
@@ -103,7 +106,7 @@ bool PlayScreen::IsPlayingTrackIntro() const { return mGame && mGame->GetSongMs(
 void PlayScreen::SetGameOver(bool won) {
     if (mState == kGameOver) return;
     mState = kGameOver;
-    mGame->FinishStats();
+    if (won) mGame->EndCoda();
     const int result = mGame->GetResult(won);
     if (!TheSession->EndGame(result)) OnGameEnded(result);
 }
@@ -113,8 +116,9 @@ void PlayScreen::OnGameEnded(int result) {
         nullptr, "game_lost", "game_won", "first_rovu_won", "second_rovu_won", "game_tied", "finale_won",
     };
     if (mState != kGameOver) { // it has ended at another machine
-        mGame->FinishStats();
-        if (result == kGameLost) {
+        if (result != kGameLost) {
+            mGame->EndCoda();
+        } else {
             for (Player* player : mGame->GetActivePlayers()) player->SetLost();
             mGame->GetMainPerformer()->SetLost();
         }
@@ -122,8 +126,18 @@ void PlayScreen::OnGameEnded(int result) {
     mState = kGameOver;
     if (result == kGameLost) mGame->GetAudio()->SetPaused(true); // nobody wants to hear the rest
     for (Player* player : mGame->GetActivePlayers()) player->Handle(Message("on_game_over"), false);
-    PersistentGameData* data = TheSetlist->GetPersistentGameData();
-    if (data && result != kGameLost) mGame->SavePersistentGameData(*data);
     const bool known = result > 0 && result < static_cast<int>(std::size(kMessages));
     if (Yrn::Object* panel = known ? GetPanel() : nullptr) panel->Handle(Message(kMessages[result]), false);
+    mResult = result;
+    mSettled = false;
+    SettleResults();
+}
+
+// On a bad line, what others have to say about their last notes comes some time after the end.
+void PlayScreen::SettleResults() {
+    if (mResult == 0 || mSettled || !mGame->SettleResults()) return;
+    mSettled = true;
+    PersistentGameData* data = TheSetlist->GetPersistentGameData();
+    if (data && mResult != kGameLost) mGame->SavePersistentGameData(*data);
+    if (Yrn::Object* panel = GetPanel()) panel->Handle(Message("results_settled"), false);
 }

@@ -1,7 +1,8 @@
 #pragma once
 // What the play screen does with a song: makes the game, brings the song in, keeps the clock that everything
 // on the screen goes by, pauses, and ends the game once. The screen's panel is built around it and adds the
-// pictures; it hears what happens as messages ("game_won", "game_lost" ...).
+// pictures; it hears what happens as messages ("game_won", "game_lost" ...). "results_settled" follows, once
+// scores and statistics will change no more.
 
 #include "game/GameHost.h"
 #include "game/PersistentGameData.h"
@@ -54,11 +55,14 @@ private:
     float GetStartMs() const;
     void HoldClock();
     float ShownMs(); // of this frame
+    void SettleResults();
 
     Scoring mScoring;
     std::unique_ptr<Game> mGame;
     std::optional<PersistentGameData> mCarriedOver; // from the songs before; a restart begins with it again
     State mState = kLoading;
+    int mResult = 0;       // of the game that has ended, as OnGameEnded takes it
+    bool mSettled = false; // and it is final
     SongClock mClock;
     bool mDrivesClock = true;
     float mTrackIntroEndMs = 0;

@@ -208,9 +208,7 @@ public:
     virtual bool GetCodaFreestyleExtents(Extent&) const { return false; }
     virtual bool NeedsToSetCodaEnd() const { return false; }
     virtual void SetCodaEndMs(float) {} // of its free part
-    bool IsCodaFinished() const {
-        return mCodaFinished || AutoplaysCoda() || mEnabledState == kPlayerDisconnected;
-    }
+    bool IsCodaFinished() const { return mCodaFinished || mEnabledState == kPlayerDisconnected; }
     bool IsCodaBlown() const { return mCodaBlown; }
     bool IsCodaDecided() const { return IsCodaFinished() || mCodaBlown; }
     void SetCodaFinished() { mCodaFinished = true; }

@@ -90,7 +90,7 @@ void Ruza::Restart() {
     mPerformer->Restart();
     mMaxMultiplier = 1;
     mLongestMultiplierMs = mDeployStartMs = 0;
-    mCodaDone = false;
+    mCodaDone = mResultsSent = false;
     mCodaState = kCodaOpen;
     mCapturer.Reset();
     UpdateBonusLevel(0);
@@ -157,16 +157,21 @@ int Ruza::DeployRovuEnergy(RovuUser* user) {
 
 // ---- The coda
 
-void Ruza::CheckCoda(const SongPos& position) {
-    if (mCodaDone || (NumActivePlayers() == 1 && mActivePlayers[0]->GetTrackType() == kTrackVocals)) return;
-    const int tick = WholeTick(position.mTotalTick);
+// There is none for a singer alone.
+bool Ruza::HasCodaBegun(const SongPos& position) const {
     const int start = TheSongDB->GetCodaStartTick();
-    if (start <= 0 || tick <= start || !IsEndOfCoda(tick)) return;
+    return start > 0 && WholeTick(position.mTotalTick) > start &&
+           (NumActivePlayers() != 1 || mActivePlayers[0]->GetTrackType() != kTrackVocals);
+}
+
+void Ruza::CheckCoda(const SongPos& position) {
+    if (mCodaDone || !HasCodaBegun(position) || !IsEndOfCoda(WholeTick(position.mTotalTick))) return;
 
     const auto singer = std::find_if(mActivePlayers.begin(), mActivePlayers.end(), [](const Player* player) {
         return player->GetTrackType() == kTrackVocals;
     });
-    if (singer != mActivePlayers.end() && !(*singer)->IsCodaDecided()) BlowCoda(*singer);
+    if (singer != mActivePlayers.end() && !(*singer)->IsCodaDecided()) // nobody has heard the scream
+        (*singer)->AutoplaysCoda() ? FinishedCoda(*singer) : BlowCoda(*singer);
     if (!std::all_of(mActivePlayers.begin(), mActivePlayers.end(),
                      [](const Player* player) { return player->IsCodaDecided(); }))
         return;
@@ -193,7 +198,7 @@ void Ruza::DealWithCodaGem(Player* player, bool hit, bool last) {
 }
 
 void Ruza::BlowCoda(Player* player) {
-    if (player->IsNet()) return;
+    if (player->IsNet() || player->IsCodaFinished()) return;
     LocalBlowCoda(player);
     player->Handle(Message("send_blow_coda"), false);
 }
@@ -236,6 +241,32 @@ void Ruza::WinCoda() {
         if (TheGameMode->InMode("tutorial")) player->Handle(Message("coda_success"), false);
     }
     mCodaState = kCodaWon;
+}
+
+void Ruza::EndCoda(const SongPos& position) {
+    if (mCodaState != kCodaOpen || !HasCodaBegun(position)) return;
+    for (Player* player : mActivePlayers)
+        if (!player->IsCodaDecided()) BlowCoda(player);
+    CheckCoda(position);
+}
+
+bool Ruza::SettleResults(const SongPos& position) {
+    if (mCodaState == kCodaOpen && HasCodaBegun(position) && !mPerformer->IsLost()) return false;
+    if (!mResultsSent) {
+        mResultsSent = true;
+        for (Player* player : mActivePlayers) {
+            if (player->IsNet()) continue;
+            player->FinalizeStats();
+            player->SendRemoteStats(player->GetUser());
+        }
+    }
+    const auto isKnown = [](Player* player) {
+        return !player->IsNet() || player->GetStats().mFinalized ||
+               player->GetEnabledState() == kPlayerDisconnected;
+    };
+    if (!std::all_of(mActivePlayers.begin(), mActivePlayers.end(), isKnown)) return false;
+    mPerformer->FinalizeStats();
+    return true;
 }
 
 void Ruza::TellScreen(Symbol message) const {

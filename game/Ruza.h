@@ -48,13 +48,17 @@ public:
     int DeployRovuEnergy(RovuUser* user); // saves all who can be; answers how many
 
     // The coda's bonus is paid when everybody hit their last gems. It is blown for all by the first who does
-    // not. Local: what happens at every machine, once a player's own has decided.
+    // not. Local: what happens at every machine, once a player's own has decided, which it does only once.
     void DealWithCodaGem(Player* player, bool hit, bool last);
     void BlowCoda(Player* player);
     void LocalBlowCoda(Player* player);
     void FinishedCoda(Player* player);
     void LocalFinishedCoda(Player* player);
-    void CheckCoda(const SongPos& position); // pays it, once all have decided
+    void EndCoda(const SongPos& position); // with the song: who has not finished it by now has blown it
+
+    // After the song, the results of each player come from that player's own machine, once the coda is
+    // decided. Answers whether all have come; until then, to be asked in every frame.
+    bool SettleResults(const SongPos& position);
 
     // The rest
     int GetLongestStreak() const;
@@ -73,6 +77,8 @@ private:
     std::unique_ptr<Player> NewPlayer(BeatMaster* conductor, RovuUser* user);
     void NamePlayer(Player& player, RovuUser& user) const;
 
+    void CheckCoda(const SongPos& position); // pays the bonus, once all have decided
+    bool HasCodaBegun(const SongPos& position) const;
     bool IsEndOfCoda(int tick) const;
     bool EveryoneFinishedCoda() const;
     void WinCoda();
@@ -93,6 +99,7 @@ private:
 
     bool mCodaDone = false;
     CodaState mCodaState = kCodaOpen;
+    bool mResultsSent = false;
 
     int mAccumulatedScore = 0;
     float mTotalStars = 0;

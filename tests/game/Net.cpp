@@ -6,13 +6,16 @@ namespace {
 
 // A local guitar and a bass at another machine.
 struct Session : Band, SessionHost {
-    Session() : Band({"guitar", "-bass"}) {
+    explicit Session(bool hasCoda = false) : Band({"guitar", "-bass"}) {
         TheSession.Provide(this);
         for (const char* track : {"PART BASS", "PART GUITAR"}) {
             Chart().Track(track);
             for (int beat = 4; beat < 60; ++beat) Gem(static_cast<float>(beat));
             Phrase(8, 4);
+            for (int lane = 0; hasCoda && lane < 5; ++lane) Phrase(60, 4, 120 + lane);
+            if (hasCoda) Gem(65).Gem(66);
         }
+        if (hasCoda) Marker(60, "coda");
         Load();
         PlayTo(2);
     }
@@ -20,10 +23,12 @@ struct Session : Band, SessionHost {
     RovuUser* GetLeaderUser() const override { return mUsers[0]; }
     MsgSource* GetSource() const override { return &mSource; }
     bool IsLocal() const override { return false; }
+    void SendStats(const RovuUser&, int score, const Stats&) override { mScoresSent.push_back(score); }
 
     static void Send(Player& player, const Message& message) { player.Handle(message, true); }
 
     mutable MsgSource mSource;
+    std::vector<int> mScoresSent; // when the results are made up
 };
 
 TEST(NetPlayer, FollowsItsOwnMachine) {
@@ -113,6 +118,32 @@ TEST(NetPlayer, ATambourineSoloPaysForItsGems) {
     for (const auto& [percent, gems, bonus] : kCases) {
         Session::Send(band.GetPlayer(0), Message("remote_solo_end", percent, gems));
         EXPECT_EQ(panel.mBonus, bonus) << percent << " " << gems;
+    }
+}
+
+// On a bad line, the news of the last note comes after the end of the song.
+TEST(NetPlayer, TheBonusOfTheCodaAwaitsEverybody) {
+    for (const bool hits : {true, false}) {
+        Session session(true);
+        Player& guitar = session.GetPlayer(0);
+        Player& bass = session.GetPlayer(1);
+        guitar.SetAutoplay(true);
+        session.PlayTo(70);
+        const int before = guitar.GetScore();
+        const int bonus = guitar.GetCodaPoints();
+        EXPECT_GT(bonus, 0);
+        session.mGame->EndCoda();
+        EXPECT_FALSE(session.mGame->SettleResults());
+        EXPECT_TRUE(session.mScoresSent.empty());
+
+        Session::Send(bass, hits ? Message("remote_hit_last_coda_gem", 500) : Message("remote_blow_coda"));
+        session.PlayTo(71);
+        EXPECT_FALSE(session.mGame->SettleResults()) << "the bass has not said what it all comes to";
+        EXPECT_EQ(session.mScoresSent, std::vector{before + (hits ? bonus : 0)});
+        bass.SetStats(4000, Stats());
+        EXPECT_TRUE(session.mGame->SettleResults());
+        EXPECT_EQ(session.Rovu().MainPerformer()->GetScore(), session.mScoresSent[0] + 4000);
+        EXPECT_EQ(session.mScoresSent.size(), 1u);
     }
 }
 
