@@ -58,11 +58,12 @@ bool PRUDPEndPoint::Send(PacketOut& packet) {
     return true;
 }
 
+// As many as the window has room for, which may be several once its oldest packet has arrived.
 void PRUDPEndPoint::SendNextReliable() {
-    PacketOut* packet = mConversation.sent.GetNextToSend();
-    if (!packet) return;
-    mLastSendTime = Time::GetTime();
-    SendReliable(*packet);
+    while (PacketOut* packet = mConversation.sent.GetNextToSend()) {
+        mLastSendTime = Time::GetTime();
+        SendReliable(*packet);
+    }
 }
 
 // For the first time or again. Each time it waits longer for the answer.

@@ -65,6 +65,9 @@ MiddlewareLink::~MiddlewareLink() {
 void MiddlewareLink::SetTimeouts(int connectionMs, int silenceMs) {
     Nimbrel::RootTransport::s_uiDefaultConnectionTimeout = connectionMs;
     Nimbrel::Stream::GetSettings(Nimbrel::Stream::kDO).maxSilenceTime = silenceMs;
+    // A player has some ten messages a second. With the usual eight packets on their way at once, they would
+    // come ever later on a line that loses a fifth of them.
+    Nimbrel::Stream::GetSettings(Nimbrel::Stream::kDO).windowSize = 128;
 }
 
 // ---- The session

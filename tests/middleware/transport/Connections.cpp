@@ -177,6 +177,22 @@ TEST_F(Connections, CarryMessagesWholeOnceAndInOrder) {
     EXPECT_EQ(bob.mReceived, sent);
 }
 
+// Ten a second, as a player has them during a song.
+TEST_F(Connections, KeepUpOnABadLineWithAWideWindow) {
+    for (Party* party : {&alice, &bob}) party->At([] { Stream::GetSettings(Stream::kDO).windowSize = 128; });
+    ASSERT_TRUE(Connect());
+    stations.mNetwork.mLoss = 0.2f;
+    stations.mNetwork.mDelay = 100;
+    size_t behind = 0;
+    for (size_t sent = 1; sent <= 900; sent++) {
+        alice.Send("hit");
+        stations.Run(100);
+        behind = std::max(behind, sent - bob.mReceived.size());
+    }
+    EXPECT_LT(behind, 50u);
+    EXPECT_TRUE(BobHears(900, 5000));
+}
+
 TEST_F(Connections, GoOnPastTheLastSequenceId) {
     ASSERT_TRUE(Connect());
     constexpr int kBefore = 65400, kAfter = 65700;
