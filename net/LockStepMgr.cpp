@@ -5,6 +5,7 @@
 #include "net/NetSession.h"
 
 #include <algorithm>
+#include <set>
 
 const Messages<LockStepMgr> LockStepMgr::kMessages = {
     {"start_lock", [](LockStepMgr& manager) { manager.StartLock(); }},
@@ -40,12 +41,17 @@ void LockStepMgr::StartLock(StartLockMsg& message) {
     if (locals.empty()) return; // a lock needs an owner
     mAllSucceeded = true;
     mWaitList = TheRovuUserMgr->GetRovuUsersInSession();
+    std::set<unsigned> others;
+    for (RovuUser* user : mWaitList)
+        if (!user->IsLocal()) others.insert(user->StationID());
+    for (const unsigned station : others) ++mOwed[station];
     message.SetLockInfo(locals.front(), Name());
     TheNetSession->SendMsgToAll(message, kPacketReliable);
     OnStartLockMsg(locals.front());
 }
 
 void LockStepMgr::OnStartLockMsg(RovuUser* owner) {
+    if (InLock() && !mLockOwner->IsLocal()) RespondToLock(false); // which nobody waits for any more
     mLockOwner = owner;
     mResponded = false;
     Tell(LockStepStartMsg());
@@ -71,6 +77,13 @@ void LockStepMgr::RespondToLock(bool success) {
 }
 
 void LockStepMgr::OnLockResponseMsg(bool success, const std::vector<RovuUser*>& users) {
+    const auto remote =
+        std::find_if(users.begin(), users.end(), [](RovuUser* user) { return user && !user->IsLocal(); });
+    if (remote != users.end()) {
+        int& owed = mOwed[(*remote)->StationID()];
+        owed = std::max(owed - 1, 0);
+        if (owed > 0) return; // that was for a lock before this one
+    }
     if (!InLock() || !mLockOwner->IsLocal()) return;
     if (!success) mAllSucceeded = false;
     RemoveFromWaitList(users);
@@ -97,7 +110,9 @@ void LockStepMgr::ReleaseLock() {
 
 void LockStepMgr::OnRemoteUserLeft(Args args) {
     RovuUser* user = args.Obj<RovuUser>(0);
-    if (!InLock() || !user) return;
+    if (!user) return;
+    mOwed.erase(user->StationID());
+    if (!InLock()) return;
     if (mLockOwner->IsLocal())
         RemoveFromWaitList({user});
     else if (user == mLockOwner)

@@ -3,11 +3,15 @@
 // it is ready; after the last answer the lock ends everywhere. The owner of the manager hears of all that,
 // and holds back whatever must wait. On every console the manager has the same name, by which its messages
 // find it.
+//
+// Another lock may replace one that has not ended. Answers don't say which lock they are for, but each
+// console answers every one, in order, so its last answer is for the present one.
 
 #include "core/Msg.h"
 #include "core/ObjPtr.h"
 #include "net/NetMessage.h"
 
+#include <map>
 #include <vector>
 
 class LocalRovuUser;
@@ -43,7 +47,9 @@ private:
 
     ObjPtr<Yrn::Object> mOwner{this};
     RovuUser* mLockOwner = nullptr;
-    std::vector<RovuUser*> mWaitList; // where the lock was started: who has not answered
+    // Where the lock was started: who has not answered, and how many answers each other console still owes
+    std::vector<RovuUser*> mWaitList;
+    std::map<unsigned, int> mOwed;
     bool mResponded = false;
     bool mAllSucceeded = true;
 };

@@ -61,6 +61,32 @@ TEST_F(Together, ALockWaitsForNobodyWhoIsGone) {
     EXPECT_EQ(mOwner.mLog, "lock_step_start; lock_step_start; releasing_lock_step 1; lock_step_complete; ");
 }
 
+TEST_F(Together, ALateAnswerToTheLockBeforeCountsForNothing) {
+    LockStepMgr lock("lock", &mOwner);
+    lock.StartLock();
+    lock.StartLock();
+    lock.RespondToLock(true);
+    Receive(kFriend, Answer(mFriend, false, "lock"));
+    EXPECT_TRUE(lock.InLock());
+    Receive(kFriend, Answer(mFriend, true, "lock"));
+    EXPECT_EQ(mOwner.mLog, "lock_step_start; lock_step_start; releasing_lock_step 1; lock_step_complete; ");
+}
+
+TEST_F(Together, EveryLockOfAnotherConsoleIsAnswered) {
+    LockStepMgr lock("lock", &mOwner);
+    TheSessionMgr->SetLeaderUser(mFriend);
+    BasicStartLockMsg start;
+    start.SetLockInfo(mFriend, "lock");
+    Receive(kFriend, start);
+    Sent();
+    Receive(kFriend, start);
+    EXPECT_EQ(Sent(), "20:LockResponseMsg ") << "the first was still open";
+    lock.RespondToLock(true);
+    EXPECT_EQ(Sent(), "20:LockResponseMsg ");
+    Receive(kFriend, start);
+    EXPECT_EQ(Sent(), "");
+}
+
 TEST_F(Together, ALockDoesNotWaitForAPlayerWhoLeftThisConsole) {
     TheSessionMgr->AddLocalUser(GetUser(1));
     Frames();
