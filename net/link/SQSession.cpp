@@ -20,7 +20,7 @@ using Nimbrel::ProtocolCallContext;
 
 const Messages<SQSession> SQSession::kMessages = {
     {"update_finished", &SQSession::OnUpdateFinished},
-    {"server_status_changed", &SQSession::UpdateSettings},
+    {"server_status_changed", &SQSession::OnServerStatusChanged},
 };
 const Properties<SQSession> SQSession::kProperties;
 
@@ -131,9 +131,21 @@ void SQSession::DeleteSession() {
     if (!mGathering) return;
     CancelUpdate();
     const uint32_t id = std::exchange(mGathering, std::nullopt)->mBase.mID;
-    if (id == 0) return;
-    TellLobby(
-        [id](MatchMakingClient& lobby, ProtocolCallContext& call) { lobby.UnregisterGathering(call, id); });
+    if (id != 0) Withdraw(id);
+}
+
+// The lobby may not have noticed that this player was gone, and would go on sending others here.
+void SQSession::Withdraw(uint32_t gatheringID) {
+    if (!TheServer.IsConnected()) mStillListed = gatheringID;
+    TellLobby([gatheringID](MatchMakingClient& lobby, ProtocolCallContext& call) {
+        lobby.UnregisterGathering(call, gatheringID);
+    });
+}
+
+void SQSession::OnServerStatusChanged() {
+    if (!TheServer.IsConnected()) return;
+    if (const auto id = std::exchange(mStillListed, std::nullopt)) Withdraw(*id);
+    UpdateSettings();
 }
 
 void SQSession::MigrateHost() {

@@ -33,10 +33,13 @@ private:
     void ChangeState(Nimbrel::Gathering::_State state);
     void OnUpdateFinished(bool success);
     void CancelUpdate();
+    void Withdraw(uint32_t gatheringID);
+    void OnServerStatusChanged();
     static void LeaveSession(const SessionData& data);
 
     const MiddlewareLink& mLink;
     std::optional<Nimbrel::KelvaneGathering> mGathering; // while this console's session is published
     bool mJoined = false;                                // another console's
     std::optional<int> mUpdateJob;                       // tells the lobby what has changed
+    std::optional<uint32_t> mStillListed;                // a gathering that ended while the lobby was away
 };
