@@ -68,6 +68,7 @@ SaveScreen::State SaveScreen::After(const Outcome* outcomes, MCResult result) {
 const Messages<SaveScreen> SaveScreen::kMessages = {
     {"is_reason_to_autoload", &SaveScreen::IsReasonToAutoload},
     {"is_reason_to_autosave", &SaveScreen::IsReasonToAutosave},
+    {"save_unseen", &SaveScreen::SaveUnseen},
     {"can_back_out", &SaveScreen::CanBackOut},
     {"has_saved_game", [](SaveScreen&) { return TheMemcardMgr.SaveFileExists(); }},
     {"answer", [](SaveScreen& self, Args args) { self.Answer(args.Bool(0)); }}, // in a player's place
@@ -132,6 +133,12 @@ bool SaveScreen::IsReasonToAutosave() const {
             TheSongMgr->SongCacheNeedsWrite());
 }
 
+void SaveScreen::SaveUnseen() {
+    if (!IsReasonToAutosave() || TheMemcardMgr.IsBusy()) return;
+    mSavingUnseen = true;
+    TheMemcardMgr.OnSaveGame(TheProfileMgr.GetProfile(), true);
+}
+
 bool SaveScreen::CanSave() const { return !TheProfileMgr.AreAllSongsUnlocked(); }
 
 // ---- Steps
@@ -165,7 +172,7 @@ void SaveScreen::Poll() {
     constexpr float kStartMs = 250;
     constexpr float kReadableMs = 1000; // for the notice that data is being saved
     const float ms = mStateTime.SplitMs();
-    if (mState == kStart && ms >= kStartMs) return Begin();
+    if (mState == kStart && ms >= kStartMs && !mSavingUnseen) return Begin();
     if (IsSaving() && !mWaiting && ms >= kReadableMs) return ActOnResult(mResult);
     if (mState == kExiting && !mWaiting) SetState(kIdle);
 }
@@ -224,6 +231,10 @@ void SaveScreen::Succeed() {
 
 // Saving takes its time to be read; a load goes on at once.
 void SaveScreen::OnResult(MCResult result) {
+    if (std::exchange(mSavingUnseen, false)) {
+        if (result == kMCNoError) SetSaveStates(kSaveStateAutosave);
+        return;
+    }
     mWaiting = false;
     mResult = result;
     if (mState == kAutoload || mState == kManualLoad) ActOnResult(result);

@@ -25,6 +25,7 @@ public:
 
     bool IsReasonToAutoload() const;
     bool IsReasonToAutosave() const;
+    void SaveUnseen(); // while several consoles are on one screen; a failure is for the next save to show
     const char* GetDialogTitle() const { return ""; } // its questions stand without a heading
 
 private:
@@ -112,6 +113,7 @@ private:
     State mSelectedIn = kIdle; // the question that an answer was picked for
     State mQuestion = kIdle;   // that "continue without saving?" returns to
     bool mWaiting = false;     // for the storage
+    bool mSavingUnseen = false;
     MCResult mResult = kMCNoError;
     ObjPtr<LocalRovuUser> mUser{this};       // whose data it is; null for everybody's
     ObjPtr<LocalRovuUser> mManualUser{this}; // who asked
