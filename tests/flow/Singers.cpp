@@ -1,6 +1,7 @@
 // What singers see: notes, words and arrows.
 #include "tests/flow/Hud.h"
 #include "tests/flow/Session.h"
+#include "tests/flow/Voice.h"
 
 #include "game/Game.h"
 #include "game/RovuUser.h"
@@ -9,7 +10,6 @@
 #include "game/VocalPlayer.h"
 #include "hud/VocalTrackDir.h"
 #include "platform/Clock.h"
-#include "platform/SoundFile.h"
 #include "render/MultiMesh.h"
 #include "tests/TempFolder.h"
 #include "track/SongTime.h"
@@ -24,16 +24,6 @@ namespace {
 
 const std::vector<VocalNote>& LeadNotes() { return TheSongDB->GetVocalNoteList(0)->Notes(); }
 VocalTrackDir& Vocals() { return OnHud<VocalTrackDir>({"vocals"}); }
-
-// A note that is held for half a minute, with the overtones of a voice.
-void WriteHum(const std::string& path, int pitch) {
-    constexpr int kRate = 16000;
-    const float hertz = 440 * std::exp2((pitch - 69) / 12.0f);
-    std::vector<float> samples(30 * kRate);
-    for (size_t i = 0; i < samples.size(); ++i)
-        samples[i] = 0.4f * static_cast<float>(std::fmod(double(i) * hertz / kRate, 1.0) - 0.5);
-    SoundFileWriter(path, 1, kRate).Write(samples);
-}
 
 struct Syllable {
     float mLeft, mRight;
@@ -85,7 +75,7 @@ TEST(Singer, SeesANoteReachTheNowLineWhenItsSoundComes) {
 TEST(Singer, HasAnArrowAtTheVoiceThatLightsUpOnTheNote) {
     constexpr int kFirstPitch = 59; // of the song; it is hummed an octave lower
     const std::filesystem::path folder = TempFolder::MakeFolder();
-    WriteHum(folder / "hum.wav", kFirstPitch - 12);
+    WriteHum(folder / "hum.wav", kFirstPitch - 12, 30);
     Session session({.mMicrophones = "1:" + (folder / "hum.wav").string()});
     session.Play("gaslight", {{"vocals", kDifficultyExpert, false}});
     const VocalNote& onPitch = LeadNotes().front();

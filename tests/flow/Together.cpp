@@ -5,12 +5,15 @@
 #include "core/DataUtl.h"
 #include "core/MakeString.h"
 #include "game/Game.h"
+#include "game/GameHost.h"
 #include "game/Player.h"
 #include "game/RovuPerformer.h"
 #include "game/RovuUserMgr.h"
+#include "game/VocalPlayer.h"
 #include "meta/story/Story.h"
 #include "meta/story/StoryPerformer.h"
 #include "meta/story/StoryProgress.h"
+#include "middleware/runtime/Platform.h"
 #include "net/NetSession.h"
 #include "net/NetSync.h"
 #include "net/SessionMgr.h"
@@ -21,6 +24,7 @@
 #include "platform/PadSources.h"
 #include "tests/TempFolder.h"
 #include "tests/flow/Session.h"
+#include "tests/flow/Voice.h"
 
 #include <gtest/gtest.h>
 
@@ -97,27 +101,47 @@ void EnterLobby(Session& game) {
     game.Until("the session", [] { return TheNetSession->GetState() == NetSession::kInSession; });
 }
 
+// A way between two machines takes 100 ms, and every tenth packet gets lost. "30:22" for FALWEN_LINE loses
+// thirty in a hundred instead; the other number chooses them.
+void WorsenTheLine(const char* player) {
+    int lost = 10;
+    unsigned seed = 1;
+    if (const char* const line = std::getenv("FALWEN_LINE")) std::sscanf(line, "%d:%u", &lost, &seed);
+    Nimbrel::Platform::SetRandomNumberSeed(1000 * seed + static_cast<unsigned>(*player));
+    Script(
+        MakeString("{do {emulator set_latency 0 100} {emulator set_dropprob 0 %d} {emulator enable}}", lost));
+}
+
 void SignIn(Session& game, const char* name, PadKind instrument) {
     Script(MakeString("{server set_new_username %s}", name));
     game.Until("the sign-in", [] { return TheServer.IsConnected(); });
     Script("{profile_mgr set_username {server get_username}}");
-    // The way between the two takes 100 ms, and every tenth packet gets lost.
-    Script("{do {emulator set_latency 0 100} {emulator set_dropprob 0 10} {emulator enable}}");
+    WorsenTheLine(name);
     PadsSetKind(0, instrument);
 }
 void SignIn(Session& game, bool first) {
     first ? SignIn(game, "Robin", PadKind::Guitar) : SignIn(game, "Alex", PadKind::Drums);
 }
 
-// Signs in, takes an instrument and meets the other. The first only lets itself be found, and so leads the
-// band.
-void Meet(Session& game, bool first) {
-    SignIn(game, first);
+// A picture of a screen that both see, from each machine.
+void Look(Session& game, const char* name) {
+    game.TakePicture(std::string("together_") + name + (IsLeaderLocal() ? "_leader" : "_guest"));
+}
+
+// Takes an instrument and meets the other. The first only lets itself be found, and so leads the band.
+void FindTheOther(Session& game, bool first) {
     EnterLobby(game);
     game.Frames(first ? 1 : 60);
     Script(first ? "{matchmaker find_players TRUE FALSE}" : "{matchmaker find_players FALSE FALSE}");
+    Look(game, first ? "looking" : "searching");
     game.Until("the other", [] { return TheNetSession->NumUsers() == 2; });
     game.Frames(60);
+    Look(game, "lobby");
+}
+
+void Meet(Session& game, bool first) {
+    SignIn(game, first);
+    FindTheOther(game, first);
 }
 
 // The leader's presses count only once the others are on the same screen and ready, which takes a while on a
@@ -130,10 +154,10 @@ void LeadOn(Session& game) {
     } while (game.Screen() == here);
 }
 
-void TakeParts(Session& game) {
+void TakeParts(Session& game, bool computerPlays = true) {
     game.UntilScreen("part_screen");
     RovuUser& player = *TheRovuUserMgr->GetRovuUsers()[0];
-    player.SetAutoplay(true);
+    player.SetAutoplay(computerPlays);
     const auto choose = [&] { // the part, how hard, and how; again if another player was faster
         const char* const step = "{{{part_panel loaded_dir} find slot%d} get option}";
         const bool hasChosen = Script(MakeString(step, player.GetSlot())).Sym() == "diff_selected";
@@ -142,24 +166,27 @@ void TakeParts(Session& game) {
         return hasChosen;
     };
     game.Until("the choice", choose);
+    Look(game, "parts_waiting");
     game.Until("everybody's choice", [] { return Script("{part_screen all_ready}").Int() != 0; });
     game.Frames(30);
+    Look(game, "parts");
     if (IsLeaderLocal()) LeadOn(game);
     game.UntilScreen("play_screen");
     game.UntilSongMs(3000);
 }
 
 // From the lobby into the song.
-void StartSong(Session& game) {
+void StartSong(Session& game, bool computerPlays = true) {
     const bool leads = IsLeaderLocal();
     if (leads) LeadOn(game);
     game.UntilScreen("song_select_screen");
     game.Frames(30);
+    Look(game, "songs");
     if (leads) {
         Script("{with song_select_panel {song.lst set_selected_simulate_scroll gaslight}}");
         LeadOn(game);
     }
-    TakeParts(game);
+    TakeParts(game, computerPlays);
 }
 
 // Whether the lobby's board for bands has a player's score at the song.
@@ -199,6 +226,33 @@ Account PlayTogether(bool first) {
     game.Until("the other's score on the board",
                [&] { return IsOnTheBoard(game, first ? "Alex" : "Robin", account.mBandScore); });
     return account;
+}
+
+// What a machine makes of the singer, who hums one note all through the song.
+struct Hearing {
+    float mFullestPhrase;
+    int mScore;
+};
+
+Hearing SingToTheOther(bool first) {
+    constexpr int kMostFrequentNote = 59; // of "gaslight"
+    const TempFolder folder;
+    const std::string voice = folder.Path() / "voice.wav";
+    WriteHum(voice, kMostFrequentNote - 12, 600);
+    Session game({.mMicrophones = first ? "" : voice, .mAddress = AddressOf(first ? 2 : 3)});
+    first ? SignIn(game, "Robin", PadKind::Guitar) : SignIn(game, "Alex", PadKind::Plain);
+    FindTheOther(game, first);
+    StartSong(game, first);
+    const auto& singer = dynamic_cast<const VocalPlayer&>(
+        **std::ranges::find(TheGame->GetActivePlayers(), kTrackVocals, &Player::GetTrackType));
+    Hearing hearing = {};
+    game.Until("the end", [&] {
+        hearing.mFullestPhrase = std::max(hearing.mFullestPhrase, singer.FramePhraseMeterFrac(0));
+        return ThePlayScreen->IsGameOver();
+    });
+    game.UntilScreen("results_screen");
+    hearing.mScore = singer.GetScore();
+    return hearing;
 }
 
 // What a machine knows of the story that both play.
@@ -407,6 +461,14 @@ TEST(Together, TwoPlayAsOneBand) {
         EXPECT_EQ(here.mScores[player], there.mScores[player]);
     }
     EXPECT_EQ(here.mBandScore, there.mBandScore);
+}
+
+TEST(Together, OneHearsTheOtherSing) {
+    const auto [here, there] = OnTwoMachines(SingToTheOther);
+    EXPECT_GT(there.mScore, 1000);
+    EXPECT_EQ(here.mScore, there.mScore);
+    EXPECT_GT(there.mFullestPhrase, 0.5f);
+    EXPECT_NEAR(here.mFullestPhrase, there.mFullestPhrase, 0.1f);
 }
 
 TEST(Together, AFriendFollowsAnInvitationAndCanBeSentHome) {
