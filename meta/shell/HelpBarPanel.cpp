@@ -23,10 +23,7 @@ const Messages<HelpBarPanel> HelpBarPanel::kMessages = {
     {"set_widget", &HelpBarPanel::OnSetWidget},
     {"fade_out", &HelpBarPanel::FadeOut},
     {"fade_in", &HelpBarPanel::FadeIn},
-    {"input_status_changed",
-     [](HelpBarPanel& bar) {
-         if (!TheUI->InTransition()) bar.UpdateIcons();
-     }},
+    {"input_status_changed", &HelpBarPanel::OnInputStatusChanged},
     {"event_dialog_dismiss", &HelpBarPanel::OnDialogDismissed},
 };
 const Properties<HelpBarPanel> HelpBarPanel::kProperties = {
@@ -195,10 +192,17 @@ static DataArrayPtr ForRemoteLeader(const DataArray* config) {
 void HelpBarPanel::SetConfig(DataArray* config, bool remember) {
     if (IsBlocked()) return;
     remember = remember && OnBottomScreen();
-    if (TheInputMgr && TheInputMgr->AllowRemoteExit())
+    mNamesLeader = TheInputMgr && TheInputMgr->AllowRemoteExit();
+    if (mNamesLeader)
         Apply(ForRemoteLeader(config), remember);
     else
         Apply(config, remember);
+}
+
+// A screen says who leads after it has been given its configuration.
+void HelpBarPanel::OnInputStatusChanged() {
+    if (mConfig && !mNamesLeader && TheInputMgr->AllowRemoteExit()) return SetConfig(mConfig, true);
+    if (!TheUI->InTransition()) UpdateIcons();
 }
 
 void HelpBarPanel::Apply(DataArray* config, bool remember) {

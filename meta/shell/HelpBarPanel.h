@@ -48,6 +48,7 @@ private:
     bool IsBlocked() const;
     void Apply(DataArray* config, bool remember);
     void UpdateWidget(HelpBarWidget& widget, const DataNode& text, const DataNode& alternate, bool remember);
+    void OnInputStatusChanged();
     bool OnBottomScreen() const;
     bool FadedOut() const { return mFade == 0; }
 
@@ -71,6 +72,7 @@ private:
 
     ObjPtr<UIScreen> mKeptScreen{this}; // whose texts are remembered
     DataArrayPtr mConfig;
+    bool mNamesLeader = false; // at another console, and how to leave the band
     bool mBlockedByEvent = false;
     bool mOverflowActive = false; // what is set next tells of too many controllers, and is not remembered
 };

@@ -225,6 +225,16 @@ Account PlayTogether(bool first) {
     game.TakePicture(name + "_results");
     game.Until("the other's score on the board",
                [&] { return IsOnTheBoard(game, first ? "Alex" : "Robin", account.mBandScore); });
+
+    // What the evening has brought so far is safe, though nobody leaves the others' screen.
+    const auto isUnsaved = [] { return Script("{save_screen is_reason_to_autosave}").Int() != 0; };
+    EXPECT_TRUE(isUnsaved());
+    if (first) LeadOn(game);
+    game.UntilScreen("song_select_screen");
+    game.Until("the save", [&] { return !isUnsaved(); });
+    Look(game, "songs_again");
+    game.Frames(240);
+    EXPECT_EQ(game.Screen(), "song_select_screen");
     return account;
 }
 
