@@ -346,7 +346,8 @@ TEST(Online, FriendsFindEachOtherByCodeAndInviteEachOther) {
     EXPECT_EQ(Script("{friends_provider get_friends_count}").Int(), 0);
     kim.AddFriend(robin);
     Script(MakeString("{invitations add_friend \"%s\"}", Invitations::CodeOfPlayer(kim.mID).c_str()));
-    session.Until("the friend again", [] { return Script("{friends_provider get_friends_count}").Int() == 1; });
+    session.Until("the friend again",
+                  [] { return Script("{friends_provider get_friends_count}").Int() == 1; });
     session.Tap(0, kPadEast);
     session.UntilScreen("online_screen");
 
