@@ -1,5 +1,6 @@
 #include "net/NetSync.h"
 
+#include "core/Answer.h"
 #include "core/Dir.h"
 #include "game/RovuUserMgr.h"
 #include "net/MenuHost.h"
@@ -177,10 +178,7 @@ DataNode NetSync::OnLockStepComplete() {
 bool NetSync::IsBlockingEvent(Symbol event) const {
     if (event.Null()) return false;
     const Message question("block_event", event);
-    const auto blocks = [&question](Yrn::Object* object) {
-        const DataNode answer = object->Handle(question, false);
-        return answer.Type() != kDataUnhandled && answer.Int() != 0;
-    };
+    const auto blocks = [&question](Yrn::Object* object) { return SaysYes(object->Handle(question, false)); };
     std::vector<UIPanel*> panels;
     for (ObjDirItr<UIPanel> panel(ObjectDir::sMainDir, true); panel; ++panel)
         if (panel->GetState() == UIPanel::kUp) panels.push_back(panel);
@@ -225,8 +223,7 @@ DataNode NetSync::OnComponentScroll(Args args) {
     if (!IsEnabled() || !component || !user || !user->GetLocalUser() || !TheNetSession->HasUser(user))
         return DataNode::Unhandled();
     UIScreen* screen = TheUI->CurrentScreen();
-    const DataNode mirrors = screen ? screen->HandleType(Message("net_sync_scroll")) : DataNode::Unhandled();
-    if (mirrors.Type() == kDataUnhandled || mirrors.Int() != 0)
+    if (!screen || !SaysNo(screen->HandleType(Message("net_sync_scroll"))))
         TheNetSession->SendMsgToAll(ComponentScrollNetMsg(user, component), kPacketReliable);
     return DataNode::Unhandled();
 }

@@ -1,5 +1,6 @@
 #include "meta/shell/InputMgr.h"
 
+#include "core/Answer.h"
 #include "core/Config.h"
 #include "core/Dir.h"
 #include "game/RovuUserMgr.h"
@@ -114,8 +115,6 @@ bool InputMgr::AllowRemoteExit() const {
 static DataNode AskUI(const char* question) {
     return TheUI ? TheUI->Handle(Message(question), false) : DataNode::Unhandled();
 }
-
-static bool SaysYes(const DataNode& answer) { return answer.Type() != kDataUnhandled && answer.Int() != 0; }
 
 bool InputMgr::AllowWhileNetworkBusy() const { return SaysYes(AskUI("allow_input_while_network_busy")); }
 

@@ -1,5 +1,6 @@
 #include "meta/shell/UIEventMgr.h"
 
+#include "core/Answer.h"
 #include "core/Config.h"
 #include "core/Debug.h"
 #include "core/Dir.h"
@@ -51,8 +52,7 @@ void UIEventMgr::TriggerEvent(Symbol name, DataArray* args) {
 
 bool UIEventMgr::IsRefusedByScreen(Symbol name) const {
     if (!TheUI || TheUI->InTransition() || !TheUI->CurrentScreen()) return false;
-    const DataNode answer = TheUI->CurrentScreen()->HandleType(Message("allow_event", DataNode(name)));
-    return answer.Type() != kDataUnhandled && answer.Int() == 0;
+    return SaysNo(TheUI->CurrentScreen()->HandleType(Message("allow_event", DataNode(name))));
 }
 
 // Older dialogs give way to whatever is new. False when the new event adds nothing to what is shown: the news

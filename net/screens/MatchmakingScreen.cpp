@@ -1,5 +1,6 @@
 #include "net/screens/MatchmakingScreen.h"
 
+#include "core/Answer.h"
 #include "core/Dir.h"
 #include "game/GameConfig.h"
 #include "game/GameHost.h"
@@ -159,8 +160,6 @@ void MatchmakingScreen::TellAll(Symbol name) {
         if (mPanels.Run(slot->GetOptionSym(), slot.get(), message).Type() == kDataUnhandled)
             slot->HandleType(message);
 }
-
-static bool SaysNo(const DataNode& answer) { return answer.Type() != kDataUnhandled && answer.Int() == 0; }
 
 bool MatchmakingScreen::IsEveryLocalSlotReady() const {
     return std::ranges::all_of(mSlots, [](const auto& slot) {
@@ -433,8 +432,7 @@ DataNode MatchmakingScreen::OnLockStepStart() {
     UIScreen* screen = TheUI->CurrentScreen();
     bool agrees = false;
     if (screen && !TheUI->InTransition() && !TheUIEventMgr->HasActiveDialogEvent()) {
-        const DataNode answer = screen->Handle(Message("allow_leader_to_continue"), false);
-        agrees = answer.Type() != kDataUnhandled && answer.Int() != 0 && IsEveryoneReady();
+        agrees = SaysYes(screen->Handle(Message("allow_leader_to_continue"), false)) && IsEveryoneReady();
     }
     TheGameConfig->SetJoiningAllowed(!agrees);
     TheInputMgr->SetNetworkBusy(true);

@@ -1,5 +1,6 @@
 #include "net/screens/MultiFocusScreen.h"
 
+#include "core/Answer.h"
 #include "game/RovuUserMgr.h"
 #include "meta/shell/UIEventMgr.h"
 #include "net/NetSession.h"
@@ -110,9 +111,6 @@ void MultiFocusScreen::UpdateAll() {
     for (PanelDir* scene : mScenes) Update(scene);
     HandleType(Message("update"));
 }
-
-static bool SaysYes(const DataNode& answer) { return answer.Type() != kDataUnhandled && answer.Int() != 0; }
-static bool SaysNo(const DataNode& answer) { return answer.Type() != kDataUnhandled && answer.Int() == 0; }
 
 bool MultiFocusScreen::AllReady() {
     const Message question("is_ready");
