@@ -175,11 +175,14 @@ static void SetEntry(DataArray* config, Symbol name, const DataNode& text) {
         config->Append(DataNode(DataArrayPtr(DataNode(name), text)));
 }
 
-// Where somebody at another console leads, cancel leaves the band, and the bar names who is waited for.
+// Where somebody at another console leads, nobody here moves or chooses; cancel leaves the band, and the bar
+// names who is waited for.
 static DataArrayPtr ForRemoteLeader(const DataArray* config) {
     const DataArrayPtr copy = config ? DataArrayPtr(config->Clone(true, false)) : DataArrayPtr();
     const RovuUser* leader = TheInputMgr->GetUser();
     if (!leader && TheSessionMgr) leader = TheSessionMgr->GetLeaderUser();
+    for (const Symbol name : {Symbol("move"), Symbol("confirm")})
+        if (copy->FindArray(name, false)) SetEntry(copy, name, EmptyText());
     SetEntry(copy, "cancel", DataNode(Symbol("endgame_hb_leave_session")));
     const bool remote = leader && !leader->GetLocalUser();
     SetEntry(
