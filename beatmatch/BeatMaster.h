@@ -43,7 +43,6 @@ public:
     const SongPos& GetSongPos() const { return mSongPos; }
     MasterAudio* GetAudio() const { return mAudio.get(); }
     MidiParserMgr* GetMidiParserMgr() const { return mMidiParserMgr.get(); }
-    SongData* GetSongData() const { return mSongData; }
 
 private:
     void SetNumTracks(int) override {}

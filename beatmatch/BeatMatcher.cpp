@@ -68,8 +68,7 @@ bool BeatMatcher::IsReady() {
 
 void BeatMatcher::SetNow(float now) {
     mNow = now;
-    mSongPos = mSongData->CalcSongPos(now);
-    mTick = WholeTick(mSongPos.mTotalTick);
+    mTick = WholeTick(mSongData->CalcSongPos(now).mTotalTick);
 }
 
 void BeatMatcher::Poll(float now) {

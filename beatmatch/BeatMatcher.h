@@ -45,7 +45,6 @@ public:
     void ResetGemStates(float now); // of all tracks, for that time
     float GetNow() const override { return mNow; }
     int GetTick() const override { return mTick; }
-    const SongPos& GetSongPos() const { return mSongPos; }
 
     // The controller's events
     bool Swing(int slot, bool strum, bool second, bool solo) override;
@@ -59,7 +58,6 @@ public:
     void SetTrack(int track) override;
 
     // Settings
-    int GetCurrentTrack() const { return mCurrentTrack; }
     bool UsingAlternateButtons() const;
     void Enable(bool enable);           // judging, controller and sound
     void EnableController(bool enable); // the controller only
@@ -128,7 +126,6 @@ private:
     int mCurrentTrack = 0;
 
     bool mWaitingForAudio = true;
-    SongPos mSongPos;
     int mTick = 0;
     float mNow = 0;
     float mSyncOffset = 0;

@@ -33,7 +33,6 @@ void PhraseAnalyzer::Analyze() {
     }
     SetPhraseIDs(groupFirst, count, groupMask);
     mRawPhrases = std::vector<RawPhrase>(mRawPhrases);
-    mAnalyzed = true;
 }
 
 void PhraseAnalyzer::SetPhraseIDs(int first, int end, int mask) {

@@ -19,7 +19,6 @@ public:
     void AddInfo(int track, int startTick, int endTick, bool separate);
     void Analyze();
 
-    bool Analyzed() const { return mAnalyzed; }
     // Per common phrase the mask of its tracks; and all phrases by start, once analyzed.
     const std::vector<int>& GetPhrases() const { return mPhrases; }
     const std::vector<RawPhrase>& GetRawPhrases() const { return mRawPhrases; }
@@ -27,7 +26,6 @@ public:
 private:
     void SetPhraseIDs(int first, int end, int mask);
 
-    bool mAnalyzed = false;
     int mTolerance;
     std::vector<int> mPhrases;
     std::vector<RawPhrase> mRawPhrases;

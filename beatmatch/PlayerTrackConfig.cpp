@@ -13,7 +13,6 @@ void PlayerTrackConfigList::Reset() {
     mTrackDifficulties.clear();
     mSourceTracks.clear();
     mConfigs.clear();
-    mDefaultDifficulty = 0;
     mProcessed = false;
 }
 
@@ -30,11 +29,10 @@ void PlayerTrackConfigList::AddConfig(const UserGuid& user, int track, Symbol in
 bool PlayerTrackConfigList::Process(const std::vector<Symbol>& trackTypes) {
     const int chartTracks = static_cast<int>(trackTypes.size());
     for (int track = 0; track < chartTracks; ++track) {
-        mTrackDifficulties.push_back(mDefaultDifficulty);
+        mTrackDifficulties.push_back(0); // until somebody plays it
         mSourceTracks.push_back(track);
     }
     mProcessed = true;
-    if (!mAssign) return true;
 
     std::vector<bool> taken(chartTracks);
     for (PlayerTrackConfig& config : mConfigs) {

@@ -29,8 +29,6 @@ public:
     void AddConfig(const UserGuid& user, int track, Symbol instrument, int difficulty, int slot, bool remote);
     void SetUseVocalHarmony(bool use) { mUseVocalHarmony = use; }
     void SetUnflip(bool unflip) { mUnflip = unflip; }
-    void SetAssign(bool assign) { mAssign = assign; }
-    void SetDefaultDifficulty(int difficulty) { mDefaultDifficulty = difficulty; }
 
     // Gives out the tracks; `trackTypes` holds the instrument of every chart track. False when somebody's
     // instrument has no track in the chart.
@@ -62,7 +60,5 @@ private:
     std::vector<PlayerTrackConfig> mConfigs; // ascending by user
     bool mUseVocalHarmony = false;
     bool mUnflip = false;
-    int mDefaultDifficulty = 0; // of tracks that nobody plays
-    bool mAssign = true;
     bool mProcessed = false;
 };

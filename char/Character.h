@@ -78,7 +78,6 @@ public:
     // see the figure.
     virtual float ComputeScreenSize(RndCam* camera);
     const ObjVector<Lod>& Lods() const { return mLods; }
-    int ForceLod() const { return mForceLod; }
     void SetForceLod(int lod) { mForceLod = lod; } // -1 for what suits the size
     DrawMode GetDrawMode() const { return mDrawMode; }
     void SetDrawMode(DrawMode mode) { mDrawMode = mode; }

@@ -40,10 +40,6 @@ RovuUserMgr::~RovuUserMgr() {
     TheRovuUserMgr = nullptr;
 }
 
-void RovuUserMgr::RemoveUser(const RovuUser* user) {
-    std::erase_if(mUsers, [user](const auto& own) { return own.get() == user; });
-}
-
 void RovuUserMgr::GetUsers(std::vector<User*>& users) const {
     for (const auto& user : mUsers) users.push_back(user.get());
 }

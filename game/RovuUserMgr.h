@@ -30,7 +30,6 @@ public:
     ~RovuUserMgr() override;
 
     void AddUser(std::unique_ptr<RovuUser> user) { mUsers.push_back(std::move(user)); }
-    void RemoveUser(const RovuUser* user);
 
     // One user, or null. With fail set a notice says that there is none.
     RovuUser* GetRovuUser(const UserGuid& guid, bool fail) const;

@@ -30,7 +30,6 @@ public:
     void StartLock();                      // in place of the present one, if there is one
     void StartLock(StartLockMsg& message); // the same, with a message that says more
     bool InLock() const { return mLockOwner != nullptr; }
-    bool HasResponded() const { return mResponded; } // this console to the present lock
     void RespondToLock(bool success);
 
     // ---- From other consoles

@@ -179,7 +179,6 @@ private:
         int customError = -1;
     };
     JoinVerdict CheckJoinable(const std::vector<Newcomer>& newcomers, const NetBlock& authentication) const;
-    void Answer(unsigned joiner, const JoinVerdict& verdict);
     void IntroduceSession(unsigned joiner, const User* first);
     void FinishJoining(const JoinResponseMsg& response);
 

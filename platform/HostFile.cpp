@@ -87,7 +87,7 @@ void HostFile::ReadAsync(void* buffer, int bytes, int64_t offset) {
         return;
     }
     OSInterruptLock lock;
-    if (!sReader.mFunction) OSCreateThread(sReader, ServeReads, nullptr, 15);
+    if (!sReader.mFunction) OSCreateThread(sReader, ServeReads, nullptr);
     if (ClockIsStepped() || !OSResumeThread(sReader)) {
         mResult = Read(buffer, bytes, offset);
         return;

@@ -23,9 +23,6 @@ constexpr size_t kMem2Size = size_t(1) << 30;
 Arena sMem1;
 Arena sMem2;
 
-OSThread sMainThread;
-thread_local OSThread* tCurrentThread = nullptr;
-
 OSMutex sInterruptLock;
 thread_local bool tInterruptsDisabled = false;
 
@@ -40,8 +37,8 @@ Arena Reserve(size_t size) {
 }
 
 void* RunThread(void* record) {
-    tCurrentThread = static_cast<OSThread*>(record);
-    return tCurrentThread->mFunction(tCurrentThread->mArgument);
+    const auto& thread = *static_cast<OSThread*>(record);
+    return thread.mFunction(thread.mArgument);
 }
 
 } // namespace
@@ -59,11 +56,10 @@ void* OSGetMEM2ArenaLo() { return sMem2.mLow; }
 void* OSGetMEM2ArenaHi() { return sMem2.mHigh; }
 void OSSetMEM2ArenaLo(void* low) { sMem2.mLow = static_cast<char*>(low); }
 
-void OSCreateThread(OSThread& thread, void* (*function)(void*), void* argument, int priority) {
+void OSCreateThread(OSThread& thread, void* (*function)(void*), void* argument) {
     thread = {};
     thread.mFunction = function;
     thread.mArgument = argument;
-    thread.mPriority = priority;
 }
 
 bool OSResumeThread(OSThread& thread) {
@@ -79,20 +75,12 @@ void* OSJoinThread(OSThread& thread) {
     return result;
 }
 
-void OSSetThreadPriority(OSThread& thread, int priority) { thread.mPriority = priority; }
-
-OSThread* OSGetCurrentThread() {
-    if (!tCurrentThread && MainThread()) tCurrentThread = &sMainThread;
-    return tCurrentThread;
-}
-
 bool MainThread() {
     static thread_local const bool isMain = gettid() == getpid();
     return isMain;
 }
 void OSYieldThread() { sched_yield(); }
 
-void OSInitMutex(OSMutex& mutex) { mutex = {}; }
 void OSLockMutex(OSMutex& mutex) { pthread_mutex_lock(&mutex.mLock); }
 bool OSTryLockMutex(OSMutex& mutex) { return pthread_mutex_trylock(&mutex.mLock) == 0; }
 void OSUnlockMutex(OSMutex& mutex) { pthread_mutex_unlock(&mutex.mLock); }
@@ -109,8 +97,6 @@ void OSRestoreInterrupts(bool enabled) {
     tInterruptsDisabled = false;
     OSUnlockMutex(sInterruptLock);
 }
-
-void OSInitThreadQueue(OSThreadQueue& queue) { queue = {}; }
 
 void OSSleepThread(OSThreadQueue& queue) {
     OSInterruptLock lock;

@@ -35,22 +35,19 @@ void OSSleepTicks(int64_t ticks);
 
 // ---- Threads
 
-// The host schedules; a priority (0 highest, 31 lowest) is kept only as a label.
+// The host schedules: threads have no priorities.
 struct OSThread {
     pthread_t mHandle = {};
     void* (*mFunction)(void*) = nullptr;
     void* mArgument = nullptr;
-    int mPriority = 16;
     bool mStarted = false;
 };
 
 // The thread begins to run at OSResumeThread. A thread that was resumed must be joined before its record
 // dies.
-void OSCreateThread(OSThread& thread, void* (*function)(void*), void* argument, int priority);
+void OSCreateThread(OSThread& thread, void* (*function)(void*), void* argument);
 bool OSResumeThread(OSThread& thread); // false: the host has no more threads
 void* OSJoinThread(OSThread& thread);
-void OSSetThreadPriority(OSThread& thread, int priority);
-OSThread* OSGetCurrentThread();
 bool MainThread(); // whether this is the thread that started the program
 void OSYieldThread();
 
@@ -61,7 +58,6 @@ struct OSMutex {
     pthread_mutex_t mLock = PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP;
 };
 
-void OSInitMutex(OSMutex& mutex);
 void OSLockMutex(OSMutex& mutex);
 bool OSTryLockMutex(OSMutex& mutex);
 void OSUnlockMutex(OSMutex& mutex);
@@ -89,7 +85,6 @@ struct OSThreadQueue {
     unsigned mWakeups = 0;
 };
 
-void OSInitThreadQueue(OSThreadQueue& queue);
 void OSSleepThread(OSThreadQueue& queue);
 bool OSSleepThreadUntil(OSThreadQueue& queue, const timespec& wallClock); // false: nobody woke it in time
 void OSWakeupThread(OSThreadQueue& queue);

@@ -15,7 +15,6 @@
 
 namespace {
 
-constexpr int kPriority = 16;
 constexpr std::chrono::microseconds kFrame(16667);
 
 struct Splash {
@@ -98,7 +97,7 @@ bool SplashThreadStart(void (*paint)(SplashPicture&, float)) {
     WindowOpen();
     sSplash.mPaint = paint;
     sSplash.mRunning = true;
-    OSCreateThread(sSplash.mThread, Run, nullptr, kPriority);
+    OSCreateThread(sSplash.mThread, Run, nullptr);
     if (!LendWindow() || !OSResumeThread(sSplash.mThread)) {
         sSplash.mRunning = false;
         TakeWindowBack();

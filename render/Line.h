@@ -26,19 +26,14 @@ public:
     RndLine();
 
     int NumPoints() const { return static_cast<int>(mPoints.size()); }
-    const std::vector<Point>& Points() const { return mPoints; }
     void SetNumPoints(int count); // new ones stand at the origin
     void SetPointPos(int i, const Vector3& position) { mPoints[i].pos = position; }
     void SetPointColor(int i, const Yrn::Color& color, bool sync);
     void SetPointsColor(int first, int last, const Yrn::Color& color);
 
-    float Width() const { return mWidth; } // to each side
     void SetWidth(float width) { mWidth = width; }
-    bool HasCaps() const { return mHasCaps; }
     void SetHasCaps(bool caps);
-    bool LinePairs() const { return mLinePairs; }
     void SetLinePairs(bool pairs);
-    RndMat* Mat() const { return mMat; }
     void SetMat(RndMat* mat);
     // Without updates the ribbon stays as it looks from in front of the line.
     void SetUpdate(bool update);

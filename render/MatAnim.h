@@ -10,7 +10,6 @@ class RndMatAnim : public KeyedAnim<RndMatAnim, RndMat> {
     OBJECT_CLASS(RndMatAnim, "MatAnim", RndAnimatable);
 
 public:
-    using TexPtr = ObjPtr<RndTex>;
     using TexKeys = RefKeys<RndTex>;
 
     Keys<Yrn::Color, Yrn::Color>& ColorKeys() { return KeysOwner()->mColorKeys; } // without their alpha

@@ -39,7 +39,6 @@ public:
     // Extra bones hang on those that the skeleton has: their names begin with "exo_".
     static bool IsExoBone(const RndTransformable* bone);
 
-    RndMesh* Mesh() const { return mMesh; }
     const float* Weights(int vertex) const { return mWeights.data() + vertex * mBones.size(); }
 
     void SyncRecord(Record& record) override;

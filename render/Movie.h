@@ -18,7 +18,6 @@ public:
     RndMovie();
     ~RndMovie() override;
 
-    const FilePath& File() const { return mFile; }
     // `stream` reads frames as they are needed instead of keeping the whole film.
     virtual void SetFile(const FilePath& file, bool stream);
     RndTex* Tex() const { return mTex; }

@@ -27,10 +27,7 @@ public:
     void SetMesh(RndMesh* mesh) { mMesh = mesh; }
     // Whoever removes instances calls InvalidateProxies first.
     InstanceList& Instances() { return mInstances; }
-    const InstanceList& Instances() const { return mInstances; }
     Instance& Instances(int i) { return *std::next(mInstances.begin(), i); }
-    bool ModulateColor() const { return mModulateColor; } // the instances' colours tint the mesh
-    void SetModulateColor(bool modulate) { mModulateColor = modulate; }
     void InvalidateProxies(); // its proxies forget it
     std::vector<RndMultiMeshProxy*> Proxies();
 

@@ -76,18 +76,7 @@ void RndOverlay::Print(const char* text) {
 
 // ---- On the screen
 
-void RndOverlay::SetShowing(bool showing) {
-    mShowing = showing;
-    mTimeout = 0;
-}
-
-void RndOverlay::SetTimeout(float milliseconds) {
-    mTimeout = milliseconds;
-    mTimer.Restart();
-}
-
 float RndOverlay::Draw(float y) {
-    if (mTimeout > 0 && mTimer.SplitMs() > mTimeout) SetShowing(false);
     if (!mShowing) return y;
     // The camera before may have had a part of the screen only.
     if (TheRnd->DefaultCam()) TheRnd->DefaultCam()->Select();

@@ -6,7 +6,6 @@
 #include "core/Str.h"
 #include "core/Symbol.h"
 #include "core/TextStream.h"
-#include "core/Timer.h"
 
 #include <vector>
 
@@ -27,10 +26,8 @@ public:
 
     explicit RndOverlay(Symbol name) : mName(name) {}
 
-    Symbol Name() const { return mName; }
     bool Showing() const { return mShowing; }
-    void SetShowing(bool showing);
-    void SetTimeout(float milliseconds); // hides it when the time is up
+    void SetShowing(bool showing) { mShowing = showing; }
     Callback* GetCallback() const { return mCallback; }
     void SetCallback(Callback* callback) { mCallback = callback; }
     void SetLines(int count);
@@ -49,6 +46,4 @@ private:
     std::vector<String> mLines{1};
     int mCurrent = 0;
     Callback* mCallback = nullptr;
-    Timer mTimer;
-    float mTimeout = 0;
 };

@@ -242,7 +242,6 @@ void Rnd::BeginDrawing() {
     mProcCmds = mProcCounter.ProcCommands();
     if (mDefaultCam) mDefaultCam->Select();
     if (mDefaultEnv) mDefaultEnv->Select(nullptr);
-    ++mFrameID;
 }
 
 void Rnd::EndWorld() {

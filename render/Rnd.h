@@ -74,7 +74,6 @@ public:
     virtual void EndDrawing();
     void EndWorld();
     bool Drawing() const { return mDrawing; }
-    int FrameID() const { return mFrameID; }
     int ProcCmds() const { return mProcCmds; }
     int LastProcCmds() const { return mLastProcCmds; }
     void ResetProcCounter() { mProcCounter.Reset(); }
@@ -140,10 +139,7 @@ public:
 
     // What is used when somebody has none of his own.
     RndCam* DefaultCam() const { return mDefaultCam; }
-    RndEnviron* DefaultEnv() const { return mDefaultEnv; }
-    RndLight* DefaultLit() const { return mDefaultLit; }
     RndMat* DefaultMat() const { return mDefaultMat; }
-    RndTex* NullTexture() const { return mNullTexture; }
 
     float UpdateOverlay(RndOverlay* overlay, float y) override;
 
@@ -183,7 +179,6 @@ private:
     bool ModalDone();
     DataNode OnClearColor(Args args);
 
-    int mFrameID = 0;
     int mDrawMode = 0;
     int mSuppression = 0;
     bool mPostProcsEnabled = true;

@@ -71,8 +71,6 @@ public:
     void Replace(Yrn::Object* from, Yrn::Object* to) override;
 
 private:
-    using CrossFunction = void (RovuCamShot::*)();
-
     bool Walk(std::vector<RovuCamShot*>& shots);
     DataNode AllowableNextShots();
     DataNode AllNextShots();
@@ -102,7 +100,6 @@ private:
     bool SetEnviron(const Target& target, RndEnviron* environ);
     RndEnviron* EnvironOf(const Target& target) const;
     void ResetNextShot();
-    bool NextOfChain();
     void GoBack(float frame);
     void GoOn(float frame);
     RovuCamShot* Chained(int position) const;

@@ -60,7 +60,6 @@ public:
     void SetMasterVolume(float db);
     Fader* SfxFader() { return &mSfxFader; }               // every sequence
     Fader* GuidePitchFader() { return &mGuidePitchFader; } // every instrument
-    Fader* VoiceChatFader() { return &mVoiceChatFader; }
     void SetIncomingVoiceChatVolume(float db) { mVoiceChatFader.SetVal(db); }
     void SetMono(bool mono);
     // The surround encoding: the two speakers of this machine play the plain stereo either way.

@@ -71,7 +71,7 @@ void JoypadClient::PollAll() {
 
 DataNode JoypadClient::OnButtonDown(Args args) {
     const ButtonDownMsg original(args.Message());
-    if (!Wants(original)) return DataNode(0);
+    if (!original.GetUser()) return DataNode(0);
     const ButtonDownMsg message(original.GetUser(), Translate(original.GetButton()), original.GetAction(),
                                 original.GetPadNum());
     StartRepeat(message);
@@ -83,15 +83,10 @@ DataNode JoypadClient::OnButtonUp(Args args) {
     const ButtonUpMsg original(args.Message());
     const JoypadButton button = Translate(original.GetButton());
     StopRepeat(original.GetPadNum(), button);
-    if (!Wants(original)) return DataNode(0);
+    if (!original.GetUser()) return DataNode(0);
     const ButtonUpMsg message(original.GetUser(), button, original.GetAction(), original.GetPadNum());
     mReceiver->Handle(message, false);
     return DataNode(0);
-}
-
-bool JoypadClient::Wants(const ButtonMsg& message) const {
-    LocalUser* user = message.GetUser();
-    return user && (!mFilterUser || user == mFilterUser);
 }
 
 JoypadButton JoypadClient::Translate(JoypadButton button) const {

@@ -15,7 +15,6 @@ public:
     explicit JoypadClient(Yrn::Object* receiver);
     ~JoypadClient() override;
 
-    void SetFilterUser(LocalUser* user) { mFilterUser = user; } // null: everybody
     void SetVirtualDpad(bool on) { mVirtualDpad = on; }
     void SetRepeatMask(int buttons); // one bit a button
 
@@ -30,14 +29,12 @@ private:
 
     DataNode OnButtonDown(Args args);
     DataNode OnButtonUp(Args args);
-    bool Wants(const ButtonMsg& message) const;
     JoypadButton Translate(JoypadButton button) const;
     void StartRepeat(const ButtonDownMsg& message);
     void StopRepeat(int pad, JoypadButton button);
     std::vector<ButtonDownMsg> TakeDue();
 
     Yrn::Object* mReceiver; // outlives the client
-    LocalUser* mFilterUser = nullptr;
     bool mVirtualDpad = false;
     unsigned mRepeatMask = 0;
     std::vector<Repeat> mRepeats;

@@ -31,7 +31,6 @@ public:
 
     // ---- The machine
 
-    SCRegion GetRegion() const { return SCGetRegion(); }
     bool IsConfirmCancelSwapped() const { return false; }
     void SetScreenSaver(bool on);
     void DisableXMP() {} // nothing else plays music here

@@ -56,7 +56,7 @@ bool TakeCall(ThreadCallback*& callback) {
 void ThreadCallInit() {
     if (ClockIsStepped() || sWorker.mStarted) return;
     sStop = false;
-    OSCreateThread(sWorker, Work, nullptr, 17);
+    OSCreateThread(sWorker, Work, nullptr);
     OSResumeThread(sWorker); // without a worker the poll does the work
 }
 

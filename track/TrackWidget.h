@@ -33,7 +33,6 @@ public:
     void RemoveAt(float seconds, int slot);
     void Clear();
 
-    float BaseLength() const { return mBaseLength; }
     void SetBaseLength(float length) { mBaseLength = length; }
     void SetMaxMeshes(int count) { mMaxMeshes = count; }
 

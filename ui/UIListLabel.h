@@ -11,8 +11,6 @@ public:
     UIListLabel();
     ~UIListLabel() override;
 
-    const char* DefaultText() const { return mDefaultText.c_str(); } // for providers that want one
-
     std::unique_ptr<UIListSlotElement> CreateElement(UIList* list) override;
     RndTransformable* RootTrans() override;
 

@@ -44,9 +44,6 @@ UIComponentFocusChangeMsg::UIComponentFocusChangeMsg(UIComponent* to, UIComponen
 UIComponent* UIComponentFocusChangeMsg::NewFocus() const {
     return dynamic_cast<UIComponent*>((*this)->GetObj(2));
 }
-UIComponent* UIComponentFocusChangeMsg::OldFocus() const {
-    return dynamic_cast<UIComponent*>((*this)->GetObj(3));
-}
 PanelDir* UIComponentFocusChangeMsg::Scene() const { return dynamic_cast<PanelDir*>((*this)->GetObj(4)); }
 
 // ---- Components

@@ -37,7 +37,6 @@ struct UIComponentFocusChangeMsg : Message {
     static Symbol Type();
 
     UIComponent* NewFocus() const;
-    UIComponent* OldFocus() const;
     PanelDir* Scene() const;
 };
 

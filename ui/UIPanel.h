@@ -71,7 +71,6 @@ public:
     virtual void FocusOut() {}
     UIComponent* FocusComponent() const { return mDir ? mDir->FocusComponent() : nullptr; }
     void SetFocusComponent(UIComponent* component);
-    const String& FocusName() const { return mFocusName; }
     void ClearFocusName() { mFocusName = String(); }
 
     // Its own messages, its script, its scene.

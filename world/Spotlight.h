@@ -74,7 +74,6 @@ public:
     RndMesh* LightCan() const { return mLightCan; }
     bool LightCanSort() const { return mLightCanSort; }
     const Transform& LightCanXfm() const { return mLightCanXfm; }
-    const ObjPtrList<RndDrawable>& AdditionalObjects() const { return mAdditionalObjects; }
     void DrawAdditionalObjects();
     Character* ShadowTarget() const;     // whose shadow it throws; null for none
     void DrawTargetShadow(float height); // above the floor that the figure stands on
@@ -110,7 +109,6 @@ private:
     void UpdateFlare();
 
     RndTransformable* CurrentTarget() const;
-    bool TargetMoved(RndTransformable& target) const;
     void AimAt(RndTransformable& target);
     void Turn(const Yrn::Matrix3& rotation);
     RndTransformable* GetFloorSpotTarget() const { return mSpotTarget ? mSpotTarget.Ptr() : mTarget.Ptr(); }

@@ -17,7 +17,6 @@ public:
     // Its texts, as tokens
     Symbol GetName() const { return mCollection.CollectionName(); }
     Symbol GetDescriptionToken() const { return mDescription; }
-    Symbol GetHowToEarnToken() const { return mHowToEarn; }
     Symbol GetHowWasEarnedToken() const { return mHowWasEarned; }
     // Says how it was earned. Where its name doesn't tell, the label stays as it is.
     void ApplyName(UILabel* label) const;

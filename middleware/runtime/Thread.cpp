@@ -20,9 +20,8 @@ bool ObjectThread::Launch() {
         SystemError::SignalError(SystemError::kInvalidOperation);
         return false;
     }
-    constexpr int kPriority = 17;
     mFinished = false;
-    OSCreateThread(mThread, &ObjectThread::Run, this, kPriority);
+    OSCreateThread(mThread, &ObjectThread::Run, this);
     mLaunched = OSResumeThread(mThread);
     if (!mLaunched) SystemError::SignalError(SystemError::kHostFailure);
     return mLaunched;

@@ -54,7 +54,7 @@ void* TakeAll(void* argument) {
 TEST(Threads, NoWakeupIsLostBetweenTestAndSleep) {
     Exchange exchange;
     OSThread thread;
-    OSCreateThread(thread, TakeAll, &exchange, 16);
+    OSCreateThread(thread, TakeAll, &exchange);
     ASSERT_TRUE(OSResumeThread(thread));
     for (int i = 0; i < 1000; i++) {
         OSInterruptLock lock;

@@ -183,7 +183,6 @@ std::vector<int> FindBends(const std::vector<Mouth>& mouths, size_t shape) {
 
 } // namespace
 
-const char* MouthShapeName(int shape) { return kShapeNames[shape]; }
 
 // A vowel starts on its note. The consonants take their time from the vowels beside them, as in the singing.
 std::vector<MouthMoment> MoveMouth(const Clock& clock, const Voice& voice, const Pronunciations& words) {

@@ -10,7 +10,6 @@
 namespace song {
 
 enum MouthShape { kJawOpen, kLipsWide, kLipsRound, kLipsShut, kLipBite, kTongueUp, kMouthShapes };
-const char* MouthShapeName(int shape);
 
 using Mouth = std::array<double, kMouthShapes>; // how much of each shape, 0 to 1
 
