@@ -150,18 +150,6 @@ void WorldDir::StartBlur(float first, float second, TaskUnits units) {
     mBlur = {units, TheTaskMgr.Time(units) + first, second, mBlurAlpha};
 }
 
-void WorldDir::SetHudLoading(bool load) {
-    mLoadHud = load;
-    SyncHUD();
-}
-
-void WorldDir::SyncHUD() {
-    mHud = nullptr;
-    if (!mLoadHud || mHudFilename.empty()) return;
-    mHud.LoadFile(mHudFilename, false, true, kLoadFront);
-    if (mHud) mHud->Enter();
-}
-
 // ---- Drawing
 
 void WorldDir::SelectView() {
@@ -189,7 +177,6 @@ void WorldDir::DrawWorld() {
         SelectView();
         for (RndDrawable* const draw : shot->PostProcOverrides()) draw->Draw();
     }
-    if (mHud) mHud->Draw();
 }
 
 void WorldDir::DrawContents(CamShot* shot) {

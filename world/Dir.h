@@ -63,9 +63,6 @@ public:
     void StartBlur(float first, float second, TaskUnits units);
     const BlurState& Blur() const { return mBlur; }
 
-    // Something that is drawn over the world, from "hud_filename". Off unless somebody wants it.
-    void SetHudLoading(bool load);
-
     DataNode Handle(DataArray* message, bool warn) override;
     void SyncObjects() override;
     void PreSave(BinStream& stream) override;
@@ -77,7 +74,6 @@ public:
 
 private:
     void PollWorld();
-    void SyncHUD();
 
     // Drawing
     void DrawWorld();
@@ -108,9 +104,7 @@ private:
 
     float mBlurGrow = 0, mBlurAlpha = 1;
     BlurState mBlur;
-    FilePath mHudFilename;
-    bool mLoadHud = false;
-    ObjDirPtr<RndDir> mHud;
+    FilePath mHudFilename; // of what would be drawn over the world; kept for its file
     bool mEchoMsgs = false;
 
     ObjPtrList<RndDrawable> mHideOverrides{this};

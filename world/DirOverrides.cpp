@@ -17,7 +17,7 @@ bool WorldDir::SyncOverrides(WorldDir& world, DataNode& value, DataArray* path, 
 const Properties<WorldDir> WorldDir::kProperties = {
     {"blur_grow", &WorldDir::mBlurGrow},
     {"blur_alpha", &WorldDir::mBlurAlpha},
-    {"hud_filename", &WorldDir::mHudFilename, &WorldDir::SyncHUD},
+    {"hud_filename", &WorldDir::mHudFilename},
     {"echo_msgs", &WorldDir::mEchoMsgs},
     {"hide_overrides", SyncOverrides<&WorldDir::mHideOverrides>},
     {"bitmap_overrides", SyncOverrides<&WorldDir::mBitmapOverrides>},

@@ -58,7 +58,6 @@ void WorldDir::PostLoad(BinStream& stream) {
     ApplyOverrides(false);
     SyncOverrideLists(record, revision);
     mJustLoaded = true;
-    SyncHUD();
 }
 
 // Figures once stood in the world's own record. Each becomes a scene in a file of its own, as now.
@@ -155,5 +154,4 @@ void WorldDir::Copy(const Yrn::Object* from, CopyType type) {
     mSpotlightDrawer = other->mSpotlightDrawer;
     mPS3PerPixelHides = other->mPS3PerPixelHides;
     mPS3PerPixelShows = other->mPS3PerPixelShows;
-    SyncHUD();
 }
