@@ -24,8 +24,6 @@ public:
     static void Queue(DuplicationSpace* space, _MatchType type, DOHandle object, int32_t delay = 0);
 
     uint32_t GetType() const override { return DOOperation::kMatch; }
-    _MatchType GetMatchType() const { return mType; }
-    DOHandle GetObject() const { return mObject; }
 
 private:
     MatchOperation(DuplicationSpace* space, _MatchType type, DOHandle object);

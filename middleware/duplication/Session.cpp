@@ -123,11 +123,6 @@ void Session::SetSystemState(SystemState state) {
     Update(mState);
 }
 
-void Session::SetUserDefinedState(uint32_t state) {
-    mUserDefinedState.mState = state;
-    Update(mUserDefinedState);
-}
-
 // ---- Called by other stations
 
 qVector<StationURL> Session::RetrieveURLs(StationHandle handle) {

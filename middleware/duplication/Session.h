@@ -51,8 +51,6 @@ public:
 
     const String& GetName() const { return mInfo.mName.mText; }
     uint32_t GetSessionID() const { return mInfo.mSessionID; }
-    uint32_t GetUserDefinedState() const { return mUserDefinedState.mState; }
-    void SetUserDefinedState(uint32_t state);
 
     // ---- Called by other stations
 
@@ -83,7 +81,7 @@ private:
         uint8_t mState = kRunning;
     };
     struct UserDefinedState {
-        uint32_t mState = 0;
+        uint32_t mState = 0; // for the program's own use; this one has none
     };
 
     static bool CompleteCreation();

@@ -48,7 +48,6 @@ public:
 
     // ---- What is known of it
 
-    const StationIdentification& GetIdentification() const { return mIdentification; }
     void InitIdentification(const StationIdentification& identification) { mIdentification = identification; }
     void InitLocalStationInfo(); // how to reach it, and its machine
     ConnectionInfo& GetConnectionInfo() { return mConnectionInfo; }

@@ -22,7 +22,6 @@ public:
     ~ConnectionManager() override;
 
     void AttachStream(ConnectionOrientedStream& stream);
-    const StreamTable& GetStreamTable() const { return mStreams; }
 
     // ---- Connecting
 

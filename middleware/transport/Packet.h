@@ -40,8 +40,6 @@ public:
     static constexpr uint8_t FLAG_HAS_SIZE = 0x40;
     static constexpr uint8_t FLAG_MARK = 0x80; // for whoever watches the traffic
 
-    static constexpr uint32_t kOverhead = 29; // more than ever stands around a payload
-
     Type GetType() const { return Type(typeAndFlags & 7); }
     bool Has(uint8_t flag) const { return typeAndFlags & flag; }
 
@@ -68,8 +66,8 @@ protected:
 
 class PacketIn : public Packet {
 public:
-    // Reads the next packet of a datagram. False if the bytes are none that this station understands; then
-    // the stream stays where it was.
+    // Reads the next packet of a datagram. False if the bytes are none that this station understands: then
+    // the rest of them means nothing either.
     bool Unpack(ByteStream& datagram);
 };
 

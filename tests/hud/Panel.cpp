@@ -17,9 +17,6 @@ protected:
         HudTest::TearDown();
         TheRnd = nullptr;
     }
-    void AddLayouts(ObjectDir* panel, std::initializer_list<const char*> names) {
-        for (const char* name : names) SetType(Add<Yrn::Object>(name, panel), "(apply {log [name]})");
-    }
 
     std::unique_ptr<Rnd> mRnd;
 };

@@ -75,7 +75,6 @@ public:
 
     // Changes with every datagram's time, size and way: equal for equal histories.
     uint64_t GetHistory() const { return mHistory; }
-    uint32_t GetSent() const { return mSent; }
 
     // ---- The stations' side
 
@@ -135,7 +134,6 @@ private:
     static constexpr uint16_t kFirstPort = 40000;
 
     void Dispatch(Datagram datagram) {
-        mSent++;
         const InetAddress to = datagram.mTo;
         if (to.GetAddress() == InetAddress::kBroadcast) {
             for (const auto& [at, inbox] : mInboxes) {
@@ -197,7 +195,6 @@ private:
     std::multimap<Nimbrel::Time, Datagram> mUnderWay;
     std::map<InetAddress, std::deque<Datagram>> mInboxes;
     uint64_t mHistory = 0xCBF29CE484222325;
-    uint32_t mSent = 0;
 };
 
 class Stations {
