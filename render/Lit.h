@@ -41,6 +41,7 @@ public:
 
     bool Showing() const { return mShowing && mOn; }
     void SetShowing(bool showing) { mShowing = showing; }
+    bool IsOn() const { return mOn; }
     void SetOn(bool on) { mOn = on; } // for the run of the game: nothing stores it
     void SetShadowCasters(const ObjPtrList<RndDrawable>* casters);
     const ObjPtrList<RndDrawable>& ShadowCasters() const { return mShadowCasters; }

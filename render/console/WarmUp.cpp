@@ -5,6 +5,7 @@
 #include "render/Dir.h"
 #include "render/Env.h"
 #include "render/Flare.h"
+#include "render/Lit.h"
 #include "render/Rnd.h"
 #include "render/console/Mat.h"
 #include "render/console/Mesh.h"
@@ -29,11 +30,10 @@ public:
     void Warm(ObjectDir& scene) {
         if (!mScenes.insert(&scene).second) return;
         const auto* const drawn = dynamic_cast<RndDir*>(&scene);
-        const RndEnvironTracker lit(drawn ? drawn->Environ() : nullptr, nullptr);
-        for (ObjDirItr<RndMat> mat(&scene, true); mat; ++mat) {
-            mPoint.SetMat(mat);
-            mPoint.DrawShowing();
-        }
+        RndEnviron* const environ = drawn ? drawn->Environ() : nullptr;
+        const RndEnvironTracker lit(environ, nullptr);
+        WarmMats(scene);
+        if (environ) WarmSwitched(scene, *environ);
         for (ObjDirItr<RndMesh> mesh(&scene, true); mesh; ++mesh) WarmBent(*mesh);
         for (ObjDirItr<WiiParticleSys> particles(&scene, true); particles; ++particles)
             particles->DrawNothing();
@@ -43,6 +43,25 @@ public:
     }
 
 private:
+    void WarmMats(ObjectDir& scene) {
+        for (ObjDirItr<RndMat> mat(&scene, true); mat; ++mat) {
+            mPoint.SetMat(mat);
+            mPoint.DrawShowing();
+        }
+    }
+
+    // Each number of lights has shaders of its own, and a song switches the last, which is a musician's spot.
+    void WarmSwitched(ObjectDir& scene, RndEnviron& environ) {
+        if (environ.Lights().empty()) return;
+        RndLight& last = *environ.Lights().back();
+        const bool on = last.IsOn();
+        last.SetOn(!on);
+        environ.Select(nullptr);
+        WarmMats(scene);
+        last.SetOn(on);
+        environ.Select(nullptr);
+    }
+
     // Bent vertices lie elsewhere at every draw. After a few a driver notices, and makes a shader for that.
     static void WarmBent(RndMesh& mesh) {
         constexpr int kDraws = 8;
