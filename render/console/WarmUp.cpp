@@ -82,7 +82,8 @@ private:
 } // namespace
 
 void WarmUp(ObjectDir& scene) {
+    if (!RndCam::sCurrent) TheRnd->DefaultCam()->Select(); // what shines at its rim does so for a camera
     GXSetScissor(0, 0, 0, 0);
     Warmer().Warm(scene);
-    if (RndCam::sCurrent) RndCam::sCurrent->Select();
+    RndCam::sCurrent->Select();
 }

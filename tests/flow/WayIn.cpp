@@ -46,8 +46,8 @@ void ForgoVariety() {
     for (int i = 1; i < tips->Size(); ++i) HandleContextUsed(tips->Array(i)->ForceSym(0));
 }
 
-// Lists grow at their first use, and the text of a shader is kept from the first draw that needs it.
-constexpr int kMostFirstUses = 32 << 10; // bytes
+// Lists grow at their first use.
+constexpr int kMostFirstUses = 10 << 10; // bytes
 
 // What counts is the blocks in use: the heaps' free bytes also depend on where each block happens to lie.
 TEST(WayIn, KeysAloneLeadThroughASongAndBackAndKeepNoMemory) {
