@@ -20,6 +20,11 @@ protected:
         Join(kFriend, 5);
         mFriend = mUsers.GetRovuUser(Song::User(5), true);
     }
+    static BasicStartLockMsg StartOf(RovuUser* user, const char* lock) {
+        BasicStartLockMsg start;
+        start.SetLockInfo(user, lock);
+        return start;
+    }
     static LockResponseMsg Answer(RovuUser* user, bool success, const char* lock) {
         // Only a user's own console says LocalRovuUser; the bytes are the same.
         LockResponseMsg message;
@@ -75,8 +80,7 @@ TEST_F(Together, ALateAnswerToTheLockBeforeCountsForNothing) {
 TEST_F(Together, EveryLockOfAnotherConsoleIsAnswered) {
     LockStepMgr lock("lock", &mOwner);
     TheSessionMgr->SetLeaderUser(mFriend);
-    BasicStartLockMsg start;
-    start.SetLockInfo(mFriend, "lock");
+    const BasicStartLockMsg start = StartOf(mFriend, "lock");
     Receive(kFriend, start);
     Sent();
     Receive(kFriend, start);
@@ -102,8 +106,7 @@ TEST_F(Together, ALockDoesNotWaitForAPlayerWhoLeftThisConsole) {
 TEST_F(Together, ALockOfAnotherConsoleEndsWithIt) {
     LockStepMgr lock("lock", &mOwner);
     TheSessionMgr->SetLeaderUser(mFriend);
-    BasicStartLockMsg start;
-    start.SetLockInfo(mFriend, "lock");
+    const BasicStartLockMsg start = StartOf(mFriend, "lock");
     Receive(kFriend, start);
     Sent();
     lock.RespondToLock(true);
