@@ -9,6 +9,7 @@
 #include "hud/GemTrackDir.h"
 #include "hud/VocalTrackDir.h"
 #include "render/Cam.h"
+#include "render/Part.h"
 
 #include <gtest/gtest.h>
 
@@ -76,6 +77,18 @@ void ExpectApart(const std::vector<Area>& areas, float width) {
         for (const Area* other = areas.data(); other != &area; ++other)
             EXPECT_FALSE(area.Overlaps(*other)) << area.mName << " and " << other->mName;
     }
+}
+
+// Particles show the whole of a texture, whatever part of it their material is for.
+void ExpectNoSheetsOfPictures(ObjectDir& scene) {
+    for (ObjDirItr<RndParticleSys> sparks(&scene, true); sparks; ++sparks) {
+        std::list<RndMat*> mats;
+        sparks->Mats(mats, false);
+        for (const RndMat* mat : mats)
+            EXPECT_EQ(mat->mTexGen, RndMat::kTexGenNone) << scene.Name() << ", " << sparks->Name();
+    }
+    for (ObjDirItr<ObjectDir> inner(&scene, true); inner; ++inner)
+        if (inner != &scene) ExpectNoSheetsOfPictures(*inner);
 }
 
 } // namespace
@@ -150,6 +163,12 @@ INSTANTIATE_TEST_SUITE_P(
     [](const auto& info) {
         return std::string(std::get<0>(info.param).mName) + (std::get<1>(info.param) ? "_wide" : "");
     });
+
+TEST(Hud, SparksAreOfOnePictureEach) {
+    Session session;
+    session.Play("gaslight", {{"guitar"}, {"vocals"}});
+    ExpectNoSheetsOfPictures(*GetTrackPanel()->LoadedDir());
+}
 
 // ---- A band
 
