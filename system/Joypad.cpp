@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -70,19 +71,15 @@ void SetControllerType(int index) {
     data.mCymbalMask = cymbals;
 }
 
-// Tells of a controller that came, went, or was changed for another.
+// Tells of a controller that came, went, or was changed for another. On a locked pad each is the same one.
 void PollConnection(int index) {
     Pad& pad = sPads[index];
     const PadKind kind = PadsKind(index);
     if (kind == pad.mKind) return;
     pad.mKind = kind;
-    pad.mData.mConnected = kind != PadKind::None;
-    if (pad.mLocked && pad.mData.mConnected) return;
-    if (pad.mData.mConnected) {
-        SetControllerType(index);
-    } else {
-        pad.mData.mType = kJoypadNone;
-    }
+    const bool wasConnected = std::exchange(pad.mData.mConnected, kind != PadKind::None);
+    if (pad.mLocked && wasConnected && pad.mData.mConnected) return;
+    if (!pad.mLocked && pad.mData.mConnected) SetControllerType(index);
     Subscribers().Export(JoypadConnectionMsg(pad.mData.mUser, pad.mData.mConnected, index), false);
 }
 

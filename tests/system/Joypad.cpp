@@ -114,6 +114,19 @@ TEST_F(JoypadTest, ALockedPadKeepsItsController) {
     EXPECT_STREQ(JoypadControllerTypePadNum(0).Str(), "none");
 }
 
+TEST_F(JoypadTest, ALockedPadTellsWhenItsControllerIsBack) {
+    const JoypadData before = *JoypadGetPadData(0);
+    LockWiiJoypad(0);
+    PadsSetKind(0, PadKind::None);
+    JoypadPoll();
+    PadsSetKind(0, PadKind::Drums);
+    JoypadPoll();
+    EXPECT_EQ(mListener.Take(), "gone@0 connect@0 ");
+    EXPECT_EQ(JoypadGetPadData(0)->mType, before.mType);
+    EXPECT_EQ(JoypadControllerTypePadNum(0), before.mControllerType);
+    UnlockAllWiiJoypads();
+}
+
 TEST_F(JoypadTest, VelocitiesFallIntoBuckets) {
     JoypadData& data = *JoypadGetPadData(0);
     const struct {
