@@ -5,6 +5,8 @@
 #include "synth/Stream.h"
 #include "synth/Synth.h"
 
+#include <utility>
+
 const Messages<MetaMusic> MetaMusic::kMessages = {
     {"start", &MetaMusic::Start},        {"stop", &MetaMusic::Stop},
     {"mute", &MetaMusic::Mute},          {"unmute", &MetaMusic::UnMute},
@@ -32,8 +34,11 @@ bool MetaMusic::Loaded() const { return !mStream || mStream->IsReady(); }
 bool MetaMusic::IsPlaying() const { return mStream && mStream->IsPlaying(); }
 
 void MetaMusic::Start() {
-    if (!mWanted) mFade.SetVal(kDbSilence);
-    mWanted = true;
+    if (std::exchange(mWanted, true)) return;
+    if (IsPlaying())
+        mFade.DoFade(0, mFadeMs); // it was about to end
+    else
+        mFade.SetVal(kDbSilence);
 }
 
 void MetaMusic::Stop() {

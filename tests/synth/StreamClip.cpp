@@ -121,6 +121,10 @@ TEST_F(StreamClipTest, MenuMusicLoopsAndFades) {
     music.Stop();
     play(3);
     EXPECT_TRUE(music.IsPlaying() && music.IsFading());
+    music.Start();
+    play(20);
+    EXPECT_GT(Level(play(6).left), full / 2) << "wanted again before it had ended";
+    music.Stop();
     play(20);
     EXPECT_FALSE(music.IsPlaying());
 }
