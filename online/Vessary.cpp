@@ -11,6 +11,7 @@
 #include "meta/shell/UIEventMgr.h"
 #include "meta/songselect/MetaPerformer.h"
 #include "middleware/lobby/ServiceClient.h"
+#include "net/NetSession.h"
 #include "online/ContextWrapper.h"
 #include "online/Invitations.h"
 #include "online/Server.h"
@@ -57,6 +58,12 @@ struct VessaryGateway::ConfigCall {
 
 // ---- Start and end
 
+// Then the others must hear that a disc error ends the band. Whoever plays here alone is told by the console.
+static bool PlaysOnline() {
+    return Vessary.State() == VessaryGateway::kLoggedIn && Vessary.IsLoginMandatory() &&
+           !TheNetSession->IsDisabled();
+}
+
 VessaryGateway::VessaryGateway() = default;
 VessaryGateway::~VessaryGateway() = default;
 
@@ -68,7 +75,7 @@ void VessaryGateway::Init() {
     TheInvitations.AddSink(this, FriendsListChangedMsg::Type());
     TheProfileMgr.AddSink(this, ProfileChangedMsg::Type());
     ThePlatformMgr.AddSink(this, ConnectionStatusChangedMsg::Type());
-    ThePlatformMgr.SetOnlineTest([] { return Vessary.State() == kLoggedIn; });
+    ThePlatformMgr.SetOnlineTest(PlaysOnline);
     mClock.Restart();
     mRetryMs = 0;
 }

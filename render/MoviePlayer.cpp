@@ -11,6 +11,7 @@
 #include "render/Rnd.h"
 #include "synth/Stream.h"
 #include "synth/Synth.h"
+#include "system/PlatformMgr.h"
 
 #include <algorithm>
 #include <cstring>
@@ -122,7 +123,10 @@ void BinkSetSoundOnOff(Stream* handle, bool on) {
 }
 
 bool Movie::Poll() {
-    if (std::exchange(mDiscError, false)) End();
+    if (std::exchange(mDiscError, false) && mReader) {
+        End();
+        ThePlatformMgr.Export(DiskErrorMsg(DiskErrorMsg::kMovieStopped), false);
+    }
     if (!mReader) return false;
     if (mPaused || !Ready()) return true;
     mBegun = true;

@@ -3,13 +3,14 @@
 #include "core/Config.h"
 #include "core/Debug.h"
 #include "core/Dir.h"
+#include "platform/Clock.h"
 #include "platform/Events.h"
+#include "platform/OS.h"
 #include "platform/Pads.h"
 #include "platform/SO.h"
 #include "platform/VI.h"
 #include "platform/Window.h"
 #include "system/Joypad.h"
-#include "system/ThreadCall.h"
 #include "system/User.h"
 #include "system/VirtualKeyboard.h"
 
@@ -17,6 +18,7 @@
 #include <cstdlib>
 #include <optional>
 #include <string>
+#include <utility>
 
 PlatformMgr& ThePlatformMgr = *new PlatformMgr;
 bool gNetworkDiscError = false;
@@ -90,40 +92,48 @@ void PlatformMgr::SetConnected(bool connected) {
 
 // ---- Names
 
-class PlatformMgr::NameLookup : public ThreadCallback {
+// On a thread of its own: a name server that is silent must not keep saves waiting, nor a player who quits.
+class PlatformMgr::NameLookup {
 public:
-    NameLookup(PlatformMgr& owner, const char* host) : mOwner(owner), mHost(host) {}
+    explicit NameLookup(const char* host) : mHost(host) {
+        OSCreateThread(mThread, Run, this);
+        if (ClockIsStepped() || !OSResumeThread(mThread)) Run(this);
+    }
+    ~NameLookup() { OSJoinThread(mThread); }
+
+    bool IsDone() const { return mDone; }
+    String Address() const { return mAddress ? SOInetNtoP(*mAddress).c_str() : ""; }
 
 private:
-    int ThreadStart() override {
-        mAddress = SOGetHostByName(mHost.c_str());
-        return 0;
-    }
-    void ThreadDone(int) override {
-        if (mOwner.mLookup == this) { // and not given up
-            mOwner.mLookup = nullptr;
-            mOwner.mLookedUp = mAddress ? SOInetNtoP(*mAddress).c_str() : "";
-        }
-        delete this;
+    static void* Run(void* self) {
+        auto& lookup = *static_cast<NameLookup*>(self);
+        lookup.mAddress = SOGetHostByName(lookup.mHost.c_str());
+        lookup.mDone = true;
+        return nullptr;
     }
 
-    PlatformMgr& mOwner;
     const std::string mHost;
     std::optional<uint32_t> mAddress;
+    std::atomic<bool> mDone = false;
+    OSThread mThread;
 };
 
-void PlatformMgr::StartDNSLookup(const char* host) {
-    mLookup = nullptr;
-    if (SOInetPtoN(host)) {
+PlatformMgr::PlatformMgr() = default;
+PlatformMgr::~PlatformMgr() = default;
+
+bool PlatformMgr::StartDNSLookup(const char* host) {
+    if (mLookup) return false;
+    if (SOInetPtoN(host))
         mLookedUp = host;
-        return;
-    }
-    mLookup = new NameLookup(*this, host);
-    ThreadCall(mLookup);
+    else
+        mLookup = std::make_unique<NameLookup>(host);
+    return true;
 }
 
 bool PlatformMgr::CheckDNSLookup(String& address) {
-    if (mLookup) return false;
+    if (mLookup && !mLookup->IsDone()) return false;
+    if (mLookup) mLookedUp = mLookup->Address();
+    mLookup.reset();
     address = mLookedUp;
     return true;
 }
@@ -140,10 +150,7 @@ void PlatformMgr::CheckProfane(const char* name) {
         if (lower(name).find(lower(refused->Array(1)->Str(i))) != std::string::npos) mIsProfane = true;
 }
 
-void PlatformMgr::CloseNintendoConnection() {
-    mLookup = nullptr;
-    mIsProfane = false;
-}
+void PlatformMgr::CloseNintendoConnection() { mIsProfane = false; }
 
 void PlatformMgr::AcceptInvite(const char* id) {
     Export(InviteAcceptedMsg(0, std::strtoul(id, nullptr, 10), false), false);
@@ -154,13 +161,13 @@ void PlatformMgr::WiiShutdown(QuitType) {
     TheDebug.Exit(0, true);
 }
 
-// With the online service logged in, the game itself leaves the session and tells the players; otherwise
-// nothing goes on before the disc is there.
+// Online, the game itself leaves the session and tells the players; otherwise nothing goes on before the disc
+// is there.
 DataNode PlatformMgr::OnDiskError(Args args) {
     const DiscError error = mDiscErrorMgr.GetError();
     if (mIsOnline && mIsOnline()) {
         mDiscErrorMgr.Clear();
-        Export(DiskErrorMsg(args.Int(0)), false);
+        Export(DiskErrorMsg(EnumFrom<DiskErrorMsg::Kind>(args.Int(0))), false);
     } else if (error != kDiscErrorNone) {
         mDiscErrorMgr.Show(error);
     }
@@ -196,11 +203,11 @@ void PlatformMgr::PollOverflow() {
 }
 
 void PlatformMgr::PollDiscError() {
-    if (gNetworkDiscError || mDiscErrorMgr.GetError() == kDiscErrorNone) return;
+    if (mDiscErrorMgr.GetError() == kDiscErrorNone) return;
     if (!mMoviePlaying) {
-        Handle(DiskErrorMsg(0), false);
-    } else {
-        gNetworkDiscError = true;
-        Export(DiskErrorMsg(1), false);
+        gNetworkDiscError = false; // the movie may have ended before its screen looked
+        Handle(DiskErrorMsg(DiskErrorMsg::kPlain), false);
+    } else if (!std::exchange(gNetworkDiscError, true)) {
+        Export(DiskErrorMsg(DiskErrorMsg::kDuringMovie), false);
     }
 }

@@ -9,6 +9,7 @@
 #include "system/HomeMenu.h"
 
 #include <atomic>
+#include <memory>
 
 class LocalUser;
 class OnlineID;
@@ -24,6 +25,9 @@ class PlatformMgr : public MsgSource {
     OBJECT_MIXIN(PlatformMgr, "PlatformMgr", MsgSource);
 
 public:
+    PlatformMgr();
+    ~PlatformMgr() override;
+
     void Init();
     void Poll();
     // The system's screen in place of the game's picture, or its icons over it.
@@ -61,13 +65,14 @@ public:
     bool IsConnected() const { return mConnected; }
     bool IsNetworkingDisabled() const { return mNetworkingDisabled; }
     void SetNetworkingDisabled(bool disabled) { mNetworkingDisabled = disabled; }
-    // Whether the online service is logged in; installed by its client.
+    // Whether the players are online, so that the game itself deals with disc errors; installed by the online
+    // service's client.
     void SetOnlineTest(bool (*isOnline)()) { mIsOnline = isOnline; }
     void AcceptInvite(const char* id);
 
-    // A machine's address, which may take seconds to find. One lookup at a time; the answer is empty when
-    // nobody knows the name.
-    void StartDNSLookup(const char* host);
+    // A machine's address, which may take seconds to find; the answer is empty when nobody knows the name.
+    // One lookup at a time: false while an earlier one is under way, whose answer comes first.
+    bool StartDNSLookup(const char* host);
     bool CheckDNSLookup(String& address); // false while it is under way
 
     // Whether the player's new name has a word in it that the configuration refuses.
@@ -75,7 +80,7 @@ public:
     bool IsProfane() const { return mIsProfane; }
     void ClearProfane() { mIsProfane = false; }
 
-    void CloseNintendoConnection(); // forgets both
+    void CloseNintendoConnection(); // forgets the verdict
 
     // ---- Controllers: more are connected than the game can use
 
@@ -117,7 +122,7 @@ private:
     unsigned mSigninChanged = 0;
     bool (*mIsOnline)() = nullptr;
     bool mConnected = false;
-    NameLookup* mLookup = nullptr; // deletes itself once it is done
+    std::unique_ptr<NameLookup> mLookup; // while it is under way
     String mLookedUp;
     bool mIsProfane = false;
     bool mNetworkingDisabled = false;
@@ -146,9 +151,9 @@ struct ConnectionStatusChangedMsg : Message {
     explicit ConnectionStatusChangedMsg(bool connected) : Message(Type(), int(connected)) {}
     static Symbol Type() { return "connection_status_changed"; }
 };
-// 0 a disc error, 1 one during a movie, 2 that one once the movie has stopped.
 struct DiskErrorMsg : Message {
-    explicit DiskErrorMsg(int kind) : Message(Type(), kind) {}
+    enum Kind : int { kPlain, kDuringMovie, kMovieStopped }; // the last once an error has ended the movie
+    explicit DiskErrorMsg(Kind kind) : Message(Type(), int(kind)) {}
     static Symbol Type() { return "disk_error"; }
 };
 // The system menu opened (1) or closed (0).

@@ -148,7 +148,8 @@ void BranchableMoviePanel::Poll() {
         if (film.get() == mCurrent) runs = going;
     }
     if (!runs) HandleType(Message("movie_done", DataNode(mCurrentName)));
-    if (std::exchange(gNetworkDiscError, false)) ThePlatformMgr.Handle(DiskErrorMsg(0), false);
+    if (std::exchange(gNetworkDiscError, false))
+        ThePlatformMgr.Handle(DiskErrorMsg(DiskErrorMsg::kPlain), false);
 }
 
 void BranchableMoviePanel::Draw() {

@@ -135,7 +135,8 @@ void MoviePanel::Poll() {
         OnMovieStopped();
     else
         PollSubtitles();
-    if (std::exchange(gNetworkDiscError, false)) ThePlatformMgr.Handle(DiskErrorMsg(0), false);
+    if (std::exchange(gNetworkDiscError, false))
+        ThePlatformMgr.Handle(DiskErrorMsg(DiskErrorMsg::kPlain), false);
 
     constexpr float kHintSeconds = 3;
     mHintTime = std::min(mHintTime, TheTaskMgr.UISeconds()); // the clock may have started again

@@ -239,7 +239,7 @@ DataNode RovuUI::OnConnectionStatusChanged(Args args) {
 }
 
 DataNode RovuUI::OnDiskError(Args args) {
-    enum { kPlain, kDuringMovie, kMovieStopped };
+    using enum DiskErrorMsg::Kind;
     const int kind = args.Int(0);
     const bool inSession = TheNetSession && !TheNetSession->IsDisabled();
     const bool online = inSession && !TheGameMode->Has("local_network");

@@ -231,6 +231,27 @@ TEST(Online, ASongsScoreGoesUpAndIsOnTheBoard) {
     ExpectOnTheBoard(session, "Robin");
 }
 
+TEST(Online, WhoeverPlaysAloneIsStillToldOfADiscError) {
+    struct Reader : DiscErrorMgrWii::Callback {
+        Reader() { ThePlatformMgr.GetDiscErrorMgr().RegisterCallback(this); }
+        ~Reader() override { ThePlatformMgr.GetDiscErrorMgr().UnregisterCallback(this); }
+        void DiscErrorDraw(const OSPicture&) override {
+            mHasRead = true;
+            for (const bool down : {true, false}) PadsSetButton(0, kPadSouth, down);
+        }
+        bool mHasRead = false;
+    } reader;
+    Lobby::Name();
+    Session session;
+    Lobby lobby;
+    SignIn(session);
+    session.GotoScreen("start_screen");
+    session.UntilScreen("start_screen");
+    ThePlatformMgr.SetDiscError(kDiscErrorRead);
+    session.Frames();
+    EXPECT_TRUE(reader.mHasRead);
+}
+
 TEST(Online, NamesThatAreRefusedCanBeMendedAndALostServerIsToldOnce) {
     Lobby::Name();
     Session session;

@@ -6,6 +6,7 @@
 #include "render/MoviePlayer.h"
 #include "render/Tex.h"
 #include "render/TexMovie.h"
+#include "system/PlatformMgr.h"
 
 #include <algorithm>
 #include <cstring>
@@ -137,12 +138,22 @@ TEST_F(Film, OnlySoManyAreOpenAtOnce) {
     EXPECT_TRUE(begin(another));
 }
 
-TEST_F(Film, ADiscErrorCountsForOnePoll) {
+TEST_F(Film, ADiscErrorEndsOneFilmAndIsToldThen) {
+    struct Listener : Yrn::Object {
+        DataNode Handle(DataArray* message, bool) override {
+            EXPECT_EQ(message->Int(2), DiskErrorMsg::kMovieStopped);
+            ++mHeard;
+            return DataNode(0);
+        }
+        int mHeard = 0;
+    } listener;
+    ThePlatformMgr.AddSink(&listener, DiskErrorMsg::Type());
     Movie movie;
     for (const bool playing : {true, false}) {
         if (playing) movie.Begin("a.ogv", true, false, false, false);
         Movie::mDiscError = true;
         EXPECT_FALSE(movie.Poll());
+        EXPECT_EQ(listener.mHeard, 1);
     }
     ASSERT_TRUE(movie.Begin("a.ogv", true, false, false, false));
     EXPECT_TRUE(movie.Poll());

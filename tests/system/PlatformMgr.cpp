@@ -1,11 +1,14 @@
 #include "system/PlatformMgr.h"
 
+#include "platform/OS.h"
 #include "platform/PadSources.h"
 #include "system/Joypad.h"
+#include "system/ThreadCall.h"
 #include "system/User.h"
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <filesystem>
 #include <string>
@@ -133,12 +136,37 @@ TEST_F(PlatformTest, ADiscErrorDuringAMovieOrOnlineGoesToTheGame) {
 
     ThePlatformMgr.SetMoviePlaying(false);
     ThePlatformMgr.SetOnlineTest([] { return true; });
-    ThePlatformMgr.Handle(DiskErrorMsg(0), false);
-    gNetworkDiscError = false;
-    EXPECT_EQ(mListener.Take(), "disk_error 0;");
     ThePlatformMgr.Poll();
+    ThePlatformMgr.Poll();
+    EXPECT_EQ(mListener.Take(), "disk_error 0;") << "though the movie's screen never looked";
+    EXPECT_FALSE(gNetworkDiscError);
     ThePlatformMgr.SetOnlineTest(nullptr);
     EXPECT_EQ(screen.mCalls, "");
+}
+
+// The worker writes saves.
+TEST_F(PlatformTest, NamesAreLookedUpWhateverTheWorkerDoes) {
+    struct LongWork : ThreadCallback {
+        int ThreadStart() override {
+            while (!mFree) OSYieldThread();
+            return 0;
+        }
+        void ThreadDone(int) override { mDone = true; }
+        std::atomic<bool> mFree = false;
+        bool mDone = false;
+    } work;
+    ThreadCallInit();
+    ThreadCall(&work);
+    EXPECT_TRUE(ThePlatformMgr.StartDNSLookup("localhost"));
+    EXPECT_FALSE(ThePlatformMgr.StartDNSLookup("elsewhere")) << "one at a time";
+    String address;
+    const int64_t start = OSGetTime();
+    while (!ThePlatformMgr.CheckDNSLookup(address) && OSGetTime() - start < 10 * kOSTicksPerSecond)
+        ThreadCallPoll();
+    EXPECT_STREQ(address.c_str(), "127.0.0.1");
+    work.mFree = true;
+    while (!work.mDone) ThreadCallPoll();
+    ThreadCallTerminate();
 }
 
 } // namespace
