@@ -31,6 +31,7 @@ const Messages<PlatformMgr> PlatformMgr::kMessages = {
     {"get_username", [](PlatformMgr& platform) { return platform.GetUsername().c_str(); }},
     {"check_profane", &PlatformMgr::CheckProfane},
     {"get_name", &PlatformMgr::GetName},
+    {"is_controller_overflow", &PlatformMgr::IsControllerOverflow},
     {"is_ethernet_cable_connected", &PlatformMgr::IsEthernetCableConnected},
     {"set_screen_saver", &PlatformMgr::SetScreenSaver},
     {"disk_error", &PlatformMgr::OnDiskError},

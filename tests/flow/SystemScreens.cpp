@@ -2,6 +2,7 @@
 // end; screen dumps.
 #include "core/DataFile.h"
 #include "core/Dir.h"
+#include "core/MakeString.h"
 #include "core/StreamChecksum.h"
 #include "platform/Events.h"
 #include "platform/NAND.h"
@@ -98,6 +99,25 @@ TEST(HomeMenu, TakesThePictureAndTheControllers) {
     session.Frames(60);
     session.TakePicture("after_home");
     EXPECT_EQ(session.Screen(), "start_screen");
+}
+
+TEST(Controllers, WhenThereAreTooManyTheHelpBarSaysSo) {
+    Session session;
+    const auto isShown = [](const char* hint) {
+        const DataArrayPtr script(
+            DataReadString(MakeString("{with helpbar {%s.grp get showing}}", hint), ScriptTrust::kDisc));
+        return script->Node(0).Evaluate()->Int() != 0;
+    };
+    StartControllers();
+    for (int i = 0; i <= kNumPads; ++i)
+        SDL_JoystickAttachVirtual(SDL_JOYSTICK_TYPE_GAMECONTROLLER, SDL_CONTROLLER_AXIS_MAX,
+                                  SDL_CONTROLLER_BUTTON_MAX, 0);
+    session.Frames(60);
+    session.TakePicture("too_many_controllers");
+    EXPECT_TRUE(!isShown("confirm") && isShown("waiting"));
+    SDL_JoystickDetachVirtual(0);
+    session.Frames(60);
+    EXPECT_TRUE(isShown("confirm") && !isShown("waiting"));
 }
 
 TEST(DiscError, IsRaisedByAScriptThatIsNotTheProgramsOwn) {
