@@ -144,38 +144,56 @@ void Canvas::FindBounds(const Shape& shape, float margin, Vector2& low, Vector2&
     high = {std::clamp<float>(high.x + 1, 0, mWidth), std::clamp<float>(high.y + 1, 0, mHeight)};
 }
 
+// How much of a texel the ink covers that is so far from the shape's edge.
+static float Coverage(const Canvas::Ink& ink, float distance, float edge) {
+    constexpr float kGlowAtEdge = 0.6f;
+    const float cover = Smooth(0.5f - distance / edge);
+    if (ink.mGlow <= 0 || distance >= ink.mGlow) return cover;
+    const float near = 1 - std::max(distance, 0.0f) / ink.mGlow;
+    return cover + (1 - cover) * kGlowAtEdge * near * near * near;
+}
+
+// `down` runs from 0 at the shape's top to 1 at its bottom.
+static Yrn::Color ColorOf(const Canvas::Ink& ink, float distance, float down) {
+    constexpr float kHeat = 0.85f;
+    Yrn::Color color;
+    Interp(ink.mTop, ink.mBottom, std::clamp(down, 0.0f, 1.0f), color);
+    if (ink.mCore > 0) Interp(color, {1, 1, 1, color.a}, kHeat * Smooth(-distance / ink.mCore), color);
+    return color;
+}
+
 void Canvas::Paint(const Shape& shape, const Ink& ink) {
-    constexpr float kGlowAtEdge = 0.6f, kHeat = 0.85f;
     Yrn::Matrix3 back;
     Invert(mFrame, back);
-    const auto distanceAt = [&](float x, float y) {
-        const float distance = shape.mDistance(Project({x, y}, back));
-        return ink.mOutline > 0 ? std::abs(distance) - ink.mOutline / 2 : distance;
-    };
     Vector2 low, high;
     FindBounds(shape, ink.mOutline / 2 + std::max(ink.mSoft / 2, ink.mGlow), low, high);
+    const int left = int(low.x), width = int(std::ceil(high.x)) - left;
+
+    struct Place {
+        float mDistance, mY; // from the shape's edge, and as the shape counts
+    };
+    std::vector<Place> row(width + 1), below(width + 1);
+    const auto measure = [&](std::vector<Place>& places, int y) {
+        for (int i = 0; i <= width; ++i) {
+            const Vector2 point = Project({left + i + 0.5f, y + 0.5f}, back);
+            const float distance = shape.mDistance(point);
+            places[i] = {ink.mOutline > 0 ? std::abs(distance) - ink.mOutline / 2 : distance, point.y};
+        }
+    };
+    measure(below, int(low.y));
     for (int y = int(low.y); y < high.y; ++y) {
-        float next = distanceAt(int(low.x) + 0.5f, y + 0.5f);
-        for (int x = int(low.x); x < high.x; ++x) {
-            const float distance = std::exchange(next, distanceAt(x + 1.5f, y + 0.5f));
+        row.swap(below);
+        measure(below, y + 1);
+        for (int i = 0; i < width; ++i) {
+            const auto [distance, placeY] = row[i];
             // An edge is as wide as a texel at least, however slanted the shape is seen.
-            float edge = ink.mSoft;
-            if (edge == 0)
-                edge = 1e-6f +
-                       1.3f * Length(Vector2(next - distance, distanceAt(x + 0.5f, y + 1.5f) - distance));
-            float cover = Smooth(0.5f - distance / edge);
-            if (distance < ink.mGlow && ink.mGlow > 0) {
-                const float near = 1 - std::max(distance, 0.0f) / ink.mGlow;
-                cover += (1 - cover) * kGlowAtEdge * near * near * near;
-            }
+            const Vector2 slope(row[i + 1].mDistance - distance, below[i].mDistance - distance);
+            const float edge = ink.mSoft != 0 ? ink.mSoft : 1e-6f + 1.3f * Length(slope);
+            const float cover = Coverage(ink, distance, edge);
             if (cover <= 0) continue;
-            const float down =
-                (Project({x + 0.5f, y + 0.5f}, back).y - shape.mLow.y) / (shape.mHigh.y - shape.mLow.y);
-            Yrn::Color color;
-            Interp(ink.mTop, ink.mBottom, std::clamp(down, 0.0f, 1.0f), color);
-            if (ink.mCore > 0)
-                Interp(color, {1, 1, 1, color.a}, kHeat * Smooth(-distance / ink.mCore), color);
-            Lay(At(x, y), color, color.a * cover, ink.mLight);
+            const float down = (placeY - shape.mLow.y) / (shape.mHigh.y - shape.mLow.y);
+            const Yrn::Color color = ColorOf(ink, distance, down);
+            Lay(At(left + i, y), color, color.a * cover, ink.mLight);
         }
     }
 }
@@ -203,6 +221,7 @@ void Canvas::Ripple(float horizon, float length, float sway) {
 std::vector<GXColor> Canvas::Texels() const {
     const auto byte = [](float part) { return uint8_t(255 * std::clamp(part, 0.0f, 1.0f) + 0.5f); };
     std::vector<GXColor> texels;
+    texels.reserve(mColors.size());
     for (const Yrn::Color& c : mColors)
         texels.push_back({byte(c.r / c.a), byte(c.g / c.a), byte(c.b / c.a), byte(c.a)});
     return texels;

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+class DataArray;
 class ObjectDir;
 class RndBitmap;
 class RndTex;
@@ -46,7 +47,8 @@ void AddStaging();    // {view ...}, {show_crowd ...}, {look ...} and {seat ...}
 void AddStory();      // {holds ...}, {opens_by ...} and {complete_when ...}
 
 // What several of them need.
-std::string FindFont(const std::string& name); // the system's file of that name, or nothing
+DataArray* ReadSource(const std::string& source); // its script text; null, and a fault, when that is broken
+std::string FindFont(const std::string& name);    // the system's file of that name, or nothing
 void SetTexels(RndTex& tex, int width, int height, const GXColor* rows);
 // `paint` gives a frame's rows for its time, 0 to 1. False when the file cannot be written.
 bool WriteFilm(const char* file, int width, int height, int frames,

@@ -128,12 +128,12 @@ int main(int argc, char** argv) {
     }
     Workshop workshop(argv[1], {argv + 4, argv + argc}, "/proc/self/exe");
     StartScripts();
-    if (!workshop.Build(kScriptBuilder)) return EXIT_FAILURE;
+    if (!workshop.Build({kScriptBuilder})) return EXIT_FAILURE;
     StartObjects();
     AddSceneWords();
     if (sFailed) return EXIT_FAILURE;
-    for (const DiscBuilder* builder : {&kPaintBuilder, &kSketchBuilder, &kFilmBuilder, &kSceneBuilder})
-        if (!workshop.Build(*builder)) return EXIT_FAILURE;
+    if (!workshop.Build({kPaintBuilder, kSketchBuilder})) return EXIT_FAILURE;
+    if (!workshop.Build({kFilmBuilder, kSceneBuilder})) return EXIT_FAILURE;
     if (!Pack(workshop.Results(), argv[2])) return EXIT_FAILURE;
     WriteChecksums(workshop.Results(), argv[3]);
     return EXIT_SUCCESS;

@@ -30,6 +30,7 @@
 #include "tools/disc/Faults.h"
 
 #include <algorithm>
+#include <future>
 #include <vector>
 
 namespace {
@@ -160,7 +161,15 @@ bool WriteFilm(const char* file, int width, int height, int frames,
         std::copy_n(static_cast<const uint8_t*>(data), size, std::back_inserter(bytes));
     };
     FilmWriter film(keep, width, height, framesPerSecond, kQuality);
-    for (int i = 0; i < frames; ++i) film.AddFrame(paint(float(i) / float(frames)).data(), i + 1 == frames);
+    std::future<void> encoded; // each frame, while the next one is painted
+    for (int i = 0; i < frames; ++i) {
+        std::vector<GXColor> rows = paint(float(i) / float(frames));
+        if (encoded.valid()) encoded.get();
+        encoded = std::async(std::launch::async, [&film, rows = std::move(rows), last = i + 1 == frames] {
+            film.AddFrame(rows.data(), last);
+        });
+    }
+    if (encoded.valid()) encoded.get();
     if (const std::optional<MoggKey> key = SongKey()) bytes = EncipherFilm(bytes, *key);
     FileStream stream(file, FileStream::kWrite, kLittleEndian);
     stream.Write(bytes.data(), int(bytes.size()));
@@ -168,8 +177,7 @@ bool WriteFilm(const char* file, int width, int height, int frames,
 }
 
 RndBitmap RunPictureSource(const std::string& source) {
-    FileStream text(source.c_str(), FileStream::kRead, kLittleEndian);
-    const DataArrayPtr commands(DataReadStream(&text, ScriptTrust::kDisc));
+    const DataArrayPtr commands(ReadSource(source));
     RndTex tex;
     const DataThisScope scope(&tex);
     if (DataArray* const command = commands ? commands->Command(0) : nullptr) command->Execute();

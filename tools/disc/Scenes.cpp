@@ -108,9 +108,8 @@ std::string BuiltObjectFile(const std::string& source) {
 }
 
 void CompileScene(const std::string& path) {
-    FileStream source(path.c_str(), FileStream::kRead, kLittleEndian);
-    DataArray* const scene = DataReadStream(&source, ScriptTrust::kDisc);
-    if (!scene) return void(Fault(nullptr, "cannot be read"));
+    DataArray* const scene = ReadSource(path);
+    if (!scene) return;
     const FilePathTracker tracker(FileGetPath(path.c_str()));
     const std::unique_ptr<ObjectDir> dir = BuildScene(*scene);
     scene->Release();

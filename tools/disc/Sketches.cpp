@@ -242,8 +242,7 @@ RndBitmap WithoutColors(const RndBitmap& picture) {
 void BuildPicture(const std::string& source) {
     RndBitmap picture = RunPictureSource(source);
     SavePicture(picture, PictureFile(source).c_str());
-    FileStream text(source.c_str(), FileStream::kRead, kLittleEndian);
-    const DataArrayPtr entries(DataReadStream(&text, ScriptTrust::kDisc));
+    const DataArrayPtr entries(ReadSource(source));
     for (int i = 1; entries && i < entries->Size(); ++i) {
         const DataArray* const form = entries->Type(i) == kDataArray ? entries->Array(i) : nullptr;
         const Symbol kind = form && form->Size() == 2 ? form->Sym(1) : Symbol();
@@ -261,8 +260,7 @@ std::string FilmOf(const std::string& source) {
 }
 
 void BuildFilm(const std::string& source) {
-    FileStream text(source.c_str(), FileStream::kRead, kLittleEndian);
-    const DataArrayPtr commands(DataReadStream(&text, ScriptTrust::kDisc));
+    const DataArrayPtr commands(ReadSource(source));
     DataArray* const command = commands ? commands->Command(0) : nullptr;
     const DataArray* const variables = command ? command->Array(4) : nullptr;
     if (!variables || !variables->Var(0)) return void(Fault(command, "a film needs ($time)"));

@@ -134,7 +134,7 @@ bool Workshop::UpToDate(const Job& job) const {
 }
 
 // Whether the job has stopped waiting.
-bool Workshop::Advance(Job& job, const DiscBuilder& builder) {
+bool Workshop::Advance(Job& job) {
     if (job.mState != Job::kWaiting || Needs(job, Job::kWaiting) || Needs(job, Job::kRunning)) return false;
     if (Needs(job, Job::kFailed) || UpToDate(job)) {
         job.mState = Needs(job, Job::kFailed) ? Job::kFailed : Job::kDone;
@@ -145,7 +145,7 @@ bool Workshop::Advance(Job& job, const DiscBuilder& builder) {
     fs::remove(mReceipts / job.mSource);
     for (const std::string& product : job.mReceipt.mWritten) fs::remove(mProducts / product);
     const int process = fork();
-    if (process == 0) Run(job, builder);
+    if (process == 0) Run(job);
     job.mState = process < 0 ? Job::kFailed : Job::kRunning;
     if (process < 0)
         std::perror(job.mSource.c_str());
@@ -154,11 +154,11 @@ bool Workshop::Advance(Job& job, const DiscBuilder& builder) {
     return true;
 }
 
-void Workshop::Run(const Job& job, const DiscBuilder& builder) {
+void Workshop::Run(const Job& job) {
     mOwnJob = &job;
     NoteRead(kToolName);
     const FaultList faults(job.mSource);
-    builder.mBuild(job.mSource);
+    job.mBuild(job.mSource);
     for (const std::string& line : faults.Lines()) std::fprintf(stderr, "%s\n", line.c_str());
     if (!faults.Lines().empty()) _exit(kHasFaults);
     mSeen.mWhole = true;
@@ -179,21 +179,29 @@ void Workshop::AwaitOne() {
         std::fprintf(stderr, "%s: its build broke down\n", job.mSource.c_str());
 }
 
-bool Workshop::Build(const DiscBuilder& builder) {
-    mJobs.clear();
+std::vector<Workshop::Job*> Workshop::TakeJobs(const DiscBuilder& builder) {
+    std::vector<Job*> jobs;
     for (const auto& [source, path] : mResults) {
         if (FileGetExt(source.c_str()) != std::string_view(builder.mExtension)) continue;
-        Job job{source, LoadReceipt(source)};
+        Job job{source, builder.mBuild, LoadReceipt(source)};
         // What it needed before it was changed says nothing.
         if (!job.mReceipt.mWhole || job.mReceipt.mRead[source] != Stamp(source))
             job.mReceipt = {{}, job.mReceipt.mWritten};
-        mJobs[builder.mProduct(source)] = job;
+        jobs.push_back(&(mJobs[builder.mProduct(source)] = job));
     }
+    return jobs;
+}
+
+bool Workshop::Build(std::initializer_list<DiscBuilder> builders) {
+    mJobs.clear();
+    std::vector<Job*> turns;
+    for (const DiscBuilder& builder : builders)
+        std::ranges::copy(TakeJobs(builder), std::back_inserter(turns));
 
     for (bool moved = true; moved || !mRunning.empty();) {
         if (!moved) AwaitOne();
         moved = false;
-        for (auto& [product, job] : mJobs) moved |= Advance(job, builder);
+        for (Job* const job : turns) moved |= Advance(*job);
     }
 
     bool built = true;

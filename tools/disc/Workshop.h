@@ -25,9 +25,9 @@ public:
     Workshop(const Path& folder, const std::vector<Path>& sources, const Path& tool);
     ~Workshop() override;
 
-    // Of the builder's sources. Files that the caller has read by now count as read by each of them. False
-    // when one has faults, which are printed.
-    bool Build(const DiscBuilder& builder);
+    // Builds the builders' sources, those of the first ones first: let them be what takes longest. Files that
+    // the caller has read by now count as read by each source. False when one has faults, which are printed.
+    bool Build(std::initializer_list<DiscBuilder> builders);
 
     // The products, and the sources that no builder took.
     const Files& Results() const { return mResults; }
@@ -41,6 +41,7 @@ private:
     struct Job {
         enum State { kWaiting, kRunning, kDone, kFailed };
         std::string mSource;
+        void (*mBuild)(const std::string& source);
         Receipt mReceipt;
         State mState = kWaiting;
     };
@@ -58,8 +59,9 @@ private:
 
     bool Needs(const Job& job, Job::State state) const;
     bool UpToDate(const Job& job) const;
-    bool Advance(Job& job, const DiscBuilder& builder);
-    [[noreturn]] void Run(const Job& job, const DiscBuilder& builder);
+    std::vector<Job*> TakeJobs(const DiscBuilder& builder);
+    bool Advance(Job& job);
+    [[noreturn]] void Run(const Job& job);
     void AwaitOne();
 
     const Path mProducts, mReceipts, mTool;

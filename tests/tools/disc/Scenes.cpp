@@ -183,6 +183,9 @@ TEST_F(Scenes, MistakesAreNamedWithTheirLine) {
         {"(PropAnim a {keys color (gold color) ease (0 1 1 1)})", "step or are linear"},
         {"(PropAnim a {keys vector (gold color) (0 1 1 1)})", "belong together"},
         {"(RndDir d {$this override_proxy \"nowhere.tolv\"})", "nowhere"},
+        {"(Mesh m (at 1 2 3)", "nothing closes this ("},
+        {"(Mesh m (at 1 2 3)))\n(Mat m)", "this ) closes nothing"},
+        {"(Mesh m {box (at 1 2 3})", "this } closes the ( of line 3"},
     };
     for (const auto& [entry, words] : kCases) {
         const std::vector<std::string> faults = Build(std::string("(RndDir b)\n(Mat gold)\n") + entry);

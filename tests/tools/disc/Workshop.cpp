@@ -53,7 +53,7 @@ protected:
     std::string Build() {
         fs::remove(sDiary);
         Workshop workshop(folder.Path() / "shop", {folder.Path() / "sources"}, folder.Path() / "tool");
-        if (!workshop.Build({"in", Product, Expand})) return "failed";
+        if (!workshop.Build({{"in", Product, Expand}})) return "failed";
         results = workshop.Results();
         std::string built = folder.Read("diary");
         std::ranges::sort(built);
@@ -93,13 +93,15 @@ TEST_F(WorkshopTest, FailsUntilItIsMended) {
     EXPECT_EQ(Build(), "acd");
 }
 
-TEST_F(WorkshopTest, RefusesAScriptThatIncludesWhatIsNotThere) {
+TEST_F(WorkshopTest, RefusesAScriptThatTheGameWouldForgive) {
     Write("scripts/a.dta", "(menus #include more/b.dta)");
     const auto build = [&] {
         return Workshop(folder.Path() / "shop", {folder.Path() / "scripts"}, folder.Path() / "tool")
-            .Build(kScriptBuilder);
+            .Build({kScriptBuilder});
     };
-    EXPECT_FALSE(build());
+    EXPECT_FALSE(build()) << "what it includes is not there";
+    Write("scripts/more/b.dta", "(options");
+    EXPECT_FALSE(build()) << "a bracket is missing";
     Write("scripts/more/b.dta", "(options)");
     EXPECT_TRUE(build());
 }
