@@ -8,7 +8,6 @@
 #include "core/FileStream.h"
 #include "core/FileUtil.h"
 #include "core/MakeString.h"
-#include "core/Rand.h"
 #include "game/GameHost.h"
 #include "game/GameMode.h"
 #include "game/RovuUserMgr.h"
@@ -318,6 +317,10 @@ bool SongMgr::IsSongUnplayable(Symbol song, MissingPartType rule, const RovuUser
 
 // ---- Lists of songs
 
+static bool Holds(const std::vector<Symbol>& songs, Symbol song) {
+    return std::find(songs.begin(), songs.end(), song) != songs.end();
+}
+
 void SongMgr::GetRankedSongs(std::list<Symbol>& songs, bool unlockedOnly,
                              const std::vector<Symbol>* parts) const {
     songs.clear();
@@ -340,11 +343,14 @@ void SongMgr::GetValidSongs(const RovuUserMgr& users, MissingPartType rule, bool
 }
 
 Symbol SongMgr::GetRandomSong(const RovuUserMgr& users, MissingPartType rule, bool unlockedOnly,
-                              float minRank, float maxRank) const {
+                              float minRank, float maxRank, const std::vector<Symbol>& taken) {
     std::list<Symbol> songs;
     GetValidSongs(users, rule, unlockedOnly, songs, minRank, maxRank);
+    songs.remove_if([&taken](Symbol song) { return Holds(taken, song); });
     if (songs.empty()) return Symbol();
-    return *std::next(songs.begin(), RandomInt(0, static_cast<int>(songs.size())));
+    const Symbol song = mJukebox.Pick({songs.begin(), songs.end()});
+    mJukebox.Play(song);
+    return song;
 }
 
 // ---- Files
@@ -412,10 +418,6 @@ int SongMgr::GetVocalTonicNote(Symbol song, const DataArray* entry) const {
 }
 
 // ---- Songs that every machine of a session has
-
-static bool Holds(const std::vector<Symbol>& songs, Symbol song) {
-    return std::find(songs.begin(), songs.end(), song) != songs.end();
-}
 
 bool SongMgr::IsSongShared(Symbol song, const DataArray* entry) const {
     return IsOnDisc(song, entry) || Holds(mSharedSongs, song);

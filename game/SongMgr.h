@@ -8,6 +8,7 @@
 #include "core/DataArray.h"
 #include "core/DateTime.h"
 #include "game/ContentMgr.h"
+#include "game/Jukebox.h"
 #include "game/TrackType.h"
 
 #include <list>
@@ -83,8 +84,9 @@ public:
     void GetRankedSongs(std::list<Symbol>& songs, bool unlockedOnly, const std::vector<Symbol>* parts) const;
     void GetValidSongs(const RovuUserMgr& users, MissingPartType rule, bool unlockedOnly,
                        std::list<Symbol>& songs, float minRank, float maxRank) const;
+    // One of these that is not in `taken` and was not drawn for long; the empty symbol when there is none.
     Symbol GetRandomSong(const RovuUserMgr& users, MissingPartType rule, bool unlockedOnly, float minRank,
-                         float maxRank) const; // the empty symbol when there is none
+                         float maxRank, const std::vector<Symbol>& taken);
 
     // Files. Those of a download are there while its pack is mounted.
     const char* ContentName(Symbol song) const; // the pack; null for a song on the disc
@@ -146,6 +148,7 @@ private:
     std::map<int, Symbol> mNames; // by number; also of songs that are not here now
     std::set<Symbol> mSets;       // which have numbers, and are no songs
     std::vector<Symbol> mSharedSongs;
+    Jukebox mJukebox{200}; // of the songs that were drawn
     bool mCacheDirty = false;
 };
 

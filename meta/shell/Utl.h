@@ -1,13 +1,12 @@
 #pragma once
 // Small things that the menus share: instruments as letters of the icon font, how titles are put in order,
-// and a random choice that prefers what has not been played for long.
+// and which piece of music comes next.
 
 #include "core/Symbol.h"
 #include "game/TrackType.h"
 #include "net/SessionMgr.h" // IsLeaderLocal
 
 #include <array>
-#include <vector>
 
 class DataArray;
 
@@ -28,29 +27,7 @@ const char* AlphaKeySkip(const char* text, bool skipArticle);
 int AlphaKeyStrCmp(const char* a, const char* b, bool skipArticle); // regardless of case
 Symbol FirstSortChar(const char* text, bool skipArticle);           // an upper-case letter, or "123"
 
-// ---- Random choices
-
-// Remembers when each name was played last.
-class Jukebox {
-public:
-    explicit Jukebox(int reserve) { mItems.reserve(reserve); }
-
-    // One of the candidates, of which there must be some. It counts as played only when Play says so.
-    Symbol Pick(const std::vector<Symbol>& candidates);
-    void Play(Symbol name);
-    void AddItem(Symbol name, int lastPlayed) { mItems.push_back({name, lastPlayed}); }
-
-private:
-    struct Item {
-        Symbol mName;
-        int mLastPlayed; // a count of plays; -1 for never
-    };
-    static constexpr int kNever = -1;
-    Item& Find(Symbol name);
-
-    std::vector<Item> mItems;
-    int mPlays = 0;
-};
+// ---- Pieces of music
 
 // Picks one of several pieces, and never one of the last three where there are more than that.
 class LoopPicker {

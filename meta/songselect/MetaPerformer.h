@@ -35,6 +35,7 @@ public:
 
     static constexpr int kMaxSongs = 100;
 
+    const std::vector<Symbol>& GetSongs() const { return mSongs; }
     int NumSongs() const { return static_cast<int>(mSongs.size()); }
     int NumCompleted() const { return static_cast<int>(mCompleted.size()); }
     Symbol GetSong(int i) const { return i >= 0 && i < NumSongs() ? mSongs[i] : Symbol(); }

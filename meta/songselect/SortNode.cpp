@@ -323,20 +323,12 @@ bool FunctionSortNode::IsActive() const {
     return mToken != "play_setlist" || MetaPerformer::Current()->NextAnyIndex() != 0;
 }
 
-// One that is not in the set yet, and has not been drawn for long.
+// One that is not in the set yet
 static Symbol DrawSong() {
-    static Jukebox sJukebox(200);
-    std::list<Symbol> valid;
-    const MissingPartType rule = MissingPartRule();
-    TheSongMgr->GetValidSongs(*TheRovuUserMgr, rule, true, valid, -1, -1);
-    std::vector<Symbol> candidates;
-    for (Symbol song : valid)
-        if (!TheSongSortMgr->GetSetlistMode() || !MetaPerformer::Current()->SongInSet(song))
-            candidates.push_back(song);
-    if (candidates.empty()) return Symbol();
-    const Symbol song = sJukebox.Pick(candidates);
-    sJukebox.Play(song);
-    return song;
+    static const std::vector<Symbol> sNone;
+    const bool makesSet = TheSongSortMgr->GetSetlistMode();
+    return TheSongMgr->GetRandomSong(*TheRovuUserMgr, MissingPartRule(), true, -1, -1,
+                                     makesSet ? MetaPerformer::Current()->GetSongs() : sNone);
 }
 
 // The list may be made anew on the way, and this row with it.

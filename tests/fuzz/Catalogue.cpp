@@ -50,7 +50,7 @@ void FuzzRead(const std::string& input) {
     for (Symbol song : songs.GetSongs()) AskAll(songs, song, users);
     std::list<Symbol> found;
     songs.GetValidSongs(users, kSomePartNeeded, false, found, -1, -1);
-    songs.GetRandomSong(users, kNoPartNeeded, false, -1, -1);
+    songs.GetRandomSong(users, kNoPartNeeded, false, -1, -1, {});
     songs.LoadCachedSongInfo(*StreamOf(input, kBigEndian));
     MemStream saved;
     songs.SaveCachedSongInfo(saved);

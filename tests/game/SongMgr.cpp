@@ -112,4 +112,20 @@ TEST_F(Catalogue, KnowsWhatABandCanPlay) {
     }
 }
 
+TEST_F(Catalogue, DrawsASongThatWasNotDrawnForLong) {
+    for (const char* song : {"(a (song_id 1) ", "(b (song_id 2) ", "(c (song_id 3) ", "(d (song_id 4) "})
+        Add((std::string(song) + "(rank (band 100)) " SOUND ")").c_str());
+    const RovuUserMgr users;
+    const auto draw = [&](const std::vector<Symbol>& taken) {
+        return mSongs.GetRandomSong(users, kNoPartNeeded, true, -1, -1, taken);
+    };
+    std::set<Symbol> drawn;
+    for (Symbol last; drawn.size() < 3;) {
+        const Symbol song = draw({"d"});
+        EXPECT_TRUE(song != last && song != "d") << song.Str();
+        drawn.insert(last = song);
+    }
+    EXPECT_EQ(draw(mSongs.GetSongs()), Symbol());
+}
+
 } // namespace
