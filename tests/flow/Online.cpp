@@ -11,6 +11,7 @@
 #include "middleware/lobby/BackEndServices.h"
 #include "middleware/lobby/FriendsClient.h"
 #include "middleware/lobby/MessagingClient.h"
+#include "net/NetSession.h"
 #include "online/Invitations.h"
 #include "online/Leaderboard.h"
 #include "online/LeaderboardsMgr.h"
@@ -231,7 +232,7 @@ TEST(Online, ASongsScoreGoesUpAndIsOnTheBoard) {
     ExpectOnTheBoard(session, "Robin");
 }
 
-TEST(Online, WhoeverPlaysAloneIsStillToldOfADiscError) {
+TEST(Online, ADiscErrorIsToldToWhoeverPlaysAloneAndEndsABand) {
     struct Reader : DiscErrorMgrWii::Callback {
         Reader() { ThePlatformMgr.GetDiscErrorMgr().RegisterCallback(this); }
         ~Reader() override { ThePlatformMgr.GetDiscErrorMgr().UnregisterCallback(this); }
@@ -249,7 +250,20 @@ TEST(Online, WhoeverPlaysAloneIsStillToldOfADiscError) {
     session.UntilScreen("start_screen");
     ThePlatformMgr.SetDiscError(kDiscErrorRead);
     session.Frames();
-    EXPECT_TRUE(reader.mHasRead);
+    EXPECT_TRUE(std::exchange(reader.mHasRead, false));
+
+    PadsSetKind(0, PadKind::Guitar);
+    Script("{gamemode set_mode qp_online}");
+    session.GotoScreen("matchmaking_screen");
+    session.UntilScreen("matchmaking_screen");
+    session.Tap(0, kPadSouth);
+    session.Until("the session", [] { return TheNetSession->GetState() == NetSession::kInSession; });
+    ThePlatformMgr.SetDiscError(kDiscErrorRead);
+    session.UntilScreen("start_screen");
+    session.Until("the game's own message", [] { return TheUIEventMgr->CurrentEvent() == "disc_error"; });
+    session.TakePicture("disc_error");
+    EXPECT_FALSE(reader.mHasRead);
+    EXPECT_TRUE(TheNetSession->IsDisabled());
 }
 
 TEST(Online, NamesThatAreRefusedCanBeMendedAndALostServerIsToldOnce) {
