@@ -12,10 +12,12 @@
 #include "core/MemMgr.h"
 #include "core/Msg.h"
 #include "core/Task.h"
+#include "game/ContentMgr.h"
 #include "game/Game.h"
 #include "game/RovuPerformer.h"
 #include "game/SongFilm.h"
 #include "meta/songselect/MetaPerformer.h"
+#include "platform/NAND.h"
 #include "render/Anim.h"
 #include "render/Cam.h"
 #include "render/Dir.h"
@@ -160,6 +162,23 @@ TEST(Stage, TheBandIsDressedForTheSongAndTheVenue) {
     calm.GetWind({}, 1, still);
     TheV6Director->GetCharacter(0)->Find<RndWind>("world.wind")->GetWind({}, 1, wind);
     EXPECT_NE(wind, still);
+}
+
+TEST(Stage, ThePackOfThisProjectBringsItsOwnShow) {
+    Session session;
+    std::filesystem::copy(FALWEN_BINARY_DIR "/packs", NANDFolder() + "/content",
+                          std::filesystem::copy_options::recursive);
+    TheContentMgr->StartRefresh();
+    session.Until("the pack", [] { return TheContentMgr->RefreshDone(); });
+    session.StartBand({{"guitar"}});
+    static_cast<QuickplayPerformer*>(MetaPerformer::Current())->SetSongs({"moths"});
+    session.GotoScreen("preload_screen");
+    session.UntilScreen("play_screen");
+    EXPECT_EQ(TheV6Director->Handle(Message("staging_path"), true).Str(),
+              std::string("dlc/content/songs/moths/moths.tolv"));
+    session.UntilSongMs(20'000);
+    EXPECT_TRUE(std::string(TheV6Director->GetCharacter(0)->GroupName().c_str()).starts_with("song_"));
+    session.TakePicture("stage_of_a_pack");
 }
 
 // A pack's show is somebody else's file. It may key the director, but not bring one.

@@ -47,12 +47,16 @@ std::string ReadWhole(const fs::path& path) {
     return bytes;
 }
 
+// Not what is for other tools and for people, and not what belongs to packs.
+bool IsForDisc(const std::string& path) {
+    return !path.ends_with(".txt") && !path.ends_with(".md") && !path.starts_with("packs/");
+}
+
 bool Pack(const Workshop::Files& files, const fs::path& disc) {
     fs::create_directories(disc / "gen");
     ArchiveWriter archive(disc.c_str(), "gen/main_wii");
     for (const auto& [path, file] : files) {
-        if (path.ends_with(".txt") || path.ends_with(".md")) continue; // for other tools, and for people
-        if (path.starts_with("packs/")) continue;                      // of songs that are not on the disc
+        if (!IsForDisc(path)) continue;
         const std::string bytes = ReadWhole(file);
         archive.Add(path.c_str(), bytes.data(), static_cast<int>(bytes.size()));
     }
@@ -65,7 +69,7 @@ void WriteChecksums(const Workshop::Files& files, const fs::path& table) {
     text << "#include \"core/StreamChecksum.h\"\n\nextern const FileChecksum kFileChecksums[] = {\n";
     int count = 0;
     for (const auto& [path, file] : files) {
-        if (!path.ends_with(".dtb") && !path.ends_with(".mid")) continue;
+        if (!IsForDisc(path) || (!path.ends_with(".dtb") && !path.ends_with(".mid"))) continue;
         const std::string bytes = ReadWhole(file);
         unsigned char digest[20];
         hash_state state;

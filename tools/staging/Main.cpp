@@ -1,24 +1,36 @@
-// falwen_staging OUT SONG...: writes the show of each song, a folder under data/songs, as the scene
-// OUT/songs/NAME/NAME.scene.
+// falwen_staging OUT DATA FOLDER...: writes the show of each song, whose folder lies below DATA, such as
+// "songs/gaslight", as the scene OUT/FOLDER/NAME.scene, and what its singers' mouths do beside it.
+#include "tools/lips/Lips.h"
 #include "tools/song/Wave.h"
 #include "tools/staging/Staging.h"
 
 #include <cstdio>
 #include <filesystem>
 
+namespace {
+
+namespace fs = std::filesystem;
+
+void Stage(const fs::path& out, const fs::path& data, const fs::path& folder) {
+    const song::Score score = song::ReadScore((data / folder / "song.txt").string());
+    const song::Arrangement arrangement = song::Arrange(score);
+    const song::Pronunciations words(
+        song::ReadTextFile((data / folder.parent_path() / "words.txt").string()));
+    const std::string path = (out / folder / score.shortName).string();
+    const std::string director = fs::path("world/director.tolv").lexically_relative(folder).string();
+    song::WriteFile(path + "_lips.dta", song::WriteLips(arrangement, words));
+    song::WriteFile(path + ".scene", staging::WriteStaging(score, arrangement, director));
+}
+
+} // namespace
+
 int main(int count, char** arguments) {
-    if (count < 3) {
-        std::fprintf(stderr, "usage: %s OUT SONG...\n", arguments[0]);
+    if (count < 4) {
+        std::fprintf(stderr, "usage: %s OUT DATA FOLDER...\n", arguments[0]);
         return 2;
     }
     try {
-        for (int i = 2; i < count; ++i) {
-            const song::Score score =
-                song::ReadScore((std::filesystem::path(arguments[i]) / "song.txt").string());
-            const std::string& name = score.shortName;
-            song::WriteFile(std::string(arguments[1]) + "/songs/" + name + "/" + name + ".scene",
-                            staging::WriteStaging(score, song::Arrange(score)));
-        }
+        for (int i = 3; i < count; ++i) Stage(arguments[1], arguments[2], arguments[i]);
     } catch (const std::exception& error) {
         std::fprintf(stderr, "%s\n", error.what());
         return 1;

@@ -326,10 +326,11 @@ Track WriteSinging(const song::Arrangement& arrangement) {
 
 } // namespace
 
-std::string WriteStaging(const song::Score& score, const song::Arrangement& arrangement) {
+std::string WriteStaging(const song::Score& score, const song::Arrangement& arrangement,
+                         const std::string& director) {
     const std::string &song = score.shortName, venue = score.Header("venue");
     std::string text = "; The show of this song: made from its own text.\n";
-    text += "(ObjectDir " + song + "_show (uses \"../../world/director.tolv\"))\n";
+    text += "(ObjectDir " + song + "_show (uses \"" + director + "\"))\n";
     text += "(V6SongPref V6SongPref";
     if (!venue.empty()) text += " (venue " + venue + ")";
     text += IsGrand(venue)

@@ -6,7 +6,9 @@
 
 namespace staging {
 
-// The text of the scene. A song may leave out its venue, for the first one that there is.
-std::string WriteStaging(const song::Score& score, const song::Arrangement& arrangement);
+// The text of the scene, which includes NAME_lips.dta and uses the director's file, both as seen from where
+// it lies. A song may leave out its venue, for the first one that there is.
+std::string WriteStaging(const song::Score& score, const song::Arrangement& arrangement,
+                         const std::string& director);
 
 } // namespace staging
