@@ -39,7 +39,7 @@ DataNode Script(const char* text) {
 // On ports of this process's own, since others may play here.
 class Lobby {
 public:
-    static void Name() { setenv("FALWEN_SERVER", MakeString("127.0.0.1:%d", Port()), 1); }
+    static void Name() { setenv("FALWEN_SERVER", MakeString("localhost:%d", Port()), 1); }
 
     Lobby() { EXPECT_TRUE(mServer.Open()); }
 
