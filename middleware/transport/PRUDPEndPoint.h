@@ -49,6 +49,7 @@ public:
     // ---- For the stream
 
     uint32_t GetSignatureForPeer() const { return mSignatureForPeer; } // what the peer's packets must bear
+    bool CanBeginWith(const PacketIn& request) const; // a connection would come of it, if the peer is let in
     void ServiceIncomingPacket(PacketIn& packet);
     void ServiceTimeout(PacketOut& packet);
     void CancelTimeouts();

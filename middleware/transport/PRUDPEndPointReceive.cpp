@@ -4,6 +4,14 @@
 
 namespace Nimbrel {
 
+bool PRUDPEndPoint::CanBeginWith(const PacketIn& request) const {
+    if (IsFaulty()) return false;
+    const bool beginsAfresh = IsNotConnected() && !mPeerIsConnected;
+    const PacketDispatchQueue fresh;
+    return !request.Has(Packet::FLAG_RELIABLE) ||
+           (beginsAfresh ? fresh : mConversation.received).IsNew(request.sequenceID);
+}
+
 // The stream has checked the signature: the sender receives at the peer's address. Nothing else is certain.
 void PRUDPEndPoint::ServiceIncomingPacket(PacketIn& packet) {
     if (packet.GetType() == Packet::SYN) return ProcessSynAnswer(packet);

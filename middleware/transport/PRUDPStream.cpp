@@ -165,8 +165,11 @@ PRUDPEndPoint* PRUDPStream::ServiceConnectionRequest(const PacketIn& packet, uin
     url.SetStreamID(peerStreamID);
     PRUDPEndPoint* endPoint = CreateEndPoint(url, localPort);
     if (endPoint->PeerIsConnected()) return endPoint; // it asks again
+    // Whoever is let in must also hear how it ends, so nobody is asked about what is no beginning.
     TransportEventHandler* handler = GetEventHandler();
-    if (!handler || handler->ConnectionRequest(*this, url, *packet.payload, *endPoint)) return endPoint;
+    if (endPoint->CanBeginWith(packet) &&
+        (!handler || handler->ConnectionRequest(*this, url, *packet.payload, *endPoint)))
+        return endPoint;
     ReleaseEndPoint(*endPoint);
     return nullptr;
 }

@@ -2,11 +2,15 @@
 
 namespace Nimbrel {
 
+bool PacketDispatchQueue::IsNew(SequenceId id) const {
+    const int index = id - mNextExpected;
+    return index >= 0 && index <= kFarthest && (size_t(index) >= mPackets.size() || !mPackets[index]);
+}
+
 bool PacketDispatchQueue::Queue(PacketIn& packet) {
-    const int index = packet.sequenceID - mNextExpected;
-    if (index < 0 || index > kFarthest) return false;
-    if (size_t(index) >= mPackets.size()) mPackets.resize(index + 1);
-    if (mPackets[index]) return false;
+    if (!IsNew(packet.sequenceID)) return false;
+    const size_t index = packet.sequenceID - mNextExpected;
+    if (index >= mPackets.size()) mPackets.resize(index + 1);
     mPackets[index] = &packet;
     return true;
 }

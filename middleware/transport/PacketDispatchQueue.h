@@ -12,7 +12,8 @@ public:
     // window, and what waits here takes memory.
     bool Accepts(SequenceId id) const { return id - mNextExpected <= kFarthest; }
 
-    bool Queue(PacketIn& packet);      // false for one that was delivered, or waits already
+    bool IsNew(SequenceId id) const;   // false for one that was delivered, waits already or is too far ahead
+    bool Queue(PacketIn& packet);      // false unless it is new
     Ref<PacketIn> GetNextToDispatch(); // null until the next in order is here
 
 private:

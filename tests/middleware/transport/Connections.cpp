@@ -116,6 +116,20 @@ TEST_F(Connections, AreRefusedWithoutAWord) {
     EXPECT_EQ(alice.Send("x"), kConnectionFailure);
 }
 
+// Whoever asked and was let in would never be heard of again.
+TEST_F(Connections, AreNotAskedForWithARequestThatIsOutOfTurn) {
+    mFilter = [](const PacketIn& packet, bool) { return packet.GetType() != Packet::CONNECT; };
+    alice.Connect(bob, "alice");
+    stations.Run(100);
+    ASSERT_EQ(Read(mLastOfAlice)->GetType(), Packet::CONNECT);
+    for (const int shift : {-1, 300})
+        Forge([shift](Packet& packet) { packet.sequenceID = packet.sequenceID + shift; });
+    EXPECT_EQ(bob.mLog, "");
+    mFilter = nullptr;
+    EXPECT_TRUE(stations.RunUntil([&] { return alice.mEndPoint->IsConnected(); }, 5000));
+    EXPECT_EQ(bob.mLog, "asked ");
+}
+
 TEST_F(Connections, AreAskedForAtGrowingIntervals) {
     std::vector<int> times;
     const Time start = Time::GetTime();
