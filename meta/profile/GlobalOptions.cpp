@@ -19,13 +19,16 @@ void GlobalOptionsRecord::Save(BinStream& stream) const {
     stream << mUsername << mNetworkingDisabled;
 }
 
-// A volume indexes the tables of decibels.
+// A volume indexes the tables of decibels, and the kind of leaderboard its titles.
 static void KeepInRange(GlobalOptions& options) {
     const GlobalOptions usual;
     const int steps = TheProfiles->GetSliderStepCount();
     for (int GlobalOptions::*volume : {&GlobalOptions::mMusicVolume, &GlobalOptions::mFxVolume,
                                        &GlobalOptions::mCrowdVolume, &GlobalOptions::mVoiceChatVolume})
         if (options.*volume < 0 || options.*volume >= steps) options.*volume = usual.*volume;
+    constexpr int kLeaderboardTypes = 3;
+    if (options.mDefaultLeaderboardType < 0 || options.mDefaultLeaderboardType >= kLeaderboardTypes)
+        options.mDefaultLeaderboardType = usual.mDefaultLeaderboardType;
     if (!std::isfinite(options.mSyncOffset)) options.mSyncOffset = usual.mSyncOffset;
     if (!std::isfinite(options.mSongToTaskMgrMs)) options.mSongToTaskMgrMs = usual.mSongToTaskMgrMs;
 }

@@ -29,7 +29,7 @@ struct GlobalOptions {
     int mSyncPreset = 0;
 
     bool mHyperspeed = false;
-    int mDefaultLeaderboardType = 1;
+    int mDefaultLeaderboardType = 1; // a LeaderboardsMgr::Filter
     bool mBonusPhotosUnlocked = false;
     std::array<bool, 3> mPlayedBefore{}; // by controller type
 };

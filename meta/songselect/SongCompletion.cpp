@@ -13,6 +13,7 @@
 #include "meta/songselect/MetaPerformer.h"
 #include "meta/story/AccomplishmentManager.h"
 #include "meta/story/TitleManager.h"
+#include "online/LeaderboardsMgr.h"
 #include "online/Vessary.h"
 
 #include <algorithm>
@@ -93,7 +94,7 @@ void MetaPerformer::SaveAndUploadScores(const std::vector<LocalRovuUser*>& users
     sent.mSongID = id;
     sent.mScoreType = type;
     sent.mScore = score;
-    sent.mAmongFriends = TheProfileMgr.GetDefaultLeaderboardType() == 1;
+    sent.mAmongFriends = TheProfileMgr.GetDefaultLeaderboardType() == LeaderboardsMgr::kFriends;
     std::vector<int> pads;
     for (LocalRovuUser* user : users) pads.push_back(user->GetPadNum());
     const int total = TheProfileMgr.GetProfile()->GetSongStatusMgr().GetTotalScore(type, false);

@@ -113,6 +113,15 @@ TEST_F(SaveFile, ThatCannotBeReadChangesNothing) {
     EXPECT_EQ(Load(), kMCNoFile);
 }
 
+TEST_F(SaveFile, BringsNoChoiceThatThereIsNot) {
+    for (const int type : {-1, 3, 2}) {
+        TheProfileMgr.Handle(Message("set_default_lb_type", type), true);
+        ASSERT_EQ(Save(), kMCNoError);
+        ASSERT_EQ(Load(), kMCNoError);
+        EXPECT_EQ(TheProfileMgr.GetDefaultLeaderboardType(), type == 2 ? 2 : 1);
+    }
+}
+
 TEST_F(SaveFile, IsReadWithoutItsBanner) {
     Score(100);
     ASSERT_EQ(Save(), kMCNoError);
