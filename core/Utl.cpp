@@ -1,6 +1,7 @@
 #include "core/Utl.h"
 
 #include "core/Config.h"
+#include "core/Contains.h"
 #include "core/Dir.h"
 #include "core/FileUtil.h"
 #include "core/MakeString.h"
@@ -16,10 +17,6 @@ const DataArray* ClassEntry(Symbol className, const char* tag) {
 
 const DataArray* TypeEntry(Symbol className, Symbol type, const char* tag) {
     return SystemConfig("objects", className, "types", type, tag);
-}
-
-bool Contains(const std::vector<Symbol>& names, Symbol name) {
-    return std::find(names.begin(), names.end(), name) != names.end();
 }
 
 DataArrayPtr PathTo(Symbol name) { return DataArrayPtr(DataNode(name)); }

@@ -2,6 +2,7 @@
 
 #include "core/BinStream.h"
 #include "core/Config.h"
+#include "core/Contains.h"
 #include "core/DataFile.h"
 #include "core/Debug.h"
 #include "core/Dir.h"
@@ -420,13 +421,13 @@ int SongMgr::GetVocalTonicNote(Symbol song, const DataArray* entry) const {
 // ---- Songs that every machine of a session has
 
 bool SongMgr::IsSongShared(Symbol song, const DataArray* entry) const {
-    return IsOnDisc(song, entry) || Holds(mSharedSongs, song);
+    return IsOnDisc(song, entry) || Contains(mSharedSongs, song);
 }
 
 void SongMgr::ResetSharedSongs() { mSharedSongs = mOrder; }
 
 void SongMgr::ProcessRemoteSharedSongs(const std::vector<Symbol>& songs) {
-    std::erase_if(mSharedSongs, [&](Symbol song) { return IsDownload(song) && !Holds(songs, song); });
+    std::erase_if(mSharedSongs, [&](Symbol song) { return IsDownload(song) && !Contains(songs, song); });
 }
 
 void SongMgr::SendSongsToLeader() const { TheSession->SendSongsToLeader(mOrder); }

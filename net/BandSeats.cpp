@@ -11,18 +11,18 @@
 #include <algorithm>
 
 void BandSeats::Seats::SyncRecord(Record& record) {
-    record(leader);
-    for (UserGuid& user : users) record(user);
-    record(joiningAllowed);
+    record(mLeader);
+    for (UserGuid& user : mUsers) record(user);
+    record(mIsJoiningAllowed);
 }
 
 BandSeats::Seats BandSeats::Now() {
     Seats seats;
-    if (const RovuUser* leader = TheSessionMgr->GetLeaderUser()) seats.leader = leader->GetUserGuid();
+    if (const RovuUser* leader = TheSessionMgr->GetLeaderUser()) seats.mLeader = leader->GetUserGuid();
     for (int slot = 0; slot < RovuUserMgr::kNumSlots; ++slot)
         if (const RovuUser* user = TheRovuUserMgr->GetUserFromSlot(slot))
-            seats.users[slot] = user->GetUserGuid();
-    seats.joiningAllowed = TheGameConfig->IsJoiningAllowed();
+            seats.mUsers[slot] = user->GetUserGuid();
+    seats.mIsJoiningAllowed = TheGameConfig->IsJoiningAllowed();
     return seats;
 }
 
@@ -81,16 +81,16 @@ void BandSeats::SyncLoad(BinStream& stream, unsigned) {
     Record record(stream, Record::kLoad);
     seats.SyncRecord(record);
     if (stream.Fail()) return;
-    TheSessionMgr->SetLeader(seats.leader);
+    TheSessionMgr->SetLeader(seats.mLeader);
     for (User* user : TheNetSession->Users()) {
         if (TheRovuUserMgr->GetRovuUser(user)->GetPlayer())
             continue; // a song keeps its players where they are
-        const auto seat = std::find(seats.users.begin(), seats.users.end(), user->GetUserGuid());
-        const bool seated = seat != seats.users.end();
+        const auto seat = std::find(seats.mUsers.begin(), seats.mUsers.end(), user->GetUserGuid());
+        const bool seated = seat != seats.mUsers.end();
         TheRovuUserMgr->SetSlot(user->GetUserGuid(),
-                                seated ? static_cast<int>(seat - seats.users.begin()) : -1);
+                                seated ? static_cast<int>(seat - seats.mUsers.begin()) : -1);
     }
-    TheGameConfig->SetJoiningAllowed(seats.joiningAllowed);
+    TheGameConfig->SetJoiningAllowed(seats.mIsJoiningAllowed);
     mSeats = Now();
     TheMenus->UpdateLobby();
 }

@@ -21,9 +21,9 @@ public:
 
 private:
     struct Seats {
-        UserGuid leader;
-        std::array<UserGuid, 4> users; // by slot
-        bool joiningAllowed = false;
+        UserGuid mLeader;
+        std::array<UserGuid, 4> mUsers; // by slot
+        bool mIsJoiningAllowed = false;
         bool operator==(const Seats&) const = default;
         void SyncRecord(Record& record);
     };

@@ -1,5 +1,6 @@
 #include "net/LockStepMgr.h"
 
+#include "core/Contains.h"
 #include "core/Dir.h"
 #include "game/RovuUserMgr.h"
 #include "net/NetSession.h"
@@ -91,9 +92,8 @@ void LockStepMgr::OnLockResponseMsg(bool success, const std::vector<RovuUser*>& 
 
 // The last one awaited ends the lock, once.
 void LockStepMgr::RemoveFromWaitList(const std::vector<RovuUser*>& users) {
-    const size_t removed = std::erase_if(mWaitList, [&users](const RovuUser* waiting) {
-        return std::find(users.begin(), users.end(), waiting) != users.end();
-    });
+    const size_t removed =
+        std::erase_if(mWaitList, [&users](const RovuUser* waiting) { return Contains(users, waiting); });
     if (removed == 0 || !mWaitList.empty()) return;
     Tell(ReleasingLockStepMsg(mAllSucceeded));
     TheNetSession->SendMsgToAll(EndLockMsg(Name()), kPacketReliable);

@@ -12,8 +12,8 @@ namespace {
 // All consoles number the messages by this list. What a line cannot say, the message's IsAllowedFrom does, or
 // the state of whoever it is for.
 constexpr struct {
-    const char* name;
-    NetSender from;
+    const char* mName;
+    NetSender mFrom;
 } kMessages[] = {
     {"SyncObjMsg", NetSender::Member}, // then the object decides
     {"SyncUserMsg", NetSender::Host},
@@ -68,7 +68,7 @@ constexpr size_t kNumMessages = std::size(kMessages);
 
 size_t Find(const char* name) {
     size_t code = 0;
-    while (code < kNumMessages && std::strcmp(kMessages[code].name, name) != 0) ++code;
+    while (code < kNumMessages && std::strcmp(kMessages[code].mName, name) != 0) ++code;
     return code;
 }
 
@@ -90,4 +90,4 @@ NetMessage* NetMessageFactory::CreateNetMessage(unsigned char code) const {
     return code < mCreators.size() && mCreators[code] ? mCreators[code]() : nullptr;
 }
 
-NetSender NetMessageFactory::GetSender(unsigned char code) { return kMessages[code].from; }
+NetSender NetMessageFactory::GetSender(unsigned char code) { return kMessages[code].mFrom; }

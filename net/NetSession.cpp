@@ -1,6 +1,7 @@
 #include "net/NetSession.h"
 
 #include "core/Config.h"
+#include "core/Contains.h"
 #include "core/DataArray.h"
 #include "core/Dir.h"
 #include "game/RovuUserMgr.h"
@@ -265,7 +266,7 @@ void NetSession::SendToAllClientsExcept(const NetMessage& message, PacketType ty
     if (!TheNetLink->HasSession()) return;
     std::vector<unsigned> served = {TheNetLink->LocalStation(), station};
     for (const User* user : mUsers) {
-        if (std::find(served.begin(), served.end(), user->StationID()) != served.end()) continue;
+        if (Contains(served, user->StationID())) continue;
         served.push_back(user->StationID());
         TheNetMessenger.DeliverMsg(user->StationID(), message, type);
     }

@@ -175,8 +175,8 @@ private:
 
     // Joining
     struct JoinVerdict {
-        JoinResponseError error = kJoinAccepted;
-        int customError = -1;
+        JoinResponseError mError = kJoinAccepted;
+        int mCustomError = -1;
     };
     JoinVerdict CheckJoinable(const std::vector<Newcomer>& newcomers, const NetBlock& authentication) const;
     void IntroduceSession(unsigned joiner, const User* first);

@@ -1,5 +1,6 @@
 // Who takes part: users of this console, those who join with theirs, and those who leave.
 
+#include "core/Contains.h"
 #include "game/RovuUserMgr.h"
 #include "net/Net.h"
 #include "net/NetGameData.h"
@@ -15,9 +16,7 @@ static constexpr unsigned kWholeUser = ~0u; // every group of what SyncSave writ
 
 // ---- The list
 
-bool NetSession::HasUser(const User* user) const {
-    return mState != kNone && std::find(mUsers.begin(), mUsers.end(), user) != mUsers.end();
-}
+bool NetSession::HasUser(const User* user) const { return mState != kNone && Contains(mUsers, user); }
 
 void NetSession::GetUserList(std::vector<User*>& users) const {
     users.insert(users.end(), mUsers.begin(), mUsers.end());
@@ -36,7 +35,7 @@ int NetSession::NumOpenSlots() const {
 void NetSession::AddLocalToSession(LocalUser* user) {
     user->UpdateOnlineID();
     user->SetStationID(TheNetLink->LocalStation());
-    if (std::find(mUsers.begin(), mUsers.end(), user) == mUsers.end()) mUsers.push_back(user);
+    if (!Contains(mUsers, user)) mUsers.push_back(user);
 }
 
 void NetSession::RemoveFromSession(const User* user) { std::erase(mUsers, user); }
@@ -142,7 +141,7 @@ void NetSession::OnMsg(const UpdateUserDataMsg& message) {
 
 void NetSession::ProcessUserLeftMsg(const UserGuid& id) {
     User* user = TheUserMgr->GetUser(id, false);
-    if (!user || user->IsLocal() || std::find(mUsers.begin(), mUsers.end(), user) == mUsers.end()) return;
+    if (!user || user->IsLocal() || !Contains(mUsers, user)) return;
     Tell(RemovingRemoteUserMsg(user));
     const UserLeftMsg message(user);
     RemoveFromSession(user);
@@ -184,8 +183,8 @@ NetSession::JoinVerdict NetSession::CheckJoinable(const std::vector<Newcomer>& n
     }
     JoinVerdict verdict;
     NetBlock::Reader declared(authentication);
-    if (!TheNet.GetGameData()->AuthenticateJoin(declared, joining, verdict.customError))
-        verdict.error = kJoinNotAuthentic;
+    if (!TheNet.GetGameData()->AuthenticateJoin(declared, joining, verdict.mCustomError))
+        verdict.mError = kJoinNotAuthentic;
     return verdict;
 }
 
@@ -193,15 +192,16 @@ bool NetSession::OnMsg(const JoinRequestMsg& request) {
     if (IsJoining()) return false; // unanswered: the joiner will find somebody else
     const unsigned joiner = TheNetMessenger.LastSender();
     JoinVerdict verdict = CheckJoinable(request.mUsers, request.mAuthentication);
-    if (verdict.error == kJoinAccepted && request.mModeID != mSettings.ModeID()) verdict = {kJoinOtherMode};
+    if (verdict.mError == kJoinAccepted && request.mModeID != mSettings.ModeID()) verdict = {kJoinOtherMode};
     std::vector<RemoteUser*> users;
-    if (verdict.error == kJoinAccepted) users = TakeIn(request.mUsers, joiner);
-    if (verdict.error == kJoinAccepted && users.empty()) verdict = {kJoinNoRoom};
+    if (verdict.mError == kJoinAccepted) users = TakeIn(request.mUsers, joiner);
+    if (verdict.mError == kJoinAccepted && users.empty()) verdict = {kJoinNoRoom};
     if (!users.empty()) {
         Welcome(users);
-        verdict.customError = 0;
+        verdict.mCustomError = 0;
     }
-    TheNetMessenger.DeliverMsg(joiner, JoinResponseMsg(verdict.error, verdict.customError), kPacketReliable);
+    TheNetMessenger.DeliverMsg(joiner, JoinResponseMsg(verdict.mError, verdict.mCustomError),
+                               kPacketReliable);
     if (!users.empty()) IntroduceSession(joiner, users.front());
     Tell(ProcessedJoinRequestMsg(!users.empty()));
     return !users.empty();
@@ -220,7 +220,7 @@ void NetSession::IntroduceSession(unsigned joiner, const User* first) {
 bool NetSession::OnMsg(const AddUserRequestMsg& request) {
     const unsigned station = TheNetMessenger.LastSender();
     std::vector<RemoteUser*> users;
-    if (CheckJoinable({request.mUser}, request.mAuthentication).error == kJoinAccepted)
+    if (CheckJoinable({request.mUser}, request.mAuthentication).mError == kJoinAccepted)
         users = TakeIn({request.mUser}, station);
     Welcome(users);
     const AddUserResponseMsg response =

@@ -80,15 +80,15 @@ static void ApplyControllerLock(LocalRovuUser* user) {
 }
 
 void SessionMgr::Restore(const SavePlayer& player) {
-    player.user->SetControllerType(player.controller);
-    player.user->SetTrackType(player.track);
-    player.user->SetDifficulty(player.difficulty);
-    player.user->SetPreferredScoreType(player.score);
-    player.user->GetGameplayOptions()->SetLefty(player.lefty);
-    player.user->GetGameplayOptions()->SetVocalStyle(player.vocalStyle);
-    player.user->SetAutoplay(player.autoplay);
-    player.user->SetSlot(player.slot);
-    ApplyControllerLock(player.user);
+    player.mUser->SetControllerType(player.mController);
+    player.mUser->SetTrackType(player.mTrack);
+    player.mUser->SetDifficulty(player.mDifficulty);
+    player.mUser->SetPreferredScoreType(player.mScore);
+    player.mUser->GetGameplayOptions()->SetLefty(player.mLefty);
+    player.mUser->GetGameplayOptions()->SetVocalStyle(player.mVocalStyle);
+    player.mUser->SetAutoplay(player.mAutoplay);
+    player.mUser->SetSlot(player.mSlot);
+    ApplyControllerLock(player.mUser);
 }
 
 // ---- Users come in
@@ -114,11 +114,11 @@ void SessionMgr::TellResult(LocalRovuUser* user) {
 
 void SessionMgr::AddLocalUser(LocalRovuUser* user) {
     const bool first = TheNetSession->NumUsers() == 0;
-    if (!user || mPending.user || TheNetSession->HasUser(user) ||
+    if (!user || mPending.mUser || TheNetSession->HasUser(user) ||
         (!first && TheNetSession->NumOpenSlots() <= 0))
         return TellResult(nullptr);
     SavePlayer player = Save(user);
-    player.controller = user->ConnectedControllerType();
+    player.mController = user->ConnectedControllerType();
     if (first) {
         StartPending(player, kFirstUser);
         TheNetSession->Reset(user, true);
@@ -131,21 +131,21 @@ void SessionMgr::AddLocalUser(LocalRovuUser* user) {
     }
     StartPending(player, kFurtherUser);
     ApplyControllerLock(user);
-    user->SetControllerType(player.controller);
+    user->SetControllerType(player.mController);
     if (const RovuUser* host = TheRovuUserMgr->GetRovuUser(TheNetSession->GetLocalHost()))
         user->SetNetUIState(host->GetNetUIState());
     TheNetSession->AddLocalUser(user);
 }
 
 DataNode SessionMgr::OnAddUserResult(Args args) {
-    if (!mPending.user || mPendingKind != kFurtherUser) return DataNode::Unhandled();
-    LocalRovuUser* user = TakePending().user;
+    if (!mPending.mUser || mPendingKind != kFurtherUser) return DataNode::Unhandled();
+    LocalRovuUser* user = TakePending().mUser;
     TellResult(args.Bool(0) ? user : nullptr);
     return DataNode(0);
 }
 
 DataNode SessionMgr::OnSessionReady(Args args) {
-    if (!mPending.user || mPendingKind == kFurtherUser) return DataNode::Unhandled();
+    if (!mPending.mUser || mPendingKind == kFurtherUser) return DataNode::Unhandled();
     const bool rebuilt = mPendingKind == kRebuild;
     const SavePlayer player = TakePending();
     const std::vector<SavePlayer> others = std::exchange(mSavedPlayers, {});
@@ -155,26 +155,26 @@ DataNode SessionMgr::OnSessionReady(Args args) {
     }
     Restore(player);
     for (const SavePlayer& other : others) {
-        TheNetSession->AddLocalUser(other.user);
+        TheNetSession->AddLocalUser(other.mUser);
         Restore(other);
     }
     if (TheGameMode->InMode("story"))
         UpdateRovuLeader();
     else
-        SetLeaderUser(player.user);
+        SetLeaderUser(player.mUser);
     if (rebuilt)
         TheMenus->UpdateLobby();
     else
-        TellResult(player.user);
-    Export(Message("session_ready_complete_msg", static_cast<Yrn::Object*>(player.user)), true);
+        TellResult(player.mUser);
+    Export(Message("session_ready_complete_msg", static_cast<Yrn::Object*>(player.mUser)), true);
     return DataNode(0);
 }
 
 // Unplugging a controller signs its user out.
 DataNode SessionMgr::OnSigninChanged(Args args) {
-    if (!mPending.user) return DataNode::Unhandled();
+    if (!mPending.mUser) return DataNode::Unhandled();
     const auto isGone = [pads = args.Int(1) & ~args.Int(0)](const SavePlayer& player) {
-        return (pads >> player.user->GetPadNum() & 1) != 0;
+        return (pads >> player.mUser->GetPadNum() & 1) != 0;
     };
     std::erase_if(mSavedPlayers, isGone);
     if (!isGone(mPending)) return DataNode(0);
@@ -193,7 +193,7 @@ void SessionMgr::RemoveLocalUser(LocalRovuUser* user) {
     if (isLeader || isHost) mMatchmaker->CancelFind();
     UnlockWiiJoypad(user->GetPadNum());
     if (!isHost) {
-        std::erase_if(mSavedPlayers, [user](const SavePlayer& saved) { return saved.user == user; });
+        std::erase_if(mSavedPlayers, [user](const SavePlayer& saved) { return saved.mUser == user; });
         if (isLeader) ClearLeader();
         TheNetSession->RemoveLocalUser(user);
         if (isLeader && TheNetSession->IsLocal())
@@ -206,9 +206,9 @@ void SessionMgr::RemoveLocalUser(LocalRovuUser* user) {
     if (leaderIsRemote && TheGameMode->InMode("story")) TheMenus->TriggerDisbandEvent(kDisbandStoryHostLeft);
     std::vector<SavePlayer> others = SaveOthers(user);
     const SavePlayer host = TakeNewHost(others, mLeader);
-    if (mPending.user) TakePending();
+    if (mPending.mUser) TakePending();
     mSavedPlayers.clear();
-    if (host.user && !TheMenus->HasActiveTransitionEvent())
+    if (host.mUser && !TheMenus->HasActiveTransitionEvent())
         Rebuild(host, std::move(others));
     else
         TheNetSession->Clear();
@@ -218,15 +218,15 @@ void SessionMgr::Rebuild(const SavePlayer& host, std::vector<SavePlayer> others)
     TheNetSession->Clear();
     mSavedPlayers = std::move(others);
     StartPending(host, kRebuild);
-    TheNetSession->Reset(host.user, true);
+    TheNetSession->Reset(host.mUser, true);
 }
 
 void SessionMgr::StartBand(const std::vector<LocalRovuUser*>& users) {
-    if (users.empty() || mPending.user) return;
+    if (users.empty() || mPending.mUser) return;
     std::vector<SavePlayer> others;
     for (LocalRovuUser* user : users) others.push_back(Save(user));
     const SavePlayer host = TakeNewHost(others, users.front());
-    if (host.user) Rebuild(host, std::move(others));
+    if (host.mUser) Rebuild(host, std::move(others));
 }
 
 std::vector<SessionMgr::SavePlayer> SessionMgr::SaveOthers(const LocalRovuUser* leaving) const {
@@ -244,10 +244,10 @@ SessionMgr::SavePlayer SessionMgr::TakeNewHost(std::vector<SavePlayer>& players,
     auto host = players.end();
     if (!TheGameMode->InMode("story"))
         host = std::find_if(players.begin(), players.end(),
-                            [leader](const SavePlayer& player) { return player.user == leader; });
+                            [leader](const SavePlayer& player) { return player.mUser == leader; });
     if (host == players.end())
         host = std::find_if(players.begin(), players.end(), [noGuest](const SavePlayer& player) {
-            return !noGuest || !ThePlatformMgr.IsUserAGuest(player.user);
+            return !noGuest || !ThePlatformMgr.IsUserAGuest(player.mUser);
         });
     if (host == players.end()) return {};
     const SavePlayer taken = *host;

@@ -31,8 +31,8 @@ public:
     // Everybody in a new session at once, with what they have chosen: for ways into a song without a lobby.
     // They are in when nobody is being added any more.
     void StartBand(const std::vector<LocalRovuUser*>& users);
-    bool IsAddingUser() const { return mPending.user != nullptr; }
-    bool IsPreservingSession() const { return mPending.user && mPendingKind == kRebuild; }
+    bool IsAddingUser() const { return mPending.mUser != nullptr; }
+    bool IsPreservingSession() const { return mPending.mUser && mPendingKind == kRebuild; }
 
     // ---- The leader
 
@@ -57,15 +57,15 @@ protected:
 private:
     // What a user keeps through a new session, which forgets all users.
     struct SavePlayer {
-        LocalRovuUser* user = nullptr;
-        int slot = -1;
-        ControllerType controller = kControllerNone;
-        TrackType track = kTrackNone;
-        Difficulty difficulty = kDifficultyEasy;
-        ScoreType score = kScoreVocals;
-        bool lefty = false;
-        VocalStyle vocalStyle = kVocalScrolling;
-        bool autoplay = false;
+        LocalRovuUser* mUser = nullptr;
+        int mSlot = -1;
+        ControllerType mController = kControllerNone;
+        TrackType mTrack = kTrackNone;
+        Difficulty mDifficulty = kDifficultyEasy;
+        ScoreType mScore = kScoreVocals;
+        bool mLefty = false;
+        VocalStyle mVocalStyle = kVocalScrolling;
+        bool mAutoplay = false;
     };
     enum PendingKind { kFirstUser, kFurtherUser, kRebuild };
 

@@ -1,5 +1,6 @@
 #include "net/SongSyncPanel.h"
 
+#include "core/Contains.h"
 #include "game/ContentMgr.h"
 #include "game/RovuUserMgr.h"
 #include "game/SongMgr.h"
@@ -7,8 +8,6 @@
 #include "net/MenuHost.h"
 #include "net/NetSession.h"
 #include "net/SessionMgr.h"
-
-#include <algorithm>
 
 SongSyncPanel* SongSyncPanel::sInstance = nullptr;
 
@@ -72,9 +71,8 @@ void SongSyncPanel::ReadyForSongs() { mReady = true; }
 void SongSyncPanel::SyncedSongs() { mDone = true; }
 
 void SongSyncPanel::ProcessedSongs(const std::vector<UserGuid>& users) {
-    std::erase_if(mWaitingUsers, [&users](const User* waiting) {
-        return std::find(users.begin(), users.end(), waiting->GetUserGuid()) != users.end();
-    });
+    std::erase_if(mWaitingUsers,
+                  [&users](const User* waiting) { return Contains(users, waiting->GetUserGuid()); });
     CheckForAdvance();
 }
 

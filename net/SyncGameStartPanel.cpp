@@ -1,12 +1,11 @@
 #include "net/SyncGameStartPanel.h"
 
+#include "core/Contains.h"
 #include "game/Game.h"
 #include "game/RovuUserMgr.h"
 #include "net/MenuHost.h"
 #include "net/NetSession.h"
 #include "net/SessionMgr.h"
-
-#include <algorithm>
 
 SyncGameStartPanel* TheSyncGameStartPanel = nullptr;
 
@@ -88,9 +87,8 @@ void SyncGameStartPanel::ReportReady() {
 
 void SyncGameStartPanel::SetUsersReady(const std::vector<RovuUser*>& users) {
     if (mState == kNotStarted) ListWaitingUsers();
-    const size_t ready = std::erase_if(mWaitingUsers, [&users](const User* waiting) {
-        return std::find(users.begin(), users.end(), waiting) != users.end();
-    });
+    const size_t ready =
+        std::erase_if(mWaitingUsers, [&users](const User* waiting) { return Contains(users, waiting); });
     if (ready > 0) CheckAllSynced();
 }
 

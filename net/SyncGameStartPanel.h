@@ -21,7 +21,7 @@ public:
 
     void Load() override;
     bool IsLoaded() override;
-    bool IsSynced(); // asked once a frame
+    bool IsSynced();                                         // asked once a frame
     void SetUsersReady(const std::vector<RovuUser*>& users); // on the leader's console
 
 private:

@@ -1,5 +1,6 @@
 #include "meta/profile/Profile.h"
 
+#include "core/Contains.h"
 #include "game/RovuUserMgr.h"
 #include "game/SongMgr.h"
 #include "meta/profile/ProfileMgr.h"
@@ -9,10 +10,6 @@
 #include "meta/story/TitleManager.h"
 
 #include <algorithm>
-
-static bool Contains(const std::vector<Symbol>& symbols, Symbol symbol) {
-    return std::find(symbols.begin(), symbols.end(), symbol) != symbols.end();
-}
 
 const Messages<Profile> Profile::kMessages = {
     {"get_pad_num", &Profile::GetPadNum},

@@ -1,6 +1,7 @@
 #include "meta/story/StoryChapter.h"
 
 #include "core/Config.h"
+#include "core/Contains.h"
 #include "core/DataArray.h"
 #include "core/Locale.h"
 #include "game/SongMgr.h"
@@ -19,10 +20,6 @@ const Properties<StoryChapter> StoryChapter::kProperties = {
 };
 
 int StoryChapter::sMaxStarsPerSong = 5;
-
-static bool Contains(const std::vector<Symbol>& songs, Symbol song) {
-    return std::find(songs.begin(), songs.end(), song) != songs.end();
-}
 
 StoryChapter::StoryChapter(DataDrivenCollection& collection) : mCollection(collection) {
     for (const CollectionAsset& asset : collection.Assets()) AddAsset(asset);

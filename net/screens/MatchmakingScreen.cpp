@@ -1,6 +1,7 @@
 #include "net/screens/MatchmakingScreen.h"
 
 #include "core/Answer.h"
+#include "core/Contains.h"
 #include "core/Dir.h"
 #include "game/GameConfig.h"
 #include "game/GameHost.h"
@@ -303,7 +304,7 @@ DataNode MatchmakingScreen::OnConnection() {
 
 void MatchmakingScreen::NoticeNewPads() {
     for (int pad : ConnectedPads()) {
-        const bool isNew = std::ranges::find(mKnownPads, pad) == mKnownPads.end();
+        const bool isNew = !Contains(mKnownPads, pad);
         if (isNew && PadsKeyboardPlayer(pad) > 0) mAutoJoinPads.push_back(pad);
     }
     mKnownPads = ConnectedPads();

@@ -1,5 +1,6 @@
 #include "net/screens/MatchmakingSlot.h"
 
+#include "core/Contains.h"
 #include "game/GameConfig.h"
 #include "game/GameMode.h"
 #include "game/RovuUserMgr.h"
@@ -113,7 +114,7 @@ bool MatchmakingSlot::CanPadJoin(int pad) const {
 bool MatchmakingSlot::AllowButtonMsg(RovuUser* user) const {
     if (!user || GetUser()) return user && user == GetUser();
     const std::vector<LocalRovuUser*> users = GetCandidates();
-    return std::ranges::find(users, user) != users.end();
+    return Contains(users, user);
 }
 
 // ---- What the place offers
@@ -230,7 +231,7 @@ void MatchmakingSlot::Join(LocalRovuUser* user) {
     const bool duelHere = TheGameMode->InMode("h2h") && TheGameMode->Has("local_network");
     if (TheGameConfig->IsMissingMic(user, duelHere)) return Tell(Message("on_join_mic_is_missing"));
     const std::vector<LocalRovuUser*> users = GetCandidates();
-    if (std::ranges::find(users, user) == users.end()) return tell("on_join_failed");
+    if (!Contains(users, user)) return tell("on_join_failed");
     switch (GetJoinState(user)) {
     case kNeedsOnlinePrivilege:
         return tell("on_join_online_required");

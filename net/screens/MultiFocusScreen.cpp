@@ -1,6 +1,7 @@
 #include "net/screens/MultiFocusScreen.h"
 
 #include "core/Answer.h"
+#include "core/Contains.h"
 #include "game/RovuUserMgr.h"
 #include "meta/shell/UIEventMgr.h"
 #include "net/NetSession.h"
@@ -161,7 +162,7 @@ DataNode MultiFocusScreen::OnComponentMsg(Args args) {
 
 DataNode MultiFocusScreen::OnComponentFocus(Args args) {
     auto* scene = args.Obj<PanelDir>(2);
-    const bool isHere = std::ranges::find(mScenes, scene) != mScenes.end();
+    const bool isHere = Contains(mScenes, scene);
     return isHere && !TheUIEventMgr->HasActiveDialogEvent() ? OptionHandle(scene, args.Message())
                                                             : DataNode::Unhandled();
 }
