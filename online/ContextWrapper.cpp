@@ -7,24 +7,18 @@
 static constexpr float kContextTimeoutPeriodMs = 30'000;
 static constexpr int kNoFreeContext = 11;
 
-using Nimbrel::CallContext;
-
 // ---- ContextWrapper
 
 void ContextWrapper::SetCallbackObject(Yrn::Object* callback, TakeResults take, int id) {
-    mCall = Nimbrel::MakeRef<Nimbrel::ProtocolCallContext>();
+    mCall.emplace();
     mCallback = ObjectId(callback);
     mTakeResults = std::move(take);
     mID = id;
     mTimer.Restart();
 }
 
-// The middleware may be reading an answer into the results right now, so the call goes first.
 void ContextWrapper::Reset() {
-    {
-        Nimbrel::ScopedCS lock(Nimbrel::Scheduler::GlobalSystemLock());
-        mCall = nullptr;
-    }
+    mCall.reset();
     mCallback = {};
     mTakeResults = nullptr;
     mReporting = mFails = false;
@@ -41,21 +35,12 @@ void ContextWrapper::Report(bool success) {
 }
 
 bool ContextWrapper::Poll() {
-    switch (mCall->GetState()) {
-    case CallContext::Available:
-        return true;
-    case CallContext::CallInProgress:
-        mTimer.Split();
-        return mTimer.Ms() <= kContextTimeoutPeriodMs;
-    case CallContext::CallSuccess:
-        Report(true);
-        return true;
-    case CallContext::CallFailure:
-    case CallContext::CallCancelled:
-        Report(false);
+    if (!mCall->IsInProgress()) {
+        Report(mCall->HasSucceeded());
         return true;
     }
-    return true;
+    mTimer.Split();
+    return mTimer.Ms() <= kContextTimeoutPeriodMs;
 }
 
 // ---- ContextWrapperPool

@@ -5,20 +5,19 @@
 
 #include "core/ObjectId.h"
 #include "core/Timer.h"
-#include "middleware/duplication/ClientProtocol.h"
+#include "online/LobbyCall.h"
 
 #include <array>
 #include <functional>
+#include <optional>
 
 class ContextWrapper {
 public:
     // Hands the results over: only after a success, and only while the object that asked is there.
     using TakeResults = std::function<void()>;
 
-    ~ContextWrapper() { Reset(); }
-
-    bool IsBusy() const { return bool(mCall); }
-    Nimbrel::ProtocolCallContext& Call() { return *mCall; }
+    bool IsBusy() const { return mCall.has_value(); }
+    Nimbrel::ProtocolCallContext& Call() { return **mCall; }
 
 private:
     friend class ContextWrapperPool;
@@ -28,10 +27,10 @@ private:
     void Report(bool success);
     bool Poll(); // false when the call takes too long
 
-    Nimbrel::Ref<Nimbrel::ProtocolCallContext> mCall; // null: the wrapper is free
     ObjectId mCallback;
-    TakeResults mTakeResults;
-    int mID = -1; // what the call was given to know it by
+    TakeResults mTakeResults;         // with the place that the answer is written to, so the call goes first
+    std::optional<LobbyCall<>> mCall; // none: the wrapper is free
+    int mID = -1;                     // what the call was given to know it by
     Timer mTimer;
     bool mReporting = false; // it stays busy until the callback has heard
     bool mFails = false;     // as soon as its turn comes

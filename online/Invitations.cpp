@@ -8,6 +8,7 @@
 #include "middleware/lobby/FriendsClient.h"
 #include "middleware/lobby/MessagingClient.h"
 #include "middleware/lobby/NintendoClient.h"
+#include "online/LobbyCall.h"
 #include "online/Server.h"
 #include "system/PlatformMgr.h"
 
@@ -15,7 +16,7 @@
 #include <cstdlib>
 #include <string>
 
-using Nimbrel::CallContext, Nimbrel::NintendoClient, Nimbrel::ProtocolCallContext, Nimbrel::TextMessage;
+using Nimbrel::NintendoClient, Nimbrel::ProtocolCallContext, Nimbrel::TextMessage;
 
 static constexpr size_t kMaxFriends = 64; // of each kind
 static constexpr unsigned kMaxMessages = 100;
@@ -42,13 +43,8 @@ const Properties<Invitations> Invitations::kProperties;
 // ---- Calls, one at a time in each slot
 
 struct Invitations::Call {
-    ~Call() {
-        Nimbrel::ScopedCS lock(Nimbrel::Scheduler::GlobalSystemLock());
-        mContext = nullptr; // first, for it may be writing the answer
-    }
-
-    Nimbrel::Ref<ProtocolCallContext> mContext = Nimbrel::MakeRef<ProtocolCallContext>();
     Done mDone;
+    LobbyCall<> mCall; // goes first, for it may be writing the answer
 };
 
 // Whoever waits for a list.
@@ -61,7 +57,7 @@ struct Invitations::Listing {
 template <class Begin> void Invitations::StartCall(Slot slot, Begin begin, Done done) {
     mCalls[slot] = std::make_unique<Call>();
     mCalls[slot]->mDone = std::move(done);
-    begin(*mCalls[slot]->mContext);
+    begin(*mCalls[slot]->mCall);
 }
 
 void Invitations::EndCall(Slot slot, bool success) {
@@ -71,12 +67,9 @@ void Invitations::EndCall(Slot slot, bool success) {
 }
 
 void Invitations::Poll() {
-    for (int slot = 0; slot < kNumSlots; ++slot) {
-        const CallContext::State state =
-            mCalls[slot] ? mCalls[slot]->mContext->GetState() : CallContext::CallInProgress;
-        if (state != CallContext::CallInProgress)
-            EndCall(static_cast<Slot>(slot), state == CallContext::CallSuccess);
-    }
+    for (int slot = 0; slot < kNumSlots; ++slot)
+        if (mCalls[slot] && !mCalls[slot]->mCall.IsInProgress())
+            EndCall(static_cast<Slot>(slot), mCalls[slot]->mCall.HasSucceeded());
     BeginListings();
 }
 
@@ -262,6 +255,8 @@ void Invitations::RemoveNextFriend() {
             RemoveNextFriend();
         });
 }
+
+void Invitations::SendFriendListChanged() { Export(FriendsListChangedMsg(), false); }
 
 // ---- Codes
 

@@ -55,7 +55,7 @@ public:
     void AddFriend(const char* code);
     void RemoveFriend(const char* code);
     void RemoveAllFriends();
-    void SendFriendListChanged() { Export(Message("friends_list_changed", 1), false); }
+    void SendFriendListChanged(); // for scripts, once one was added or removed
 
     // ---- Codes: "123456789012", or for people to read "1234-5678-9012"
 

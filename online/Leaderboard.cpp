@@ -179,9 +179,8 @@ void Leaderboard::OnNextLandmark(int row) {
 void Leaderboard::InitData(RndDir* dir) {
     if (!dir) return;
     mSongMat = dir->Find<RndMat>("song.mat", false);
-    mSilverMat = dir->Find<RndMat>("silver.mat", false);
-    mGoldMat = dir->Find<RndMat>("gold.mat", false);
-    mPsychedelicMat = dir->Find<RndMat>("psychedelic.mat", false);
+    mBadges = {nullptr, dir->Find<RndMat>("silver.mat", false), dir->Find<RndMat>("gold.mat", false),
+               dir->Find<RndMat>("psychedelic.mat", false)};
 }
 
 void Leaderboard::Text(int, int data, UIListLabel* slot, UILabel* label) const {
@@ -191,16 +190,8 @@ void Leaderboard::Text(int, int data, UIListLabel* slot, UILabel* label) const {
 RndMat* Leaderboard::Mat(int, int data, UIListMesh* slot) const {
     if (slot->Matches("song_bg")) return mSongMat;
     const PlayerResultRow* const row = slot->Matches("hardcore_bg") ? RowOnPage(data) : nullptr;
-    switch (row ? row->mHardcoreStatus : 0) {
-    case 1:
-        return mSilverMat;
-    case 2:
-        return mGoldMat;
-    case 3:
-        return mPsychedelicMat;
-    default:
-        return nullptr;
-    }
+    const auto status = static_cast<size_t>(row ? row->mHardcoreStatus : 0);
+    return status < mBadges.size() ? mBadges[status] : nullptr;
 }
 
 void Leaderboard::Custom(int, int data, UIListCustom* slot, Yrn::Object* object) const {

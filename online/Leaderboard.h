@@ -7,6 +7,7 @@
 #include "online/LeaderboardData.h"
 #include "ui/UIListProvider.h"
 
+#include <array>
 #include <functional>
 #include <memory>
 
@@ -38,8 +39,8 @@ public:
 
     // ---- Getting the rows
 
-    virtual bool
-    EnumComplete() = 0; // once a frame: does what is to be done, and answers whether they can be seen
+    // Once a frame: does what is to be done, and answers whether they can be seen.
+    virtual bool EnumComplete() = 0;
     virtual void CancelEnumerate() { mData->CleanUp(); }
     void ShowData() const; // tells the interface that there is something new to see
 
@@ -93,7 +94,8 @@ private:
     const Symbol mEmptyText;
 
     // Of the list's look
-    RndMat *mSongMat = nullptr, *mSilverMat = nullptr, *mGoldMat = nullptr, *mPsychedelicMat = nullptr;
+    RndMat* mSongMat = nullptr;
+    std::array<RndMat*, 4> mBadges = {}; // by hardcore status
 };
 
 // All players. It may be long, so each page comes from the service when it is wanted.

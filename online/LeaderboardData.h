@@ -30,8 +30,8 @@ public:
     void SetReady() { mState = kReady; }
 
     const PlayerResultList& GetRows() const { return mRows; }
-    const PlayerResultRow*
-    GetRowFromIndex(int i) const; // null until it is ready, and for a row that isn't there
+    // Null until it is ready, and for a row that isn't there.
+    const PlayerResultRow* GetRowFromIndex(int i) const;
 
 protected:
     void Begin();

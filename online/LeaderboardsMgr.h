@@ -1,7 +1,7 @@
 #pragma once
-// What the leaderboards' screen shows. It is told the song and the kind of scores, then gets the
-// boards one after the other: friends, all players, this console. A filter says which of them is seen, and
-// the screen's list takes its rows from here. It is the object "leaderboards".
+// What the leaderboards' screen shows. It is told the song and the kind of scores, then gets the boards one
+// after the other: friends, all players, this console. A filter says which of them is seen, and the screen's
+// list takes its rows from here. It is the object "leaderboards".
 //
 //     {leaderboards enumerate}
 //     {if {leaderboards enum_complete} ...} ; every frame
@@ -21,7 +21,7 @@ class LeaderboardsMgr : public UIListProvider, public virtual Yrn::Object {
     OBJECT_MIXIN(LeaderboardsMgr, "LeaderboardsMgr");
 
 public:
-    enum Filter : int { kAllPlayers, kFriends, kThisConsole };
+    enum Filter : int { kAllPlayers, kFriends, kThisConsole }; // the options keep the number
 
     LeaderboardsMgr();
     ~LeaderboardsMgr() override;

@@ -79,10 +79,10 @@ void V6MiniLeaderboardDisplay::UpdateLeaderboard(Symbol song, ScoreType type) {
     mScoreType = type;
     if (!HasPart(song, type)) return;
     mSong = song;
-    mFilter = EnumFrom<LBFilterType>(TheProfileMgr.GetDefaultLeaderboardType());
+    mFilter = EnumFrom<LeaderboardsMgr::Filter>(TheProfileMgr.GetDefaultLeaderboardType());
     mLastRequest = TheTaskMgr.UISeconds();
     UpdateTitle();
-    if (mFilter != kLocal) return;
+    if (mFilter != LeaderboardsMgr::kThisConsole) return;
     mResults = LocalResults(type, song);
     HandleLeaderboardDataReady();
 }
@@ -124,9 +124,10 @@ void V6MiniLeaderboardDisplay::Poll() {
 
 void V6MiniLeaderboardDisplay::UpdateLeaderboardOnline() {
     mStatus = kRequesting;
-    Vessary.GetMiniLeaderboardStats(
-        mSong, mScoreType, mFilter == kFriends ? VessaryGateway::kAmongFriends : VessaryGateway::kAmongAll,
-        kRows, mResults, this);
+    const bool amongFriends = mFilter == LeaderboardsMgr::kFriends;
+    Vessary.GetMiniLeaderboardStats(mSong, mScoreType,
+                                    amongFriends ? VessaryGateway::kAmongFriends : VessaryGateway::kAmongAll,
+                                    kRows, mResults, this);
 }
 
 int V6MiniLeaderboardDisplay::OnComplete(Args args) {

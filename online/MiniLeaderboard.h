@@ -5,6 +5,7 @@
 
 #include "meta/shell/MiniLeaderboardDisplay.h"
 #include "online/LeaderboardResults.h"
+#include "online/LeaderboardsMgr.h"
 #include "ui/UIListProvider.h"
 
 class EventTrigger;
@@ -41,7 +42,6 @@ protected:
 
 private:
     enum LeaderboardStatus { kWaiting, kRequesting, kReady, kFailed };
-    enum LBFilterType : int { kGlobal, kFriends, kLocal };
 
     static const Messages<V6MiniLeaderboardDisplay> kOwnMessages;
 
@@ -53,7 +53,7 @@ private:
     void Trigger(Symbol key);
 
     LeaderboardStatus mStatus = kWaiting;
-    LBFilterType mFilter = kGlobal;
+    LeaderboardsMgr::Filter mFilter = LeaderboardsMgr::kAllPlayers;
     ScoreType mScoreType = kScoreGuitar;
     Symbol mSong;              // empty: nothing is shown
     float mLastRequest = 0;    // UI seconds; when the song was chosen

@@ -14,6 +14,7 @@
 #include "middleware/lobby/PersistentStoreClient.h"
 #include "middleware/lobby/SecureConnectionClient.h"
 #include "middleware/lobby/StreamManager.h"
+#include "online/LobbyCall.h"
 #include "online/protocols/CustomMatchMaking.h"
 #include "platform/Settings.h"
 #include "system/PlatformMgr.h"
@@ -21,8 +22,7 @@
 #include <cstdlib>
 #include <optional>
 
-using Nimbrel::CallContext, Nimbrel::MakeRef, Nimbrel::qResult, Nimbrel::Ref, Nimbrel::Scheduler,
-    Nimbrel::ScopedCS;
+using Nimbrel::MakeRef, Nimbrel::qResult, Nimbrel::Ref, Nimbrel::Scheduler, Nimbrel::ScopedCS;
 
 Server& TheServer = *new Server;
 
@@ -52,16 +52,9 @@ const Properties<Server> Server::kProperties;
 // under the scheduler's lock.
 
 struct Server::Lobby {
-    // For the next call of its kind.
-    static Nimbrel::ProtocolCallContext& Renew(Ref<Nimbrel::ProtocolCallContext>& call) {
-        ScopedCS lock(Scheduler::GlobalSystemLock());
-        call = MakeRef<Nimbrel::ProtocolCallContext>();
-        return *call;
-    }
-
     const Nimbrel::SandboxConnectionInfo mInfo;
-    Ref<Nimbrel::Credentials> mCredentials = {}; // of the login
-    Ref<Nimbrel::ProtocolCallContext> mLogin = {}, mRename = {}, mLogout = {};
+    Ref<Nimbrel::Credentials> mCredentials = {};         // of the login
+    std::optional<LobbyCall<>> mLogin, mRename, mLogout; // the latest of each kind
     Nimbrel::NintendoClient mClient = {}; // goes first, and waits for a login that is under way
 };
 
@@ -84,9 +77,7 @@ struct Server::Services {
     Nimbrel::NATTraversalClient mNATTraversal;
 };
 
-static bool IsOver(const Ref<Nimbrel::ProtocolCallContext>& call) {
-    return call && call->GetState() != CallContext::CallInProgress;
-}
+static bool IsOver(const std::optional<LobbyCall<>>& call) { return call && !call->IsInProgress(); }
 
 // ---- Start and end
 
@@ -110,13 +101,21 @@ void Server::ReadSettings() {
     if (named.empty()) return;
     const size_t colon = named.find(':');
     mHost = named.substr(0, colon).c_str();
-    if (colon != std::string::npos) mPort = std::atoi(named.c_str() + colon + 1);
+    if (colon == std::string::npos) return;
+    const int port = std::atoi(named.c_str() + colon + 1);
+    constexpr int kLast = 65534; // the server has the next one, too
+    if (port < 1 || port > kLast)
+        return TheDebug.Notify(MakeString("FALWEN_SERVER names no port: %s", named.c_str()));
+    mPort = port;
 }
 
 void Server::Terminate() {
     if (IsConnected()) LogoutImpl(false);
-    // Nobody who quits waits for a server that may be silent: such a login ends with the program.
-    if (mStep == kLoggingIn) (void)mLobby.release();
+    // Nobody who quits waits for a server that may be silent: such a login or logout ends with the program.
+    constexpr uint32_t kPatience = 500; // ms
+    const bool isSilent =
+        mStep == kLoggingIn || (mLobby && mLobby->mLogout && !(**mLobby->mLogout).Wait(kPatience));
+    if (isSilent) (void)mLobby.release();
     mStep = kOffline;
     mLobby.reset();
     SetName(nullptr, nullptr);
@@ -163,16 +162,13 @@ void Server::PollLookup() {
             static_cast<uint32_t>(settings.FindArray("login_timeout")->Int(1))});
     const String& name = mIsNaming ? mNewUsername : ThePlatformMgr.GetUsername();
     mStep = kLoggingIn;
-    if (!mLobby->mClient.Login(Lobby::Renew(mLobby->mLogin), name.c_str(), mLobby->mInfo,
-                               &mLobby->mCredentials))
+    if (!mLobby->mClient.Login(*mLobby->mLogin.emplace(), name.c_str(), mLobby->mInfo, &mLobby->mCredentials))
         FailLogin(qResult::kOperationAborted);
 }
 
 void Server::PollLogin() {
     if (!IsOver(mLobby->mLogin)) return;
-    const bool success = mLobby->mLogin->GetState() == CallContext::CallSuccess;
-    const unsigned result = mLobby->mLogin->GetOutcome().GetCode();
-    success ? OnLoggedIn() : FailLogin(result);
+    mLobby->mLogin->HasSucceeded() ? OnLoggedIn() : FailLogin(mLobby->mLogin->GetOutcome());
 }
 
 void Server::OnLoggedIn() {
@@ -239,9 +235,9 @@ void Server::LogoutImpl(bool notify) {
         ScopedCS lock(Scheduler::GlobalSystemLock());
         mServices.reset();
         mLobby->mCredentials = nullptr;
-        mLobby->mRename = nullptr;
     }
-    mLobby->mClient.Logout(Lobby::Renew(mLobby->mLogout));
+    mLobby->mRename.reset();
+    mLobby->mClient.Logout(*mLobby->mLogout.emplace());
     ThePlatformMgr.CloseNintendoConnection();
     if (notify) Export(ServerStatusChangedMsg(false), false);
 }
@@ -255,20 +251,22 @@ void Server::RenameUser(const char* name) {
         return RefuseName(kNameProfaneHere);
     }
     mNewUsername = name;
-    mLobby->mClient.UpdateAccountNameByGuest(Lobby::Renew(mLobby->mRename), mLobby->mInfo,
+    mLobby->mClient.UpdateAccountNameByGuest(*mLobby->mRename.emplace(), mLobby->mInfo,
                                              ThePlatformMgr.GetUsername().c_str(), name);
 }
 
 // A name that is refused also ends the login, as it does when it is a first one.
 void Server::PollRename() {
     if (!IsOver(mLobby->mRename)) return;
-    const Ref<Nimbrel::ProtocolCallContext> call = std::exchange(mLobby->mRename, nullptr);
-    if (call->GetState() == CallContext::CallSuccess) {
+    const bool success = mLobby->mRename->HasSucceeded();
+    const auto refusal = NamingResultOf(mLobby->mRename->GetOutcome());
+    mLobby->mRename.reset();
+    if (success) {
         Export(NamingResultMsg(kNameAccepted), false);
         return;
     }
     mNewUsername = "";
-    if (const auto refusal = NamingResultOf(call->GetOutcome().GetCode())) RefuseName(*refusal);
+    if (refusal) RefuseName(*refusal);
     Logout();
 }
 

@@ -14,6 +14,7 @@
 #include "net/NetSession.h"
 #include "online/ContextWrapper.h"
 #include "online/Invitations.h"
+#include "online/LobbyCall.h"
 #include "online/Server.h"
 #include "online/VessaryJobs.h"
 #include "online/protocols/TitleProtocols.h"
@@ -25,7 +26,7 @@ static constexpr float kRetryAfterLogoutMs = 8'000;
 static constexpr float kRetryAfterFailureMs = 40'000;
 static constexpr int kFirstPlatformError = 20'001; // of GetLoginError: the console itself could not sign in
 
-using Nimbrel::CallContext, Nimbrel::MakeRef, Nimbrel::Ref;
+using Nimbrel::MakeRef, Nimbrel::Ref;
 
 VessaryGateway& Vessary = *new VessaryGateway;
 
@@ -51,10 +52,7 @@ struct VessaryGateway::Protocols {
     Ref<DKTestClient> mTest = MakeRef<DKTestClient>();
 };
 
-struct VessaryGateway::ConfigCall {
-    Nimbrel::String mText;
-    Nimbrel::ProtocolCallContext mCall; // goes first, and with it whoever would write the text
-};
+struct VessaryGateway::ConfigCall : LobbyCall<Nimbrel::String> {};
 
 // ---- Start and end
 
@@ -86,9 +84,8 @@ void VessaryGateway::Terminate() {
          std::initializer_list<MsgSource*>{&TheServer, &TheInvitations, &TheProfileMgr, &ThePlatformMgr})
         source->RemoveSink(this);
     mJobs.reset();
-    mConfigCall.reset();
     mCalls.reset();
-    mProtocols.reset();
+    ForgetProtocols();
     mState = kLoggedOut;
     SetName(nullptr, nullptr);
 }
@@ -169,12 +166,14 @@ void VessaryGateway::OnConnected() {
     RequestConfig();
 }
 
+void VessaryGateway::ForgetProtocols() {
+    mConfigCall.reset();
+    Nimbrel::ScopedCS lock(Nimbrel::Scheduler::GlobalSystemLock());
+    mProtocols.reset();
+}
+
 void VessaryGateway::OnDisconnected() {
-    {
-        Nimbrel::ScopedCS lock(Nimbrel::Scheduler::GlobalSystemLock());
-        mProtocols.reset();
-        mConfigCall.reset();
-    }
+    ForgetProtocols();
     const bool wasWanted = mState == kLoggingOut;
     mState = wasWanted ? kLoggedOut : kLoginFailed;
     RetryIn(wasWanted ? kRetryAfterLogoutMs : kRetryAfterFailureMs);
@@ -206,16 +205,14 @@ void VessaryGateway::RequestConfig() {
     String request;
     DataArrayPtr(DataNode(locale))->Print(request, kDataArray, true);
     mConfigCall = std::make_unique<ConfigCall>();
-    mProtocols->mConfig->Call(mConfigCall->mCall, DK::kGetConfig, {nullptr, &mConfigCall->mText},
+    mProtocols->mConfig->Call(**mConfigCall, DK::kGetConfig, {nullptr, &mConfigCall->mResult},
                               request.c_str());
 }
 
 void VessaryGateway::PollConfig() {
-    if (!mConfigCall || mConfigCall->mCall.GetState() == CallContext::CallInProgress) return;
-    const bool success = mConfigCall->mCall.GetState() == CallContext::CallSuccess;
-    const Nimbrel::String text = success ? mConfigCall->mText : "";
-    mConfigCall.reset();
-    ExecuteConfig(text.c_str());
+    if (!mConfigCall || mConfigCall->IsInProgress()) return;
+    const std::unique_ptr<ConfigCall> call = std::move(mConfigCall);
+    if (call->HasSucceeded()) ExecuteConfig(call->mResult.c_str());
 }
 
 // "{news set_motd ...}", "(news set_motd ...)" and the same without a bracket mean one thing.

@@ -86,6 +86,7 @@ private:
     int QueueFriendsUpdate(int pad);
     void OnConnected();
     void OnDisconnected();
+    void ForgetProtocols();
     void RequestConfig();
     void RetryIn(float milliseconds);
     void OfferToSendLater();

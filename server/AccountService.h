@@ -1,5 +1,4 @@
 #pragma once
-
 // Accounts for the players who come in as guests. A name changes only for the installation that the account
 // belongs to.
 

@@ -27,13 +27,12 @@ qBuffer DigestOf(const String& token) {
 static std::optional<int> CountCharacters(std::string_view text) {
     constexpr std::pair<uint8_t, uint32_t> kLeads[] = {{0xC0, 0x80}, {0xE0, 0x800}, {0xF0, 0x10000}};
     int count = 0;
-    for (std::size_t i = 0; i < text.size(); count++) {
+    for (size_t i = 0; i < text.size(); ++count) {
         const auto lead = uint8_t(text[i++]);
         const int following = lead < 0x80 ? 0 : lead < 0xE0 ? 1 : lead < 0xF0 ? 2 : 3;
-        if ((lead >= 0x80 && lead < 0xC0) || lead >= 0xF8 || text.size() - i < std::size_t(following))
-            return {};
+        if ((lead >= 0x80 && lead < 0xC0) || lead >= 0xF8 || text.size() - i < size_t(following)) return {};
         uint32_t character = following ? lead & (0x3F >> following) : lead;
-        for (int n = 0; n < following; n++, i++) {
+        for (int n = 0; n < following; ++n, ++i) {
             if ((text[i] & 0xC0) != 0x80) return {};
             character = character << 6 | (text[i] & 0x3F);
         }
@@ -99,7 +98,7 @@ std::optional<Key> Accounts::FindUserKey(uint32_t id) {
 static std::optional<qBuffer> ReadKey(const String& text) {
     qBuffer key(16);
     if (text.size() != key.size() * 2) return {};
-    for (std::size_t i = 0; i < key.size(); i++) {
+    for (size_t i = 0; i < key.size(); ++i) {
         const char* digits = &text[i * 2];
         if (std::from_chars(digits, digits + 2, key[i], 16).ptr != digits + 2) return {};
     }

@@ -1,5 +1,4 @@
 #pragma once
-
 // The players' accounts. One belongs to an installation of the game, which proves itself with a secret token;
 // its name is only a label, and may change.
 

@@ -31,8 +31,9 @@ static std::optional<KelvaneGathering> Read(const AnyGathering& any) {
 
 Band* BandService::FindOwn(uint32_t id) {
     Band* band = mLobby.mBands.Find(id);
-    if (band && band->GetHost() == GetCaller().mPrincipalID) return band;
-    return Refuse(kAccessDenied);
+    if (!band || band->GetHost() != GetCaller().mPrincipalID) return Refuse(kAccessDenied);
+    band->mIsInDoubt = false;
+    return band;
 }
 
 uint32_t BandService::RegisterGathering(const AnyGathering& any) {
@@ -109,13 +110,13 @@ BandSearchService::BandSearchService(Lobby& lobby) : HallService(lobby, CustomMa
 qVector<AnyGathering> BandSearchService::CustomFind(int32_t query, int32_t gameMode, bool isRanked,
                                                     const qVector<int32_t>& values,
                                                     const ResultRange& range) {
-    constexpr std::size_t kMost = 8;
+    constexpr size_t kMost = 8;
     const auto bands = mLobby.mBands.Find({query, gameMode, isRanked, values}, GetCaller().mPrincipalID);
-    const std::size_t first = range.mOffset == ResultRange::kNoOffset ? 0 : range.mOffset;
-    const std::size_t count = std::min<std::size_t>(range.mSize, kMost);
+    const size_t first = range.mOffset == ResultRange::kNoOffset ? 0 : range.mOffset;
+    const size_t count = std::min<size_t>(range.mSize, kMost);
 
     qVector<AnyGathering> found;
-    for (std::size_t i = first; i < bands.size() && found.size() < count; i++)
+    for (size_t i = first; i < bands.size() && found.size() < count; ++i)
         found.emplace_back(KelvaneGathering::kType, bands[i]->mGathering);
     return found;
 }

@@ -1,5 +1,4 @@
 #pragma once
-
 // Lets players publish their bands, find those of others and take part. Whether somebody fits is for the
 // band's host to say.
 

@@ -30,11 +30,12 @@ Band* Bands::Find(uint32_t id) {
 
 static bool Fits(const Band& band, const Bands::Search& search) {
     const KelvaneGathering& gathering = band.mGathering;
-    const bool isOpen = band.mIsLaunched && gathering.mIsPublic && band.mState != Gathering::kInGame;
+    const bool isOpen =
+        band.mIsLaunched && !band.mIsInDoubt && gathering.mIsPublic && band.mState != Gathering::kInGame;
     if (!isOpen || gathering.mGameMode != search.mGameMode || gathering.mIsRanked != search.mIsRanked)
         return false;
 
-    const auto compare = [&](std::size_t value, auto condition) {
+    const auto compare = [&](size_t value, auto condition) {
         return value < search.mValues.size() &&
                condition(gathering.mCustomValues[value], search.mValues[value]);
     };
@@ -54,7 +55,12 @@ std::vector<const Band*> Bands::Find(const Search& search, uint32_t searcher) co
     return found;
 }
 
-// ---- Participants
+// ---- Hosts and participants
+
+// The game may have started again, and know nothing of the band any more.
+void Bands::DoubtThoseOf(uint32_t host) {
+    for (auto& [id, band] : mBands) band.mIsInDoubt |= band.GetHost() == host;
+}
 
 bool Bands::PlaysWith(uint32_t principal, uint32_t host) const {
     return std::ranges::any_of(mBands, [=](const auto& entry) {

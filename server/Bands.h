@@ -1,5 +1,4 @@
 #pragma once
-
 // The bands that are open to others, for as long as their hosts are here.
 
 #include "online/protocols/CustomMatchMaking.h"
@@ -11,9 +10,10 @@ namespace LobbyServer {
 
 struct Band {
     Nimbrel::KelvaneGathering mGathering;
-    std::set<uint32_t> mParticipants{}; // principals, with the host's once he has entered
+    std::set<uint32_t> mParticipants{}; // principals, with the host's once that has entered
     uint32_t mState = 0;
     bool mIsLaunched = false; // may be found
+    bool mIsInDoubt = false;  // but not before its host, who has connected anew, speaks of it again
     uint32_t mArrival = 0;
 
     uint32_t GetHost() const { return mGathering.mBase.mHost; }
@@ -35,6 +35,7 @@ public:
     };
     std::vector<const Band*> Find(const Search& search, uint32_t searcher) const;
 
+    void DoubtThoseOf(uint32_t host);
     bool PlaysWith(uint32_t principal, uint32_t host) const; // in a band of that host
     void Leave(uint32_t principal);                          // every band; those that he hosts are gone
 

@@ -1,7 +1,6 @@
 #pragma once
-
-// The scores of all players: a board for each song and type of score, with the best of each player. A board
-// is kept in order in memory, from its first use on, so that a rank is found in a few steps.
+// The scores of all players: a board for each song and type of score, with the best of each player. All of
+// them are kept in memory, in order, so that a rank is found in a few steps.
 
 #include "middleware/runtime/String.h"
 

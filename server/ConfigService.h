@@ -1,5 +1,4 @@
 #pragma once
-
 // What the server has to tell each game when it comes online: the message of the day, as a command for it.
 
 #include "online/protocols/TitleProtocols.h"

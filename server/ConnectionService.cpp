@@ -19,7 +19,7 @@ ConnectionService::ConnectionService(Lobby& lobby) : HallService(lobby, SecureCo
 // ---- Registering
 
 // Where the server sees the caller, which is where others will. Whoever plays on the server's own machine is
-// seen at an address that is nobody else's business: his own word counts.
+// seen at an address that is of no use to others: their own word counts.
 static StationURL Observe(const EndPoint& endPoint, const qVector<StationURL>& urls) {
     constexpr uint32_t kLoopback = 127;
     const InetAddress& address = endPoint.GetURL().GetInetAddress();
@@ -38,7 +38,7 @@ static StationURL Observe(const EndPoint& endPoint, const qVector<StationURL>& u
 }
 
 ConnectionService::Registration ConnectionService::Register(const qVector<StationURL>& urls) {
-    constexpr std::size_t kMost = 8;
+    constexpr size_t kMost = 8;
     Visitor& caller = GetCaller();
     caller.mURLs.clear();
     for (StationURL url : urls) {

@@ -1,5 +1,4 @@
 #pragma once
-
 // Knows where the players can be reached, and tells those who are about to play with them.
 
 #include "middleware/lobby/SecureConnectionProtocol.h"

@@ -1,5 +1,4 @@
 #pragma once
-
 // What must outlast the server, in one SQLite file. Every value is bound to a "?" of its statement and never
 // becomes a part of the text.
 //
@@ -27,9 +26,8 @@ public:
     Database(const Database&) = delete;
     Database& operator=(const Database&) = delete;
 
-    bool IsOpen() const {
-        return mIsOpen;
-    } // false: it is not there, somebody else uses it, or it is no such file
+    // False: it cannot be made, somebody else uses it, or it is another kind of file.
+    bool IsOpen() const { return mIsOpen; }
 
     // The text must be a literal: the statement is kept by its address.
     template <class... P> void Execute(const char* statement, const P&... parameters) {

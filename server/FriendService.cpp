@@ -24,7 +24,7 @@ bool FriendService::ClearRelationship(uint32_t other) {
     return true;
 }
 
-// Whoever has not added the caller does not tell him whether he is here.
+// Only friends tell the caller whether they are here.
 qVector<FriendData> FriendService::GetDetailedList(uint8_t relationship, bool) {
     const uint32_t caller = GetCaller().mPrincipalID;
     const bool areFriends = relationship == FriendsProtocol::kFriends;

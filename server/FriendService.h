@@ -1,5 +1,4 @@
 #pragma once
-
 // The players' lists of friends.
 
 #include "middleware/lobby/FriendsProtocol.h"

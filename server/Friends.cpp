@@ -15,7 +15,7 @@ static std::vector<uint32_t> Flatten(const std::vector<ID>& rows) {
 }
 
 bool Friends::Add(uint32_t owner, uint32_t other) {
-    constexpr std::size_t kMost = 64;
+    constexpr size_t kMost = 64;
     if (mDatabase.Select<ID>("SELECT other FROM friend WHERE owner = ?", owner).size() >= kMost) return false;
     mDatabase.Execute("INSERT OR IGNORE INTO friend (owner, other) VALUES (?, ?)", owner, other);
     return true;

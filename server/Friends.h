@@ -1,5 +1,4 @@
 #pragma once
-
 // Who has added whom. Two players are friends once each has added the other.
 
 #include "middleware/runtime/RootObject.h"

@@ -1,5 +1,4 @@
 #pragma once
-
 // What all services of the server share.
 
 #include "server/Accounts.h"

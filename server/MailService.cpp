@@ -1,8 +1,7 @@
 #include "server/MailService.h"
 
+#include "core/Contains.h"
 #include "server/Lobby.h"
-
-#include <algorithm>
 
 using namespace Nimbrel;
 
@@ -38,7 +37,7 @@ qVector<UserMessage> MailboxService::GetMessagesHeaders(const MessageRecipient& 
     qVector<UserMessage> headers;
     if (!IsOwn(mailbox)) return headers;
     const std::vector<Letter> letters = mLobby.mMailboxes.GetAll(mailbox.mPrincipalID);
-    for (std::size_t i = range.mOffset; i < letters.size() && headers.size() < range.mSize; i++)
+    for (size_t i = range.mOffset; i < letters.size() && headers.size() < range.mSize; ++i)
         headers.push_back(Read(letters[i]).mMessage);
     return headers;
 }
@@ -48,8 +47,7 @@ qVector<AnyObject> MailboxService::RetrieveMessages(const MessageRecipient& mail
     qVector<AnyObject> messages;
     if (!IsOwn(mailbox)) return messages;
     for (const Letter& letter : mLobby.mMailboxes.GetAll(mailbox.mPrincipalID))
-        if (std::ranges::find(ids, letter.mID) != ids.end())
-            messages.emplace_back(TextMessage::kType, Read(letter));
+        if (Contains(ids, letter.mID)) messages.emplace_back(TextMessage::kType, Read(letter));
     return messages;
 }
 
@@ -67,7 +65,7 @@ DeliveryService::DeliveryService(Lobby& lobby, ClientProtocol& messenger)
 
 // Who sends it is for the server to say.
 void DeliveryService::DeliverMessage(const AnyObject& any) {
-    constexpr std::size_t kLongestBody = 128;
+    constexpr size_t kLongestBody = 128;
     TextMessage text;
     if (!any.Is(TextMessage::kType) || !any.Read(text) || text.mBody.size() > kLongestBody)
         return void(Refuse(qResult::kInvalidArgument));

@@ -1,6 +1,5 @@
 #pragma once
-
-// The players' mailboxes, and the delivery of messages between friends. Everybody sees only his own.
+// The players' mailboxes, and the delivery of messages between friends. Nobody opens another's.
 
 #include "middleware/lobby/MessagingProtocol.h"
 #include "server/Service.h"

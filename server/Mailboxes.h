@@ -1,5 +1,4 @@
 #pragma once
-
 // Messages that wait for players: the last one of each sender.
 
 #include "middleware/lobby/Records.h"

@@ -6,6 +6,8 @@
 #include "platform/SO.h"
 #include "server/Server.h"
 
+#include <algorithm>
+#include <charconv>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -42,7 +44,13 @@ static bool Read(int argc, char** argv, Options& options) {
     return true;
 }
 
-static volatile std::sig_atomic_t gStopped = 0;
+static bool ReadPort(std::string_view text, uint16_t& port) {
+    constexpr uint16_t kLast = 65535;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), port);
+    return error == std::errc() && end == text.data() + text.size() && port > 0 && port < kLast;
+}
+
+static volatile std::sig_atomic_t sStopped = 0;
 
 // Others reach this machine by its addresses in their networks; without any, it plays alone.
 static void SayWhereToFindIt(uint16_t port) {
@@ -72,7 +80,7 @@ static int Serve(const Settings& settings, const char* data) {
         return EXIT_FAILURE;
     }
     SayWhereToFindIt(settings.mPort);
-    while (!gStopped) {
+    while (!sStopped) {
         constexpr int kBusy = 10, kIdle = 5; // milliseconds
         Nimbrel::Scheduler::GlobalSingleThreadDispatch(kBusy);
         SOPoll(kIdle);
@@ -83,22 +91,22 @@ static int Serve(const Settings& settings, const char* data) {
 
 int main(int argc, char** argv) {
     Options options;
-    if (!Read(argc, argv, options)) {
+    if (argc == 2 && std::strcmp(argv[1], "-help") == 0) {
         std::fputs(kUsage, stdout);
-        return argc == 2 ? EXIT_SUCCESS : EXIT_FAILURE;
+        return EXIT_SUCCESS;
     }
-    for (const int signal : {SIGINT, SIGTERM, SIGHUP}) std::signal(signal, [](int) { gStopped = 1; });
+    if (!Read(argc, argv, options)) {
+        std::fputs(kUsage, stderr);
+        return EXIT_FAILURE;
+    }
+    for (const int signal : {SIGINT, SIGTERM, SIGHUP}) std::signal(signal, [](int) { sStopped = 1; });
 
     Symbol::PreInit(64000, 8000);
     auto settings = ReadSettings(options.mConfig);
     if (!settings) return EXIT_FAILURE;
-    if (options.mPort) {
-        const int port = std::atoi(options.mPort);
-        if (port < 1 || port > 65534) {
-            std::fprintf(stderr, "%s is no port that has a next one.\n", options.mPort);
-            return EXIT_FAILURE;
-        }
-        settings->mPort = uint16_t(port);
+    if (options.mPort && !ReadPort(options.mPort, settings->mPort)) {
+        std::fprintf(stderr, "%s is no port that has a next one.\n", options.mPort);
+        return EXIT_FAILURE;
     }
     settings->mMessage = options.mMessage;
     const std::string data = options.mData ? options.mData : NANDFolder() + "/lobby.db";

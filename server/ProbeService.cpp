@@ -14,7 +14,7 @@ ProbeService::ProbeService(Lobby& lobby, ClientProtocol& messenger)
 
 // A station has several URLs, and is asked once.
 void ProbeService::RequestProbeInitiation(const qVector<StationURL>& stations) {
-    constexpr std::size_t kMost = 8;
+    constexpr size_t kMost = 8;
     std::set<uint32_t> asked;
     for (const StationURL& station : stations) {
         const Visitor* visitor = mLobby.mVisitors.Find(station.GetSQConnectionID());

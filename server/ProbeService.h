@@ -1,7 +1,6 @@
 #pragma once
-
 // Helps players behind address translators: asks one to probe the address of another, who is already trying
-// to reach him. The address is always the one that the server sees, never one that somebody names.
+// to reach the first. The address is always the one that the server sees, never one that somebody names.
 
 #include "middleware/lobby/NATTraversalProtocol.h"
 #include "server/Service.h"

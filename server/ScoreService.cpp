@@ -9,9 +9,15 @@ using namespace Nimbrel;
 namespace LobbyServer {
 
 static bool IsBoard(const String& song, int8_t type) {
-    constexpr std::size_t kLongestSong = 64;
+    constexpr size_t kLongestSong = 64;
     constexpr int8_t kTypes = 6;
     return !song.empty() && song.size() <= kLongestSong && type >= 0 && type < kTypes;
+}
+
+static Standings AmongFriends(const Lobby& lobby, const Board& board, uint32_t player) {
+    std::vector<uint32_t> accounts = lobby.mFriends.GetFriends(player);
+    accounts.push_back(player);
+    return board.GetThoseOf(accounts);
 }
 
 // ---- Scores
@@ -20,8 +26,8 @@ ScoreService::ScoreService(Lobby& lobby) : HallService(lobby, DKScoresClient::kP
     Serve(DK::kRecordSoloScore, &ScoreService::RecordSoloScore);
 }
 
-// Where a player stands, and whom he has to beat next: the one above him, or the last while he is not there.
-// Nobody is above the first but himself.
+// Where the caller stands, and whom to beat next: the one above, or the last for a newcomer. The first has
+// nobody else to beat.
 struct ScoreService::Place {
     Place(std::span<const Standing> standings, const Standing* own) {
         if (own) mRank = RankOf(standings, *own);
@@ -33,10 +39,8 @@ struct ScoreService::Place {
 
 ScoreService::Place ScoreService::FindPlace(const Board& board, bool amongFriends) {
     const uint32_t caller = GetCaller().mPrincipalID;
-    if (!amongFriends) return {board.GetAll(), board.Find(caller)};
-    std::vector<uint32_t> rivals = mLobby.mFriends.GetFriends(caller);
-    rivals.push_back(caller);
-    return {board.GetThoseOf(rivals), board.Find(caller)};
+    const Standing* const own = board.Find(caller);
+    return amongFriends ? Place(AmongFriends(mLobby, board, caller), own) : Place(board.GetAll(), own);
 }
 
 static bool IsSound(uint32_t score, uint32_t careerScore, int8_t difficulty, int8_t playerCount) {
@@ -100,20 +104,20 @@ DKSoloResults LeaderboardService::Row(const Standing& standing, uint32_t rank) c
             .mHardcore = account ? account->mHardcore : int8_t(0)};
 }
 
-DK::SoloResults LeaderboardService::Rows(std::span<const Standing> standings, std::size_t firstRank,
-                                         std::size_t count) const {
-    constexpr std::size_t kMost = 100;
+DK::SoloResults LeaderboardService::Rows(std::span<const Standing> standings, size_t firstRank,
+                                         size_t count) const {
+    constexpr size_t kMost = 100;
     DK::SoloResults rows;
-    for (std::size_t rank = std::max<std::size_t>(firstRank, 1);
-         rank <= standings.size() && rows.size() < std::min(count, kMost); rank++)
+    for (size_t rank = std::max<size_t>(firstRank, 1);
+         rank <= standings.size() && rows.size() < std::min(count, kMost); ++rank)
         rows.push_back(Row(standings[rank - 1], uint32_t(rank)));
     return rows;
 }
 
 // The rows around one of them, moved to fit the ends.
-static std::size_t FirstRankAround(std::size_t rank, std::size_t count, std::size_t size) {
-    const std::size_t first = rank > count / 2 ? rank - count / 2 : 1;
-    const std::size_t last = size >= count ? size - count + 1 : 1;
+static size_t FirstRankAround(size_t rank, size_t count, size_t size) {
+    const size_t first = rank > count / 2 ? rank - count / 2 : 1;
+    const size_t last = size >= count ? size - count + 1 : 1;
     return std::min(first, last);
 }
 
@@ -123,19 +127,19 @@ DK::SoloResults LeaderboardService::ByPlayer(uint32_t player, int8_t type, const
     const Board& board = mLobby.mBoards.Get(song, type);
     const Standings& all = board.GetAll();
     const Standing* own = board.Find(player);
-    const std::size_t rank = own ? RankOf(all, *own) : all.size(); // a newcomer has the last to beat
-    return Rows(all, FirstRankAround(rank, std::size_t(count), all.size()), std::size_t(count));
+    const size_t rank = own ? RankOf(all, *own) : all.size(); // a newcomer has the last to beat
+    return Rows(all, FirstRankAround(rank, size_t(count), all.size()), size_t(count));
 }
 
 DK::SoloResults LeaderboardService::ByRankRange(int8_t type, const String& song, uint32_t first,
                                                 uint32_t last) {
     if (!IsBoard(song, type)) return Refuse(qResult::kInvalidArgument);
-    const std::size_t count = last >= first ? std::size_t(last) - first + 1 : 0;
+    const size_t count = last >= first ? size_t(last) - first + 1 : 0;
     return Rows(mLobby.mBoards.Get(song, type).GetAll(), first, count);
 }
 
 DK::SoloResults LeaderboardService::ByFriends(const DK::Players& players, int8_t type, const String& song) {
-    constexpr std::size_t kMost = 100;
+    constexpr size_t kMost = 100;
     if (!IsBoard(song, type) || players.size() > kMost) return Refuse(qResult::kInvalidArgument);
     std::set<uint32_t> named;
     for (const DKPlatformGuid& player : players)
@@ -155,16 +159,11 @@ DK::SoloResults LeaderboardService::Mini(uint32_t player, int8_t type, const Str
     if (!IsBoard(song, type) || count < 0) return Refuse(qResult::kInvalidArgument);
     const Board& board = mLobby.mBoards.Get(song, type);
     Standings friends;
-    if (scope == kAmongFriends) {
-        const uint32_t caller = GetCaller().mPrincipalID;
-        std::vector<uint32_t> rivals = mLobby.mFriends.GetFriends(caller);
-        rivals.push_back(caller);
-        friends = board.GetThoseOf(rivals);
-    }
+    if (scope == kAmongFriends) friends = AmongFriends(mLobby, board, GetCaller().mPrincipalID);
     const Standings& standings = scope == kAmongFriends ? friends : board.GetAll();
     const Standing* own = board.Find(player);
-    const std::size_t rank = own ? RankOf(standings, *own) : 1;
-    return Rows(standings, FirstRankAround(rank, std::size_t(count), standings.size()), std::size_t(count));
+    const size_t rank = own ? RankOf(standings, *own) : 1;
+    return Rows(standings, FirstRankAround(rank, size_t(count), standings.size()), size_t(count));
 }
 
 // The server has the list itself, and needs no other.

@@ -1,5 +1,4 @@
 #pragma once
-
 // The title's scores and leaderboards (online/protocols/TitleProtocols.h).
 
 #include "online/protocols/TitleProtocols.h"
@@ -51,7 +50,7 @@ private:
     void SetHardcoreStatus(uint32_t player, int8_t status);
 
     // The rows from one rank to another, as far as they are there.
-    DK::SoloResults Rows(std::span<const Standing> standings, std::size_t firstRank, std::size_t count) const;
+    DK::SoloResults Rows(std::span<const Standing> standings, size_t firstRank, size_t count) const;
     DKSoloResults Row(const Standing& standing, uint32_t rank) const;
 };
 

@@ -109,6 +109,7 @@ bool Server::Admit(const Buffer& request, Buffer& answer, EndPoint& endPoint) {
         mLobby.mTickets.Redeem(request, answer, endPoint.GetURL().GetInetAddress().GetAddress());
     if (!ticket) return false;
     mLobby.mVisitors.Enter(endPoint, ticket->GetSource());
+    mLobby.mBands.DoubtThoseOf(ticket->GetSource());
     return true;
 }
 

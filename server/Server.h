@@ -1,5 +1,4 @@
 #pragma once
-
 // The lobby's server: players log in at the gate, on one port, and go on to the hall, on the next. Each is a
 // middleware instance of its own, since a player comes to both from the same address. Whoever owns the server
 // dispatches the scheduler.

@@ -1,5 +1,4 @@
 #pragma once
-
 // The bases of all that the server answers. A service says in its constructor which member function serves
 // which method (ServerProtocol.h); everything that one call changes is on the disk before the answer leaves,
 // or the call fails and has changed nothing.
@@ -32,7 +31,7 @@ protected:
     Lobby& mLobby;
 };
 
-// One that knows its callers: everybody in the hall has proved who he is. Guests may do little there.
+// One that knows its callers: everybody in the hall has proved who they are. Guests may do little there.
 class HallService : public Service {
 public:
     using Service::Service;
@@ -40,7 +39,7 @@ public:
 protected:
     Visitor& GetCaller() const { return *mCaller; } // while a method runs
 
-    // Calls a player. Nobody waits for his answer.
+    // Calls a player. Nobody waits for the answer.
     template <uint16_t ID, class... A>
     static void Tell(const Visitor& player, Nimbrel::ClientProtocol& messenger,
                      Nimbrel::Method<ID, Nimbrel::Results<>(A...)> method,

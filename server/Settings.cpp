@@ -13,8 +13,8 @@ namespace LobbyServer {
 std::optional<Settings> ReadSettings(const char* file) {
     std::ostringstream text;
     text << std::ifstream(file).rdbuf();
-    DataArray* const config = DataReadString(text.str().c_str(), ScriptTrust::kOutside);
-    const DataArray* const net = config ? config->FindArray("net", false) : nullptr;
+    const DataArrayPtr config(DataReadString(text.str().c_str(), ScriptTrust::kOutside));
+    const DataArray* const net = config->FindArray("net", false);
     const DataArray* const server = net ? net->FindArray("server", false) : nullptr;
     if (!server) {
         std::fprintf(stderr, "%s has no settings for a server\n", file);
@@ -25,11 +25,10 @@ std::optional<Settings> ReadSettings(const char* file) {
     settings.mAccessKey = server->FindStr("access_key");
     settings.mGuestPassword = server->FindStr("guest_password");
     const DataArray* const words = server->FindArray("refused_words")->Array(1);
-    for (int i = 0; i < words->Size(); i++) settings.mRefusedWords.emplace_back(words->Str(i));
+    for (int i = 0; i < words->Size(); ++i) settings.mRefusedWords.emplace_back(words->Str(i));
     const char* cipherKey = "";
     net->FindData("cipher_key", cipherKey, false);
     settings.mCipherKey = Key::FromString(cipherKey);
-    config->Release();
     return settings;
 }
 

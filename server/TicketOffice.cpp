@@ -11,7 +11,7 @@ using namespace Nimbrel;
 namespace LobbyServer {
 
 static constexpr int64_t kLifetime = 60000;
-static constexpr std::size_t kMostOfAnAddress = 8; // several players may share one
+static constexpr size_t kMostOfAnAddress = 8; // several players may share one
 
 // The keys protect accounts: no generator that can be foretold will do.
 Key MakeRandomKey() {

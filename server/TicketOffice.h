@@ -1,5 +1,4 @@
 #pragma once
-
 // Tickets to the hall. Each is sealed with a key of its own, which only this office has, and can be used
 // once.
 

@@ -1,5 +1,4 @@
 #pragma once
-
 // Lets players log in, and gives them their tickets to the hall. At the gate anybody may ask for anybody: the
 // answers are of use only to one who has that principal's key. In the hall it serves as well, for the caller.
 

@@ -1,6 +1,5 @@
 #pragma once
-
-// Who is connected to the hall. A player is online from the registration of his addresses on, and in the hall
+// Who is connected to the hall. A player is online from the registration of addresses on, and in the hall
 // once: a newer connection ends the older.
 
 #include "middleware/transport/EndPoint.h"
@@ -16,9 +15,9 @@ struct Visitor {
 
     // ---- From the registration on
     bool mIsOnline = false;
-    Nimbrel::qVector<Nimbrel::StationURL> mURLs{}; // where others may reach him
+    Nimbrel::qVector<Nimbrel::StationURL> mURLs{}; // where others may reach the player
     Nimbrel::StationURL mObservedURL{};            // where the server does
-    Nimbrel::qBuffer mToken{};                     // the digest of what he proves himself with
+    Nimbrel::qBuffer mToken{};                     // the digest of what proves whose installation it is
 };
 
 class Visitors {
@@ -29,8 +28,8 @@ public:
     bool Leave(const Nimbrel::EndPoint& endPoint);
 
     Visitor* Find(uint32_t connectionID);
-    Visitor* FindPlayer(uint32_t principalID); // null unless he is online
-    std::size_t GetNumber() const { return mVisitors.size(); }
+    Visitor* FindPlayer(uint32_t principalID); // null unless online
+    size_t GetNumber() const { return mVisitors.size(); }
 
 private:
     std::map<uint32_t, Visitor> mVisitors; // by connection

@@ -1,5 +1,4 @@
 #pragma once
-
 // The classes of shared objects that the game declares to the middleware. Their numbers travel in every
 // message, so all consoles declare the same ones in the same order.
 

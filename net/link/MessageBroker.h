@@ -1,5 +1,4 @@
 #pragma once
-
 // How consoles send each other packets: every station of a session has the broker, and a packet is a call of
 // its one method at one other station. What arrives waits in the PacketQueue for the main thread.
 

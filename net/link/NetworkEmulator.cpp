@@ -9,10 +9,10 @@
 const Messages<NetworkEmulator> NetworkEmulator::kMessages = {
     {"enable", &NetworkEmulator::Enable},
     {"disable", &NetworkEmulator::Disable},
-    {"set_bandwidth", &NetworkEmulator::Set<&Settings::bandwidth>},
-    {"set_jitter", &NetworkEmulator::Set<&Settings::jitter>},
-    {"set_latency", &NetworkEmulator::Set<&Settings::latency>},
-    {"set_dropprob", &NetworkEmulator::Set<&Settings::dropProbability>},
+    {"set_bandwidth", &NetworkEmulator::Set<&Settings::mBandwidth>},
+    {"set_jitter", &NetworkEmulator::Set<&Settings::mJitter>},
+    {"set_latency", &NetworkEmulator::Set<&Settings::mLatency>},
+    {"set_dropprob", &NetworkEmulator::Set<&Settings::mDropProbability>},
 };
 const Properties<NetworkEmulator> NetworkEmulator::kProperties;
 
@@ -23,10 +23,10 @@ NetworkEmulator::NetworkEmulator() {
         if (const DataArray* values = config ? config->FindArray(key, false) : nullptr)
             pair = {values->Int(1), values->Int(2)};
     };
-    read("bandwidth", mSettings.bandwidth);
-    read("jitter", mSettings.jitter);
-    read("latency", mSettings.latency);
-    read("dropprob", mSettings.dropProbability);
+    read("bandwidth", mSettings.mBandwidth);
+    read("jitter", mSettings.mJitter);
+    read("latency", mSettings.mLatency);
+    read("dropprob", mSettings.mDropProbability);
 }
 
 void NetworkEmulator::Enable() {
@@ -52,11 +52,11 @@ void NetworkEmulator::Apply(const Settings& settings) {
     if (!transport) return;
     const auto set = [&settings](Nimbrel::EmulationDevice& device, int Pair::*way) {
         device.Enable();
-        device.SetBandwidth(static_cast<uint32_t>(settings.bandwidth.*way));
-        device.SetJitter(static_cast<uint32_t>(settings.jitter.*way));
-        device.SetLatency(static_cast<uint32_t>(settings.latency.*way));
-        device.SetPacketDropProbability(static_cast<float>(settings.dropProbability.*way) / 100);
+        device.SetBandwidth(static_cast<uint32_t>(settings.mBandwidth.*way));
+        device.SetJitter(static_cast<uint32_t>(settings.mJitter.*way));
+        device.SetLatency(static_cast<uint32_t>(settings.mLatency.*way));
+        device.SetPacketDropProbability(static_cast<float>(settings.mDropProbability.*way) / 100);
     };
-    set(transport->GetInputEmulationDevice(), &Pair::in);
-    set(transport->GetOutputEmulationDevice(), &Pair::out);
+    set(transport->GetInputEmulationDevice(), &Pair::mIn);
+    set(transport->GetOutputEmulationDevice(), &Pair::mOut);
 }

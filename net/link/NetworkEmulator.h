@@ -20,14 +20,14 @@ public:
 
 private:
     struct Pair { // for what comes in, and for what goes out
-        int in;
-        int out;
+        int mIn;
+        int mOut;
     };
     struct Settings {
-        Pair bandwidth = {-1, -1};     // bits a second; -1 is without a limit
-        Pair jitter = {0, 0};          // milliseconds
-        Pair latency = {0, 0};         // likewise
-        Pair dropProbability = {0, 0}; // percent
+        Pair mBandwidth = {-1, -1};     // bits a second; -1 is without a limit
+        Pair mJitter = {0, 0};          // milliseconds
+        Pair mLatency = {0, 0};         // likewise
+        Pair mDropProbability = {0, 0}; // percent
     };
     template <Pair Settings::*kPair> void Set(int in, int out);
     static void Apply(const Settings& settings);

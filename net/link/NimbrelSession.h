@@ -1,5 +1,4 @@
 #pragma once
-
 // This console's place in a session of the middleware: all that it needs there, and news of who has left. It
 // is alone in a session of its own, or joins another's with Nimbrel::Session::JoinSessionImpl.
 

@@ -60,27 +60,33 @@ std::unique_ptr<Job> SQSession::PrepareRegisterHostSessionJob() {
     return std::make_unique<MakeSessionJob>(*mGathering, mData);
 }
 
+// One job at a time, or changes that follow each other quickly would keep the lobby from hearing of any.
 void SQSession::UpdateSettings() {
     if (!mGathering || !IsHost()) return;
     DescribeSession();
     if (!TheServer.IsConnected()) return;
-    CancelUpdate();
-    auto job = std::make_unique<UpdateSettingsJob>(*mGathering);
-    mUpdateJob = job->ID();
-    mJobs.QueueJob(std::move(job));
+    mHasMoreNews = mUpdateJob.has_value();
+    if (!mUpdateJob) mUpdateJob = Queue(std::make_unique<UpdateSettingsJob>(*mGathering));
 }
 
 // A lobby that was away for a while has forgotten the session.
 void SQSession::OnUpdateFinished(bool success) {
     const bool wasCancelled = !std::exchange(mUpdateJob, std::nullopt);
-    if (success || wasCancelled || !mGathering || !IsHost() || !TheServer.IsConnected()) return;
-    auto job = std::make_unique<RepublishSessionJob>(*mGathering, mData);
-    mUpdateJob = job->ID();
-    mJobs.QueueJob(std::move(job));
+    if (wasCancelled || !mGathering || !IsHost() || !TheServer.IsConnected()) return;
+    if (!success)
+        mRepublishJob = Queue(std::make_unique<RepublishSessionJob>(*mGathering, mData));
+    else if (mHasMoreNews)
+        UpdateSettings();
 }
 
-void SQSession::CancelUpdate() {
-    if (const auto job = std::exchange(mUpdateJob, std::nullopt)) mJobs.CancelJob(*job);
+int SQSession::Queue(std::unique_ptr<Job> job) {
+    const int id = job->ID();
+    mJobs.QueueJob(std::move(job));
+    return id;
+}
+
+void SQSession::CancelJob(std::optional<int>& job) {
+    if (const auto id = std::exchange(job, std::nullopt)) mJobs.CancelJob(*id);
 }
 
 void SQSession::StartSession() {
@@ -129,14 +135,18 @@ void SQSession::LeaveSession(const SessionData& data) {
 void SQSession::DeleteSession() {
     if (std::exchange(mJoined, false)) return LeaveSession(mData);
     if (!mGathering) return;
-    CancelUpdate();
+    CancelJob(mUpdateJob);
+    CancelJob(mRepublishJob);
     const uint32_t id = std::exchange(mGathering, std::nullopt)->mBase.mID;
     if (id != 0) Withdraw(id);
 }
 
 // The lobby may not have noticed that this player was gone, and would go on sending others here.
 void SQSession::Withdraw(uint32_t gatheringID) {
-    if (!TheServer.IsConnected()) mStillListed = gatheringID;
+    if (!TheServer.IsConnected()) {
+        mStillListed = gatheringID;
+        return;
+    }
     TellLobby([gatheringID](MatchMakingClient& lobby, ProtocolCallContext& call) {
         lobby.UnregisterGathering(call, gatheringID);
     });

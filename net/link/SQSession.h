@@ -32,7 +32,8 @@ private:
     void DescribeSession();
     void ChangeState(Nimbrel::Gathering::_State state);
     void OnUpdateFinished(bool success);
-    void CancelUpdate();
+    int Queue(std::unique_ptr<Job> job); // answers its id
+    void CancelJob(std::optional<int>& job);
     void Withdraw(uint32_t gatheringID);
     void OnServerStatusChanged();
     static void LeaveSession(const SessionData& data);
@@ -41,5 +42,7 @@ private:
     std::optional<Nimbrel::KelvaneGathering> mGathering; // while this console's session is published
     bool mJoined = false;                                // another console's
     std::optional<int> mUpdateJob;                       // tells the lobby what has changed
+    bool mHasMoreNews = false;                           // since that job was queued
+    std::optional<int> mRepublishJob;                    // tells it all, once it has forgotten the session
     std::optional<uint32_t> mStillListed;                // a gathering that ended while the lobby was away
 };

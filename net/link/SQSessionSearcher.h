@@ -2,7 +2,7 @@
 // Finds bands at the lobby, and the one that an invitation is for.
 
 #include "net/SessionSearcher.h"
-#include "net/link/LobbyCall.h"
+#include "online/LobbyCall.h"
 #include "online/protocols/KelvaneGathering.h"
 
 class SQSessionSearcher : public SessionSearcher {

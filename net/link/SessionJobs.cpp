@@ -10,16 +10,16 @@ using Nimbrel::KelvaneGathering;
 
 // ---- SQJob
 
-void SQJob::Start() { mCalls = TheServer.IsConnected() && BeginStep(0); }
+void SQJob::Start() { mIsCalling = TheServer.IsConnected() && BeginStep(0); }
 
 bool SQJob::IsFinished() {
-    if (!mCalls || !TheServer.IsConnected()) return true;
+    if (!mIsCalling || !TheServer.IsConnected()) return true;
     if (mCall.IsInProgress()) return false;
     if (!mCall.HasSucceeded()) return true;
     EndStep(mStep);
     ++mStep;
-    mCalls = !HasSucceeded() && BeginStep(mStep);
-    return !mCalls;
+    mIsCalling = !HasSucceeded() && BeginStep(mStep);
+    return !mIsCalling;
 }
 
 // ---- MakeSessionJob

@@ -4,7 +4,7 @@
 
 #include "net/JobMgr.h"
 #include "net/NetSession.h"
-#include "net/link/LobbyCall.h"
+#include "online/LobbyCall.h"
 #include "online/protocols/KelvaneGathering.h"
 
 // Several calls, one after the other. The first that fails ends the job.
@@ -30,7 +30,7 @@ protected:
 private:
     const int mSteps;
     int mStep = 0;
-    bool mCalls = false;
+    bool mIsCalling = false;
 };
 
 // Publishes this console's session. The gathering and the session learn the id that the lobby gives them.

@@ -1,5 +1,4 @@
 #pragma once
-
 // The title's own search for bands: the lobby chooses and orders the gatherings, the game sends the criteria.
 
 #include "middleware/duplication/Protocol.h"

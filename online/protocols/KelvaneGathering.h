@@ -1,5 +1,4 @@
 #pragma once
-
 // A band that others can find, as the lobby knows it.
 
 #include "middleware/lobby/Gathering.h"

@@ -47,6 +47,10 @@ public:
     Nimbrel::HostCredentials As(const Nimbrel::String& name, const Nimbrel::String& password) const {
         return {"127.0.0.1", Port(), name, password};
     }
+    // Whether somebody who plays anything finds a band of that mode.
+    bool HasBand(int gameMode) {
+        return !mServer.GetLobby().mBands.Find({.mGameMode = gameMode, .mValues = {0, 0, 0, 0}}, 0).empty();
+    }
 
 private:
     static uint16_t Port() { return 20000 + getpid() % 10000 * 2; }
@@ -343,6 +347,43 @@ TEST(Online, QuittingDoesNotWaitForASilentServer) {
     const auto start = std::chrono::steady_clock::now();
     session.reset();
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(3));
+}
+
+TEST(Online, QuittingDoesNotWaitForAServerThatDiedWithoutAWord) {
+    Lobby::Name();
+    std::optional<Lobby> lobby(std::in_place);
+    std::optional<Session> session(std::in_place, Session::Machine{.mAddress = "127.0.77.2"}); // in real time
+    Script("{profile_mgr set_username Robin}");
+    session->Until("the sign-in", [] { return TheServer.IsConnected(); });
+    lobby.reset();
+    const auto start = std::chrono::steady_clock::now();
+    session.reset();
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(3));
+}
+
+// What is told of it meanwhile must not keep the others from finding it.
+TEST(Online, ABandIsFoundAgainOnceItsHostIsBack) {
+    Lobby::Name();
+    Session session;
+    Lobby lobby;
+    SignIn(session);
+    PadsSetKind(0, PadKind::Guitar);
+    Script("{gamemode set_mode qp_online}");
+    session.GotoScreen("matchmaking_screen");
+    session.UntilScreen("matchmaking_screen");
+    session.Tap(0, kPadSouth);
+    session.Until("the session", [] { return TheNetSession->GetState() == NetSession::kInSession; });
+    TheNetSession->GetSettings().SetPublic(true);
+    const auto isFound = [&] { return lobby.HasBand(TheNetSession->GetSettings().ModeID()); };
+    session.Until("the band", isFound);
+
+    Vessary.ForceLogout();
+    session.Until("its end", [&] { return !isFound(); });
+    session.Until("the sign-in", [] { return TheServer.IsConnected(); });
+    session.Until("the band again", [&] {
+        TheNetSession->UpdateSettings();
+        return isFound();
+    });
 }
 
 TEST(Online, FriendsFindEachOtherByCodeAndInviteEachOther) {

@@ -95,10 +95,15 @@ TEST_F(BandLobby, FindsWhatASearchAsksFor) {
 }
 
 TEST_F(BandLobby, KeepsTheBandOfAHostWhoConnectsAnew) {
-    const std::vector<uint32_t> band = {Publish(ann, Band())};
+    KelvaneGathering band = Band();
+    band.mBase.mID = Publish(ann, band);
     TestVisitor again(server);
     EXPECT_EQ(again.Login("Ann", "Ann's password"), qResult::kSuccess);
-    EXPECT_EQ(Find(bob, {}), band);
+    EXPECT_EQ(Find(bob, {}), std::vector<uint32_t>()) << "a game that was started again has no band";
+    EXPECT_EQ(again.Call(MatchMakingProtocol::kID, MatchMakingProtocol::kUpdateGathering, {nullptr},
+                         AnyGathering(KelvaneGathering::kType, band)),
+              qResult::kSuccess);
+    EXPECT_EQ(Find(bob, {}), std::vector<uint32_t>{band.mBase.mID});
 }
 
 TEST_F(BandLobby, ObeysOnlyTheHost) {

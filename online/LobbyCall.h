@@ -1,5 +1,6 @@
 #pragma once
-// A call to the lobby, with a place for its result. Both stay together until nobody writes there any more.
+// A call to the lobby, with a place for its result. Both stay together until nobody writes there any more:
+// the middleware's thread may be at it when the call is given up.
 
 #include "middleware/duplication/ClientProtocol.h"
 
@@ -18,6 +19,7 @@ public:
     Nimbrel::ProtocolCallContext& operator*() { return *mContext; }
     bool IsInProgress() const { return mContext->GetState() == Nimbrel::CallContext::CallInProgress; }
     bool HasSucceeded() const { return mContext->GetState() == Nimbrel::CallContext::CallSuccess; }
+    unsigned GetOutcome() const { return mContext->GetOutcome().GetCode(); }
 
     R mResult{};
 
