@@ -1,6 +1,6 @@
 #pragma once
 
-// A job that logs in as the lobby's guest, for what a player cannot do under his own name, and out again. It
+// A job that logs in as the lobby's guest, and out again, for players who get an account or a new name. It
 // has a login of its own beside the player's.
 
 #include "middleware/lobby/BackEndServices.h"

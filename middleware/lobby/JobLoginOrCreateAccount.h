@@ -1,6 +1,6 @@
 #pragma once
 
-// Logs a player in. If the lobby does not know him, he gets an account first.
+// Logs a player in, after making an account for one whom the lobby does not know.
 
 #include "middleware/lobby/BackEndServices.h"
 #include "middleware/lobby/ServiceJob.h"
@@ -16,7 +16,7 @@ protected:
     JobLoginOrCreateAccount(BackEndServices& backEnd, CallContext& call, const SandboxConnectionInfo& lobby,
                             Ref<Credentials>* credentials, String* message);
 
-    // The last step of a derived job: as whom to log in, and how to get an account for him.
+    // The last step of a derived job: as whom to log in, and how to get an account.
     void BeginSQLogin(const String& user, const String& password, CreateAccountCommand createAccount);
 
     Time GetDeadline() const { return mDeadline; } // for what comes before the lobby

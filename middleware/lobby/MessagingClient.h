@@ -43,7 +43,7 @@ public:
 
     // ---- Delivery, for clients that were made for it
 
-    // The message goes to the recipient's mailbox, or to him alone if he is there.
+    // A stored message waits in the recipient's mailbox. Another reaches only somebody who is there.
     bool DeliverMessage(ProtocolCallContext& call, const MessageRecipient& recipient, TextMessage message,
                         bool isStored, uint32_t lifetime);
 

@@ -1,8 +1,8 @@
 #pragma once
 
-// The way to the lobby for this console's player. His account's password is the console's own user id, and
-// the console's token proves that he may rename the account: he never types anything but a name. The first
-// login under a name makes the account.
+// The way to the lobby for this console's player, who never types anything but a name. The account's password
+// is the console's own user id, and the console's token proves who may rename the account. The first login
+// under a name makes it.
 
 #include "middleware/lobby/BackEndServices.h"
 

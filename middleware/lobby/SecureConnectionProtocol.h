@@ -15,8 +15,8 @@ namespace SecureConnectionProtocol {
 
 inline constexpr uint8_t kID = 11;
 
-// The caller's URLs, then anything else about him. Results: whether they were taken, his connection's id, and
-// the URL at which the server sees him.
+// The caller's URLs, then anything else about the caller. Results: whether they were taken, the connection's
+// id, and the URL at which the server sees it.
 inline constexpr Method<1, Results<qResult, uint32_t, StationURL>(qVector<StationURL>)> kRegister;
 inline constexpr Method<4, Results<qResult, uint32_t, StationURL>(qVector<StationURL>, AnyObject)>
     kRegisterEx;

@@ -36,7 +36,7 @@ public:
     qResult Send(const StationURL&, Ref<Buffer>) override;
     bool ReceiveIncomingPacket(uint16_t, uint8_t, PacketIn&) override { return false; }
 
-    // The URLs by which others connect to this player: none before he is logged in and registered.
+    // The URLs by which others connect to this player: none before the login is complete.
     qVector<StationURL> GetLocalURLs() const;
 
     // Who may connect: whoever has a ticket for this player. For the connection manager.

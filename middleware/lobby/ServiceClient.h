@@ -27,7 +27,6 @@ public:
     ServiceClient(const ServiceClient&) = delete;
     ServiceClient& operator=(const ServiceClient&) = delete;
 
-
     // Registers the protocols at the first binding to a login. They stay registered while no credentials are
     // bound, and move along with every later binding.
     bool Bind(Credentials* credentials);

@@ -65,7 +65,7 @@ private:
     uint16_t mPort = 0;
 };
 
-// A player's. Peers may connect, but only the servers that he logged in to can ask anything of this station.
+// A player's. Peers may connect, but only the servers of the login can ask anything of this station.
 class ClientStreamManager : public StreamManager {
 public:
     explicit ClientStreamManager(Stream::Type type) : StreamManager(type, nullptr) {}

@@ -7,7 +7,7 @@
 
 namespace Nimbrel {
 
-// Where a player goes on after the login. Empty URLs leave it to him.
+// Where a player goes on after the login. Empty URLs leave it to the player.
 struct SQConnectionData {
     StationURL mRegularProtocolsURL;
     qList<uint8_t> mSpecialProtocols; // ids of those that have a server of their own:
@@ -18,7 +18,8 @@ namespace TicketGrantingProtocol {
 
 inline constexpr uint8_t kID = 10;
 
-// The name. Results: whether he may come in, his principal, the response, where to go on, and a text for him.
+// The name. Results: whether the player may come in, the principal, the response, where to go on, and a text
+// for the player.
 inline constexpr Method<1, Results<qResult, uint32_t, Buffer, SQConnectionData, String>(String)> kLogin;
 inline constexpr Method<2, Results<qResult, uint32_t, Buffer, SQConnectionData, String>(String, AnyObject)>
     kLoginEx;

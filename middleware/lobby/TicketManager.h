@@ -1,6 +1,6 @@
 #pragma once
 
-// Logs a player in, and gets tickets for whom he wants to connect to. A ticket is kept for as long as
+// Logs a player in, and gets tickets for connections to others. A ticket is kept for as long as
 // somebody uses it, and serves all who ask for the same target meanwhile.
 
 #include "middleware/duplication/ClientProtocol.h"
