@@ -43,7 +43,7 @@ public:
     void LogBandwidth(bool log); // once a second, the bytes that packets had
 
 private:
-    // What runs as long as the console is connected.
+    // What runs from the first connection on.
     struct Service {
         Service();
         ~Service();

@@ -66,7 +66,7 @@ void SQSession::UpdateSettings() {
     DescribeSession();
     if (!TheServer.IsConnected()) return;
     mHasMoreNews = mUpdateJob.has_value();
-    if (!mUpdateJob) mUpdateJob = Queue(std::make_unique<UpdateSettingsJob>(*mGathering));
+    if (!mUpdateJob) mUpdateJob = QueueLobbyJob(std::make_unique<UpdateSettingsJob>(*mGathering));
 }
 
 // A lobby that was away for a while has forgotten the session.
@@ -74,19 +74,26 @@ void SQSession::OnUpdateFinished(bool success) {
     const bool wasCancelled = !std::exchange(mUpdateJob, std::nullopt);
     if (wasCancelled || !mGathering || !IsHost() || !TheServer.IsConnected()) return;
     if (!success)
-        mRepublishJob = Queue(std::make_unique<RepublishSessionJob>(*mGathering, mData));
+        QueueLobbyJob(std::make_unique<RepublishSessionJob>(*mGathering, mData));
     else if (mHasMoreNews)
         UpdateSettings();
 }
 
-int SQSession::Queue(std::unique_ptr<Job> job) {
-    const int id = job->ID();
+int SQSession::QueueLobbyJob(std::unique_ptr<Job> job) {
+    std::erase_if(mLobbyJobs, [this](int id) { return !mJobs.HasJob(id); });
+    const int id = mLobbyJobs.emplace_back(job->ID());
     mJobs.QueueJob(std::move(job));
     return id;
 }
 
-void SQSession::CancelJob(std::optional<int>& job) {
-    if (const auto id = std::exchange(job, std::nullopt)) mJobs.CancelJob(*id);
+// The last one first, so that none begins meanwhile.
+void SQSession::CancelLobbyJobs() {
+    mUpdateJob.reset();
+    while (!mLobbyJobs.empty()) {
+        const int id = mLobbyJobs.back();
+        mLobbyJobs.pop_back();
+        mJobs.CancelJob(id);
+    }
 }
 
 void SQSession::StartSession() {
@@ -101,7 +108,7 @@ void SQSession::EndSession(bool flag) {
 
 void SQSession::ChangeState(Nimbrel::Gathering::_State state) {
     if (mGathering && IsHost())
-        mJobs.QueueJob(std::make_unique<ChangeSessionStateJob>(mGathering->mBase.mID, state));
+        QueueLobbyJob(std::make_unique<ChangeSessionStateJob>(mGathering->mBase.mID, state));
 }
 
 // ---- Joining and leaving
@@ -135,8 +142,7 @@ void SQSession::LeaveSession(const SessionData& data) {
 void SQSession::DeleteSession() {
     if (std::exchange(mJoined, false)) return LeaveSession(mData);
     if (!mGathering) return;
-    CancelJob(mUpdateJob);
-    CancelJob(mRepublishJob);
+    CancelLobbyJobs();
     const uint32_t id = std::exchange(mGathering, std::nullopt)->mBase.mID;
     if (id != 0) Withdraw(id);
 }

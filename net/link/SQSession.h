@@ -32,8 +32,8 @@ private:
     void DescribeSession();
     void ChangeState(Nimbrel::Gathering::_State state);
     void OnUpdateFinished(bool success);
-    int Queue(std::unique_ptr<Job> job); // answers its id
-    void CancelJob(std::optional<int>& job);
+    int QueueLobbyJob(std::unique_ptr<Job> job); // answers its id
+    void CancelLobbyJobs();
     void Withdraw(uint32_t gatheringID);
     void OnServerStatusChanged();
     static void LeaveSession(const SessionData& data);
@@ -41,8 +41,8 @@ private:
     const MiddlewareLink& mLink;
     std::optional<Nimbrel::KelvaneGathering> mGathering; // while this console's session is published
     bool mJoined = false;                                // another console's
-    std::optional<int> mUpdateJob;                       // tells the lobby what has changed
-    bool mHasMoreNews = false;                           // since that job was queued
-    std::optional<int> mRepublishJob;                    // tells it all, once it has forgotten the session
-    std::optional<uint32_t> mStillListed;                // a gathering that ended while the lobby was away
+    std::vector<int> mLobbyJobs;          // about the gathering; they may wait for a lobby that is gone
+    std::optional<int> mUpdateJob;        // the one that tells what has changed
+    bool mHasMoreNews = false;            // since that one was queued
+    std::optional<uint32_t> mStillListed; // a gathering that ended while the lobby was away
 };

@@ -361,11 +361,7 @@ TEST(Online, QuittingDoesNotWaitForAServerThatDiedWithoutAWord) {
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(3));
 }
 
-// What is told of it meanwhile must not keep the others from finding it.
-TEST(Online, ABandIsFoundAgainOnceItsHostIsBack) {
-    Lobby::Name();
-    Session session;
-    Lobby lobby;
+void OpenBand(Session& session) {
     SignIn(session);
     PadsSetKind(0, PadKind::Guitar);
     Script("{gamemode set_mode qp_online}");
@@ -373,6 +369,30 @@ TEST(Online, ABandIsFoundAgainOnceItsHostIsBack) {
     session.UntilScreen("matchmaking_screen");
     session.Tap(0, kPadSouth);
     session.Until("the session", [] { return TheNetSession->GetState() == NetSession::kInSession; });
+}
+
+TEST(Online, ADeadServerHoldsUpNobodyWhoGoesHome) {
+    Lobby::Name();
+    Session session;
+    std::optional<Lobby> lobby(std::in_place);
+    OpenBand(session);
+    lobby.reset();
+    TheNetSession->StartGame(); // which the server is told
+    session.Until("the game", [] { return TheNetSession->IsInGame(); });
+    LocalUser* const player = TheNetSession->GetLocalHost();
+    TheNetSession->Clear();
+    Script("{gamemode set_mode qp_coop}");
+    TheNetSession->Reset(player, true);
+    session.Frames(60);
+    EXPECT_EQ(TheNetSession->GetState(), NetSession::kInSession);
+}
+
+// What is told of it meanwhile must not keep the others from finding it.
+TEST(Online, ABandIsFoundAgainOnceItsHostIsBack) {
+    Lobby::Name();
+    Session session;
+    Lobby lobby;
+    OpenBand(session);
     TheNetSession->GetSettings().SetPublic(true);
     const auto isFound = [&] { return lobby.HasBand(TheNetSession->GetSettings().ModeID()); };
     session.Until("the band", isFound);
