@@ -1,4 +1,4 @@
-// falwen_speech [--clips] OUT LINES...: speaks the lines of text files. Each has a name, then what is said:
+// falwen_speech [--clips | --songs] OUT LINES...: speaks the lines of text files. Each has a name, then what is said:
 //
 //     # a remark
 //     g_strum  Hold the green fret, and strum as the note arrives.
@@ -10,6 +10,9 @@
 // With --clips, lines for panels that speak (meta/shell/VoiceoverPanel.h):
 //   sfx/streams/vo/NAME.bik       the sound, in the form of clips
 //   speech/retry_events.dta       (vo_NAME "sfx/streams/vo/NAME.bik") for each, as "voiceovers" wants them
+// With --songs, clips that belong to songs, which the lines are named after:
+//   songs/NAME/intro.bik          of the file intro.txt; the song lists it as (loading_sounds "intro.mogg")
+// and the captions go by the names that the game has for such clips (meta/shell/ContextChecker.h).
 //
 // The voice is espeak-ng's, which runs as a program. This is a program of its own so that a change here has
 // no song recorded again.
@@ -119,16 +122,16 @@ void Level(Speech& speech) {
 }
 
 // A clip is the song audio file without its head.
-void Speak(const Line& line, const std::filesystem::path& folder, bool clip) {
-    const std::filesystem::path wave = folder / (line.name + ".wav");
-    RunVoice(line.text, wave.string());
-    Speech speech = ReadWave(wave.string());
+void Speak(const std::string& text, const std::filesystem::path& file) {
+    std::filesystem::create_directories(file.parent_path());
+    const std::string wave = file.string() + ".wav";
+    RunVoice(text, wave);
+    Speech speech = ReadWave(wave);
     std::filesystem::remove(wave);
     Level(speech);
     const std::vector<uint8_t> mogg = MakeMogg({speech.samples}, speech.rate);
-    const size_t head = clip ? MoggHeader::SizeFrom(mogg, mogg.size()) : 0;
-    song::WriteFile((folder / (line.name + (clip ? ".bik" : ".mogg"))).string(),
-                    {reinterpret_cast<const char*>(mogg.data()) + head, mogg.size() - head});
+    const size_t head = file.extension() == ".bik" ? MoggHeader::SizeFrom(mogg, mogg.size()) : 0;
+    song::WriteFile(file.string(), {reinterpret_cast<const char*>(mogg.data()) + head, mogg.size() - head});
 }
 
 std::string Quoted(std::string text) {
@@ -136,32 +139,40 @@ std::string Quoted(std::string text) {
     return '"' + text + '"';
 }
 
-void SpeakFile(const std::string& fileName, const std::filesystem::path& out, bool clips) {
-    const std::filesystem::path folder = out / "sfx/streams/vo";
-    std::filesystem::create_directories(folder);
+enum class Kind { kEvents, kClips, kSongs };
+
+void SpeakFile(const std::string& fileName, const std::filesystem::path& out, Kind kind) {
+    const std::string stem = std::filesystem::path(fileName).stem().string();
     std::string events, captions;
-    for (const Line& line : ReadLines(fileName)) {
-        Speak(line, folder, clips);
-        events += clips ? "(vo_" + line.name + " " + Quoted("sfx/streams/vo/" + line.name + ".bik") + ")\n"
-                        : "(" + line.name + " " + Quoted(line.name) + ")\n";
-        captions += "(vo_" + line.name + " " + Quoted(line.text) + ")\n";
+    for (const auto& [name, text] : ReadLines(fileName)) {
+        std::string sound = "sfx/streams/vo/" + name, token = "vo_" + name;
+        if (kind == Kind::kSongs) {
+            sound = "songs/" + name + "/" + stem;
+            token = "'ctx|" + name + "|loading_sounds|0'";
+        }
+        sound += kind == Kind::kEvents ? ".mogg" : ".bik";
+        Speak(text, out / sound);
+        captions += "(" + token + " " + Quoted(text) + ")\n";
+        if (kind == Kind::kEvents) events += "(" + name + " " + Quoted(name) + ")\n";
+        if (kind == Kind::kClips) events += "(" + token + " " + Quoted(sound) + ")\n";
     }
-    const std::string name = (out / "speech" / std::filesystem::path(fileName).stem()).string();
-    song::WriteFile(name + "_events.dta", events);
-    song::WriteFile(name + "_captions.dta", captions);
+    const std::string lists = (out / "speech" / stem).string();
+    if (!events.empty()) song::WriteFile(lists + "_events.dta", events);
+    song::WriteFile(lists + "_captions.dta", captions);
 }
 
 } // namespace
 
 int main(int count, char** arguments) {
-    const bool clips = count > 1 && std::strcmp(arguments[1], "--clips") == 0;
-    const int out = clips ? 2 : 1;
+    const std::string option = count > 1 ? arguments[1] : "";
+    const Kind kind = option == "--clips" ? Kind::kClips : option == "--songs" ? Kind::kSongs : Kind::kEvents;
+    const int out = kind == Kind::kEvents ? 1 : 2;
     if (count < out + 2) {
-        std::fprintf(stderr, "usage: %s [--clips] OUT LINES...\n", arguments[0]);
+        std::fprintf(stderr, "usage: %s [--clips | --songs] OUT LINES...\n", arguments[0]);
         return 2;
     }
     try {
-        for (int i = out + 1; i < count; ++i) SpeakFile(arguments[i], arguments[out], clips);
+        for (int i = out + 1; i < count; ++i) SpeakFile(arguments[i], arguments[out], kind);
     } catch (const std::exception& error) {
         std::fprintf(stderr, "%s\n", error.what());
         return 1;
