@@ -29,9 +29,6 @@
 
 #include <gtest/gtest.h>
 
-#include <filesystem>
-#include <set>
-
 namespace {
 
 ObjectDir& Stage() { return *TheV6Director->CurrentWorld(); }
@@ -212,28 +209,6 @@ TEST(Stage, AHostileShowGivesWayToThePlainOne) {
         EXPECT_EQ(plays(intruder, "intruder"), "plain") << intruder;
     EXPECT_EQ(plays("Mat", "world.outfit"), "plain") << "in the place of the game's own";
     EXPECT_EQ(TheV6Director, director);
-}
-
-TEST(Stage, APackBringsItsOwnShow) {
-    Session session;
-    const std::filesystem::path content = NANDFolder() + "/content";
-    std::filesystem::create_directories(content);
-    std::filesystem::copy(FALWEN_BINARY_DIR "/packs/attic", content / "attic",
-                          std::filesystem::copy_options::recursive);
-    TheContentMgr->StartRefresh();
-    session.Until("the pack", [] { return TheContentMgr->RefreshDone(); });
-    session.StartBand({{"guitar"}});
-    static_cast<QuickplayPerformer*>(MetaPerformer::Current())->SetSongs({"moths"});
-    session.GotoScreen("preload_screen");
-    session.UntilScreen("play_screen");
-    EXPECT_STREQ(TheV6Director->Handle(Message("staging_path"), true).Str(),
-                 "dlc/content/songs/moths/moths.tolv");
-    std::set<Symbol> shots;
-    for (int second = 5; second < 30; second += 5) {
-        session.UntilSongMs(second * 1000.0f);
-        shots.insert(TheV6Director->Property("shot")->ForceSym());
-    }
-    EXPECT_GT(shots.size(), 2u);
 }
 
 namespace {

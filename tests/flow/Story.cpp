@@ -3,6 +3,7 @@
 
 #include "core/Dir.h"
 #include "meta/profile/ProfileMgr.h"
+#include "meta/shell/ContextChecker.h"
 #include "meta/story/Story.h"
 #include "meta/story/StoryPerformer.h"
 #include "meta/story/StoryProgress.h"
@@ -142,6 +143,11 @@ TEST(Story, LeadsANewBandToTheCredits) {
             tour.Look(std::string("story_songs_") + song.Str());
             tour.Tap(0, kConfirm);
             tour.TakePart();
+            // There is a tip on the way to a new town; later songs introduce themselves.
+            EXPECT_EQ(Script("{loading_panel get line}").ForceSym(),
+                      song == chapter->GetSong(0)
+                          ? Symbol()
+                          : GenerateSymbolForSongSpecificEntry(song, "loading_sounds", 0));
             tour.PlaySet(1);
             tour.Look(std::string("story_set_") + song.Str());
             EXPECT_TRUE(Save().IsChapterSongPlayed(*chapter, song));

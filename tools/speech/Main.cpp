@@ -1,4 +1,5 @@
-// falwen_speech [--clips | --songs] OUT LINES...: speaks the lines of text files. Each has a name, then what is said:
+// falwen_speech [--clips | --songs] OUT LINES...: speaks the lines of text files. Each has a name, then what
+// is said:
 //
 //     # a remark
 //     g_strum  Hold the green fret, and strum as the note arrives.
