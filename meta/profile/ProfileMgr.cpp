@@ -192,7 +192,10 @@ ProfileMgr::ProfileMgr() {
 }
 
 void ProfileMgr::Init() {
-    if (const DataArray* config = SystemConfig("profile_mgr")) config->FindData("max_bands", mMaxBands, true);
+    if (const DataArray* config = SystemConfig("profile_mgr")) {
+        config->FindData("max_bands", mMaxBands, true);
+        config->FindData("subtitles", mOptions.mSubtitles, false);
+    }
     mProfile = std::make_unique<Profile>();
     mProfile->Init(0);
     SetName("profile_mgr", ObjectDir::sMainDir);

@@ -8,6 +8,8 @@
 #include "meta/story/StoryPerformer.h"
 #include "meta/story/StoryProgress.h"
 
+#include <set>
+
 namespace {
 
 class Tour : public Visit {
@@ -95,17 +97,24 @@ TEST(Story, OpensWithAFilm) {
     Tour tour;
     tour.Choose("start_panel", "story", "rovu_select_screen");
     tour.Go(kConfirm, "opening_screen");
+    std::set<std::string> subtitles;
     for (int second = 0; tour.Screen() == "opening_screen"; ++second) {
         ASSERT_LT(second, 30);
         if (second % 2 == 1) tour.TakePicture("story_opening_" + std::to_string(10 + second));
+        subtitles.insert(Shown("opening_panel", {"subtitles.lbl"}));
         tour.DrawnFrames(60);
     }
+    subtitles.erase("");
+    EXPECT_EQ(subtitles.size(), 4u);
     tour.UntilScreen("matchmaking_screen");
     tour.Join(0);
     tour.Tap(0, kConfirm);
     tour.PassWords("story_screen");
     tour.Choose("story_panel", "story_films", "media_screen");
+    Script("{profile_mgr set_subtitles FALSE}");
     tour.Go(kConfirm, "opening_screen");
+    tour.Frames(180);
+    EXPECT_EQ(Shown("opening_panel", {"subtitles.lbl"}), "");
     tour.Go(kCancel, "media_screen");
 }
 
