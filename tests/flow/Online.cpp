@@ -145,6 +145,16 @@ void SignIn(Session& session) {
     session.UntilScreen("online_screen");
 }
 
+// Alone in a band that others could join.
+void OpenBand(Session& session) {
+    PadsSetKind(0, PadKind::Guitar);
+    Script("{gamemode set_mode qp_online}");
+    session.GotoScreen("matchmaking_screen");
+    session.UntilScreen("matchmaking_screen");
+    session.Tap(0, kPadSouth);
+    session.Until("the session", [] { return TheNetSession->GetState() == NetSession::kInSession; });
+}
+
 // From the main menu
 void ExpectOnTheBoard(Session& session, const char* name) {
     Choose(session, "start_panel", "leaderboards");
@@ -256,12 +266,7 @@ TEST(Online, ADiscErrorIsToldToWhoeverPlaysAloneAndEndsABand) {
     session.Frames();
     EXPECT_TRUE(std::exchange(reader.mHasRead, false));
 
-    PadsSetKind(0, PadKind::Guitar);
-    Script("{gamemode set_mode qp_online}");
-    session.GotoScreen("matchmaking_screen");
-    session.UntilScreen("matchmaking_screen");
-    session.Tap(0, kPadSouth);
-    session.Until("the session", [] { return TheNetSession->GetState() == NetSession::kInSession; });
+    OpenBand(session);
     ThePlatformMgr.SetDiscError(kDiscErrorRead);
     session.UntilScreen("start_screen");
     session.Until("the game's own message", [] { return TheUIEventMgr->CurrentEvent() == "disc_error"; });
@@ -361,20 +366,11 @@ TEST(Online, QuittingDoesNotWaitForAServerThatDiedWithoutAWord) {
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(3));
 }
 
-void OpenBand(Session& session) {
-    SignIn(session);
-    PadsSetKind(0, PadKind::Guitar);
-    Script("{gamemode set_mode qp_online}");
-    session.GotoScreen("matchmaking_screen");
-    session.UntilScreen("matchmaking_screen");
-    session.Tap(0, kPadSouth);
-    session.Until("the session", [] { return TheNetSession->GetState() == NetSession::kInSession; });
-}
-
 TEST(Online, ADeadServerHoldsUpNobodyWhoGoesHome) {
     Lobby::Name();
     Session session;
     std::optional<Lobby> lobby(std::in_place);
+    SignIn(session);
     OpenBand(session);
     lobby.reset();
     TheNetSession->StartGame(); // which the server is told
@@ -392,6 +388,7 @@ TEST(Online, ABandIsFoundAgainOnceItsHostIsBack) {
     Lobby::Name();
     Session session;
     Lobby lobby;
+    SignIn(session);
     OpenBand(session);
     TheNetSession->GetSettings().SetPublic(true);
     const auto isFound = [&] { return lobby.HasBand(TheNetSession->GetSettings().ModeID()); };
