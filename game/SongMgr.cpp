@@ -318,10 +318,6 @@ bool SongMgr::IsSongUnplayable(Symbol song, MissingPartType rule, const RovuUser
 
 // ---- Lists of songs
 
-static bool Holds(const std::vector<Symbol>& songs, Symbol song) {
-    return std::find(songs.begin(), songs.end(), song) != songs.end();
-}
-
 void SongMgr::GetRankedSongs(std::list<Symbol>& songs, bool unlockedOnly,
                              const std::vector<Symbol>* parts) const {
     songs.clear();
@@ -347,7 +343,7 @@ Symbol SongMgr::GetRandomSong(const RovuUserMgr& users, MissingPartType rule, bo
                               float minRank, float maxRank, const std::vector<Symbol>& taken) {
     std::list<Symbol> songs;
     GetValidSongs(users, rule, unlockedOnly, songs, minRank, maxRank);
-    songs.remove_if([&taken](Symbol song) { return Holds(taken, song); });
+    songs.remove_if([&taken](Symbol song) { return Contains(taken, song); });
     if (songs.empty()) return Symbol();
     const Symbol song = mJukebox.Pick({songs.begin(), songs.end()});
     mJukebox.Play(song);

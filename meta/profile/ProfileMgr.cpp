@@ -557,13 +557,6 @@ void ProfileMgr::SaveGlobalOptions(BinStream& stream) {
     mDirty = false;
 }
 
-bool ProfileMgr::LoadGlobalOptions(BinStream& stream) {
-    GlobalOptionsRecord record;
-    FillRecord(record).Load(stream);
-    if (!stream.Fail()) AssignGlobalOptions(record);
-    return !stream.Fail();
-}
-
 // An unlock that the file does not know of stays, and is to be saved.
 void ProfileMgr::AssignGlobalOptions(const GlobalOptionsRecord& record) {
     const bool photosUnlocked = mOptions.mBonusPhotosUnlocked;

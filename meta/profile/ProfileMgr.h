@@ -95,7 +95,6 @@ public:
     void MakeGlobalOptionsDirty() { mDirty = true; }
     int GetGlobalOptionsSize() const;
     void SaveGlobalOptions(BinStream& stream);
-    bool LoadGlobalOptions(BinStream& stream); // false, and nothing changes, for a damaged record
     GlobalOptionsRecord& FillRecord(GlobalOptionsRecord& record) const;
     void AssignGlobalOptions(const GlobalOptionsRecord& record);
 

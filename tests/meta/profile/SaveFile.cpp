@@ -1,6 +1,7 @@
 // The save file: what was there before a save, or what was saved, and never anything else.
 #include "../Home.h"
 
+#include "core/MemStream.h"
 #include "meta/story/StoryProgress.h"
 #include "system/PlatformMgr.h"
 
@@ -65,6 +66,15 @@ TEST_F(SaveFile, HasOneLengthAndANewCipherEachTime) {
     EXPECT_NE(first.substr(4, 4), second.substr(4, 4)) << "the seed";
     EXPECT_NE(first.substr(8, 100), second.substr(8, 100));
     EXPECT_EQ(first.substr(600000), second.substr(600000)) << "behind the records are zeros";
+}
+
+TEST_F(SaveFile, HasTheRoomThatTheOptionsAskFor) {
+    for (const char* name : {"", "Robin"}) {
+        TheProfileMgr.SetUsername(name);
+        MemStream stream(kLittleEndian);
+        TheProfileMgr.SaveGlobalOptions(stream);
+        EXPECT_EQ(stream.Size(), TheProfileMgr.GetGlobalOptionsSize()) << name;
+    }
 }
 
 TEST_F(SaveFile, StaysUnlessItMayBeReplaced) {
