@@ -149,10 +149,11 @@ void MoviePanel::OnMovieStopped() {
     PlayMovie();
 }
 
-// The film's sound must not stutter; the film ends at its next poll.
+// The film's sound must not stutter; the film ends at its next poll. One that never began has none, and the
+// next film would end instead.
 void MoviePanel::DiscErrorStart() {
     BinkSetSoundOnOff(mMovie.GetBinkHandle(), false);
-    Movie::mDiscError = true;
+    Movie::mDiscError = mPlays;
 }
 
 // ---- Subtitles
