@@ -105,7 +105,7 @@ void Server::ReadSettings() {
     const int port = std::atoi(named.c_str() + colon + 1);
     constexpr int kLast = 65534; // the server has the next one, too
     if (port < 1 || port > kLast)
-        return TheDebug.Notify(MakeString("FALWEN_SERVER names no port: %s", named.c_str()));
+        return TheDebug.Tell(MakeString("FALWEN_SERVER names no port: %s", named.c_str()));
     mPort = port;
 }
 
