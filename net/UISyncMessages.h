@@ -96,8 +96,8 @@ public:
     void SyncRecord(Record& record) override;
     void Dispatch() override;
 
-    // The screen that it names, if there is one that other consoles may open here: its type says (net_sync
-    // 1).
+    // The screen that it names, if there is one that other consoles may open here: those whose type says
+    // (net_sync 1).
     UIScreen* GetScreen() const;
     bool NamesScreen() const { return !mScreen.empty(); }
     // Makes the change, as the leader's console has.
