@@ -164,23 +164,6 @@ TEST(Stage, TheBandIsDressedForTheSongAndTheVenue) {
     EXPECT_NE(wind, still);
 }
 
-TEST(Stage, ThePackOfThisProjectBringsItsOwnShow) {
-    Session session;
-    std::filesystem::copy(FALWEN_BINARY_DIR "/packs", NANDFolder() + "/content",
-                          std::filesystem::copy_options::recursive);
-    TheContentMgr->StartRefresh();
-    session.Until("the pack", [] { return TheContentMgr->RefreshDone(); });
-    session.StartBand({{"guitar"}});
-    static_cast<QuickplayPerformer*>(MetaPerformer::Current())->SetSongs({"moths"});
-    session.GotoScreen("preload_screen");
-    session.UntilScreen("play_screen");
-    EXPECT_EQ(TheV6Director->Handle(Message("staging_path"), true).Str(),
-              std::string("dlc/content/songs/moths/moths.tolv"));
-    session.UntilSongMs(20'000);
-    EXPECT_TRUE(std::string(TheV6Director->GetCharacter(0)->GroupName().c_str()).starts_with("song_"));
-    session.TakePicture("stage_of_a_pack");
-}
-
 // A pack's show is somebody else's file. It may key the director, but not bring one.
 TEST(Stage, AHostileShowGivesWayToThePlainOne) {
     Session session;

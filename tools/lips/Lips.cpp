@@ -1,5 +1,7 @@
 #include "tools/lips/Lips.h"
 
+#include "tools/song/Syllables.h"
+
 #include <algorithm>
 #include <cmath>
 #include <sstream>
@@ -70,10 +72,10 @@ struct Consonant {
     const Shaped* shape; // null for a breath, which takes the vowel's
 };
 
-struct Syllable {
-    double start, end; // of its note
-    const Shaped* vowel = nullptr;
-    std::vector<Consonant> before = {}, after = {};
+struct Utterance {
+    double start, end; // of its notes
+    const Shaped& vowel;
+    std::vector<Consonant> before, after;
 };
 
 double Length(const std::vector<Consonant>& consonants) {
@@ -82,22 +84,15 @@ double Length(const std::vector<Consonant>& consonants) {
     return seconds;
 }
 
-Syllable ReadSyllable(const Clock& clock, const SungNote& note, const Pronunciations& words) {
-    Syllable syllable{clock.Seconds(note.tick), clock.Seconds(note.End())};
-    for (const std::string& name : words.Syllable(note.word, note.part)) {
-        const auto found = kShapes.find(name);
-        const Shaped* const shape = found == kShapes.end() ? nullptr : &found->second;
-        const Phoneme& phoneme = FindPhoneme(name);
-        if (phoneme.vowel) {
-            syllable.vowel = shape;
-            continue;
-        }
+std::vector<Consonant> ReadConsonants(const std::vector<std::string>& phonemes) {
+    std::vector<Consonant> consonants;
+    for (const std::string& name : phonemes) {
+        const auto shape = kShapes.find(name);
         double seconds = 0;
-        for (const Sound& sound : phoneme.sounds) seconds += sound.seconds;
-        (syllable.vowel ? syllable.after : syllable.before).push_back({seconds, shape});
+        for (const Sound& sound : FindPhoneme(name).sounds) seconds += sound.seconds;
+        consonants.push_back({seconds, shape == kShapes.end() ? nullptr : &shape->second});
     }
-    if (!syllable.vowel) throw ScoreError("\"" + note.word + "\" has a syllable without a vowel");
-    return syllable;
+    return consonants;
 }
 
 void Say(std::vector<MouthMoment>& moments, const std::vector<Consonant>& consonants, double start,
@@ -127,10 +122,10 @@ void Pause(std::vector<MouthMoment>& moments, double from, double to) {
     if (to - kBreath > from + kShut) moments.push_back({to - kBreath, kBreathIn});
 }
 
-double OnsetOf(const Syllable& syllable) { return syllable.start - Length(syllable.before); }
+double OnsetOf(const Utterance& utterance) { return utterance.start - Length(utterance.before); }
 
 // When the mouth has done with a syllable. Where the next one is near, that follows at once.
-double EndOf(const Syllable& now, const Syllable* next) {
+double EndOf(const Utterance& now, const Utterance* next) {
     constexpr double kShortest = 0.06;
     double end = now.end + Length(now.after) / 2;
     if (next && OnsetOf(*next) < end + kRested) end = OnsetOf(*next);
@@ -183,26 +178,22 @@ std::vector<int> FindBends(const std::vector<Mouth>& mouths, size_t shape) {
 
 } // namespace
 
-
 // A vowel starts on its note. The consonants take their time from the vowels beside them, as in the singing.
 std::vector<MouthMoment> MoveMouth(const Clock& clock, const Voice& voice, const Pronunciations& words) {
-    std::vector<Syllable> syllables;
-    for (const SungNote& note : voice.notes) {
-        if (note.Slides() && !syllables.empty())
-            syllables.back().end = clock.Seconds(note.End());
-        else
-            syllables.push_back(ReadSyllable(clock, note, words));
-    }
+    std::vector<Utterance> utterances;
+    for (const Syllable& each : Pronounce(clock, voice, words))
+        utterances.push_back({each.start, each.end, kShapes.at(each.vowel), ReadConsonants(each.before),
+                              ReadConsonants(each.after)});
     std::vector<MouthMoment> moments = {{-1e6, kRest}};
     double silentFrom = -1e6;
-    for (size_t i = 0; i < syllables.size(); ++i) {
-        const Syllable& now = syllables[i];
-        const double end = EndOf(now, i + 1 < syllables.size() ? &syllables[i + 1] : nullptr);
+    for (size_t i = 0; i < utterances.size(); ++i) {
+        const Utterance& now = utterances[i];
+        const double end = EndOf(now, i + 1 < utterances.size() ? &utterances[i + 1] : nullptr);
         const double vowelEnd = std::max(end - Length(now.after), (now.start + end) / 2);
         Pause(moments, silentFrom, OnsetOf(now));
-        Say(moments, now.before, std::max(OnsetOf(now), silentFrom), now.start, now.vowel->mouth);
-        Sing(moments, *now.vowel, now.start, vowelEnd);
-        Say(moments, now.after, vowelEnd, end, now.vowel->end);
+        Say(moments, now.before, std::max(OnsetOf(now), silentFrom), now.start, now.vowel.mouth);
+        Sing(moments, now.vowel, now.start, vowelEnd);
+        Say(moments, now.after, vowelEnd, end, now.vowel.end);
         silentFrom = end;
     }
     moments.push_back({silentFrom, kRest});

@@ -1,6 +1,6 @@
+#pragma once
 // What a singer's mouth does: the songs' own sounds, turned into shapes of the lips, the jaw and the tongue.
 // A figure's face has a pose of each shape's name (data/char/shared/face.scene).
-#pragma once
 
 #include "tools/song/Arrangement.h"
 #include "tools/song/Phonemes.h"

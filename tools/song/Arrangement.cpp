@@ -129,8 +129,8 @@ private:
 
     Chord ReadChord(const std::string& name) const {
         Chord chord = ParseChord(name);
-        chord.root = ((chord.root + mTranspose) % 12 + 12) % 12;
-        chord.bass = ((chord.bass + mTranspose) % 12 + 12) % 12;
+        chord.root = PitchClass(chord.root + mTranspose);
+        chord.bass = PitchClass(chord.bass + mTranspose);
         return chord;
     }
 

@@ -1,6 +1,6 @@
+#pragma once
 // A song as it is played: every note of every part at its tick, 480 ticks a quarter note. The audio and the
 // chart are both made from this, which is why they always agree.
-#pragma once
 
 #include "tools/song/Score.h"
 #include "tools/song/Theory.h"
@@ -74,6 +74,8 @@ struct SungNote {
 
 struct Span {
     int tick, end;
+
+    bool Contains(int at) const { return at >= tick && at < end; }
 };
 
 struct VocalPhrase : Span {

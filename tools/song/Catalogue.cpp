@@ -9,12 +9,6 @@ namespace song {
 
 namespace {
 
-std::string Quoted(const std::string& text) {
-    std::string quoted = "\"";
-    for (char c : text) quoted += c == '"' ? std::string("\\q") : std::string(1, c);
-    return quoted + '"';
-}
-
 std::string ChannelsOf(const std::vector<Channel>& channels, const std::string& instrument) {
     std::string list;
     for (size_t i = 0; i < channels.size(); ++i)
@@ -66,6 +60,31 @@ std::string Ranks(const Score& score) {
     std::string list = "   (rank";
     for (size_t i = 0; i + 1 < ranks.size(); i += 2) list += " (" + ranks[i] + " " + ranks[i + 1] + ")";
     return list + ")\n";
+}
+
+// What only some songs say: the word in the song's text, and the one in the catalogue.
+std::string Extras(const Score& score) {
+    constexpr struct {
+        const char *key, *name;
+        bool isFile;
+    } kExtras[] = {
+        {"venue", "venue", false},
+        {"unlockable", "unlockable", false}, // has to be earned
+        {"private", "private", false},       // is in no list
+        {"loading_sounds", "loading_sounds", true},
+        {"video", "video", true},
+        {"visualizer", "visualizer", false},
+        {"medley", "medley", false},
+        {"keynote", "vocal_tonic_note", false},
+        {"scroll", "song_scroll_speed", false},
+    };
+    std::string entry;
+    for (const auto& [key, name, isFile] : kExtras) {
+        const std::string value = score.Header(key);
+        if (!value.empty())
+            entry += "   (" + std::string(name) + " " + (isFile ? Quoted(value) : value) + ")\n";
+    }
+    return entry;
 }
 
 // Why the game would leave the song out, or nobody could play it.
@@ -122,18 +141,8 @@ std::string CatalogueEntry(const Score& score, const Arrangement& song,
           << "   (genre " << score.Header("genre", "rock") << ")\n"
           << "   (tempo " << int(std::lround(score.Number("tempo", 120))) << ")\n"
           << "   (song_length " << int(std::lround(1000 * song.clock.Seconds(song.end))) << ")\n";
-    if (score.header.count("venue")) entry << "   (venue " << score.Header("venue") << ")\n";
-    for (const char* flag : {"unlockable", "private"}) // has to be earned; is in no list
-        if (score.header.count(flag)) entry << "   (" << flag << " 1)\n";
-    for (const char* file : {"loading_sounds", "video"})
-        if (score.header.count(file)) entry << "   (" << file << " " << Quoted(score.Header(file)) << ")\n";
-    if (score.header.count("visualizer")) entry << "   (visualizer " << score.Header("visualizer") << ")\n";
-    if (score.header.count("medley")) entry << "   (medley " << score.Header("medley") << ")\n";
-    if (score.header.count("keynote"))
-        entry << "   (vocal_tonic_note " << score.Number("keynote", 0) << ")\n";
-    if (score.header.count("scroll")) entry << "   (song_scroll_speed " << score.Number("scroll", 0) << ")\n";
     const int preview = int(std::lround(1000 * PreviewStart(score, song)));
-    entry << "   (preview " << preview << " " << preview + 15000 << ")\n" << Ranks(score);
+    entry << Extras(score) << "   (preview " << preview << " " << preview + 15000 << ")\n" << Ranks(score);
     entry << SoundEntry(name, song, channels) << ")\n";
     return entry.str();
 }

@@ -1,6 +1,6 @@
+#pragma once
 // The song's entry in the catalogue "songs.dta": what the song list shows, and how its channels belong to the
 // parts.
-#pragma once
 
 #include "tools/song/Studio.h"
 

@@ -3,6 +3,7 @@
 #include "tools/song/Lanes.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <map>
 
@@ -59,10 +60,6 @@ int StrengthAt(const Arrangement& song, int tick) {
     return kAnywhere;
 }
 
-bool InEnding(const Arrangement& song, int tick) {
-    return tick >= song.ending.tick && tick < song.ending.end;
-}
-
 struct Candidate {
     size_t index;
     int tick;
@@ -111,7 +108,7 @@ private:
         for (size_t i = 0; i < mNotes.size(); ++i) {
             const Note& note = mNotes[i];
             const int strength = StrengthAt(mSong, note.tick);
-            if (strength < mEase.weakest || InEnding(mSong, note.tick)) continue;
+            if (strength < mEase.weakest || mSong.ending.Contains(note.tick)) continue;
             const double length = std::min(note.ticks, 960) / 1920.0;
             candidates.push_back({i, note.tick, strength + length + (note.marks & kAccent ? 0.6 : 0)});
         }
@@ -183,8 +180,7 @@ private:
     void ApplyOverrides() {
         for (const Override& hand : mSong.overrides) {
             if (hand.part != mPart || hand.difficulty != mDifficulty) continue;
-            std::erase_if(mGems,
-                          [&](const Gem& g) { return g.tick >= hand.span.tick && g.tick < hand.span.end; });
+            std::erase_if(mGems, [&](const Gem& gem) { return hand.span.Contains(gem.tick); });
             for (size_t i = 0; i < hand.gems.size(); ++i) AddByHand(hand, i);
             std::sort(mGems.begin(), mGems.end(), [](const Gem& a, const Gem& b) { return a.tick < b.tick; });
         }
@@ -223,20 +219,20 @@ struct Pad {
 };
 
 constexpr std::array<Pad, size_t(Drum::Count)> kPads = {{
-    {0, false}, // kick
-    {1, false},
-    {1, false}, // snare, rim
-    {2, false},
-    {2, false}, // hat, open hat
-    {3, false},
-    {3, false}, // ride, bell
-    {4, false},
-    {3, false}, // crash, second crash
-    {2, true},
-    {3, true},
-    {4, true},
-    {-1, false},
-    {-1, false}, // count-in sticks and claps are not played
+    {0, false},  // kick
+    {1, false},  // snare
+    {1, false},  // rim
+    {2, false},  // hat
+    {2, false},  // open hat
+    {3, false},  // ride
+    {3, false},  // bell
+    {4, false},  // crash
+    {3, false},  // second crash
+    {2, true},   // first tom
+    {3, true},   // second tom
+    {4, true},   // third tom
+    {-1, false}, // the sticks that count in
+    {-1, false}, // claps
 }};
 
 constexpr unsigned kKick = 1, kSnare = 2, kYellow = 4, kBlue = 8, kGreen = 16;
@@ -251,7 +247,7 @@ std::vector<Strike> Strikes(const Arrangement& song) {
     for (const DrumHit& hit : song.drums) {
         const int lane = kPads[size_t(hit.drum)].lane;
         const bool ghost = hit.velocity < 0.5f;
-        if (lane >= 0 && !ghost && !InEnding(song, hit.tick)) strikes[hit.tick] |= 1u << lane;
+        if (lane >= 0 && !ghost && !song.ending.Contains(hit.tick)) strikes[hit.tick] |= 1u << lane;
     }
     std::vector<Strike> list;
     for (auto [tick, lanes] : strikes) list.push_back({tick, lanes});
@@ -295,7 +291,7 @@ constexpr int kTambourineNote = 96;
 int GemNote(int difficulty) { return 60 + 12 * difficulty; }
 
 bool HammersByItself(const Gem& gem, const Gem& before) {
-    return gem.tick - before.tick <= kHammerThreshold && __builtin_popcount(gem.lanes) == 1 &&
+    return gem.tick - before.tick <= kHammerThreshold && std::popcount(gem.lanes) == 1 &&
            !(gem.lanes & before.lanes);
 }
 

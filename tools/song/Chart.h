@@ -1,7 +1,7 @@
+#pragma once
 // The playable chart of a song. Expert is what is played; each easier difficulty keeps the notes on the
 // stronger beats, leaves more time between them and uses fewer lanes, unless the score says by hand what to
 // play.
-#pragma once
 
 #include "tools/song/Arrangement.h"
 #include "tools/song/MidiFile.h"

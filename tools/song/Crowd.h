@@ -1,5 +1,5 @@
-// An audience: many single voices that shout what suits their mood, over the hum of a full hall.
 #pragma once
+// An audience: many single voices that shout what suits their mood, over the hum of a full hall.
 
 #include "tools/song/Signal.h"
 

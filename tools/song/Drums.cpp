@@ -193,26 +193,26 @@ Buffer Clap(double v, Random& random) {
     return out;
 }
 
-struct Place {
-    double level, pan;
+struct Piece {
+    Buffer (*strike)(double v, Random& random);
+    double level, pan; // in the pair of microphones above the kit, as the audience sees it
 };
 
-// How loud and where each drum is in the pair of microphones above the kit, from the audience.
-constexpr std::array<Place, size_t(Drum::Count)> kPlaces = {{
-    {0.04, 0},
-    {0.32, 0.05},
-    {0.5, 0.1},
-    {1.0, 0.45},
-    {0.95, 0.45},
-    {1.0, -0.5},
-    {1.0, -0.45},
-    {1.3, 0.55},
-    {1.3, -0.6},
-    {0.9, 0.35},
-    {0.9, -0.1},
-    {0.95, -0.5},
-    {5.5, 0},
-    {0.9, 0},
+constexpr std::array<Piece, size_t(Drum::Count)> kPieces = {{
+    {Kick, 0.04, 0},
+    {Snare, 0.32, 0.05},
+    {Rim, 0.5, 0.1},
+    {[](double v, Random& random) { return Hat(v, false, random); }, 1.0, 0.45},
+    {[](double v, Random& random) { return Hat(v, true, random); }, 0.95, 0.45},
+    {[](double v, Random& random) { return Ride(v, false, random); }, 1.0, -0.5},
+    {[](double v, Random& random) { return Ride(v, true, random); }, 1.0, -0.45},
+    {[](double v, Random& random) { return Crash(v, 1, random); }, 1.3, 0.55},
+    {[](double v, Random& random) { return Crash(v, 1.22, random); }, 1.3, -0.6},
+    {[](double v, Random& random) { return Tom(v, 158, random); }, 0.9, 0.35},
+    {[](double v, Random& random) { return Tom(v, 117, random); }, 0.9, -0.1},
+    {[](double v, Random& random) { return Tom(v, 79, random); }, 0.95, -0.5},
+    {Sticks, 5.5, 0},
+    {Clap, 0.9, 0},
 }};
 
 bool StopsTheOpenHat(Drum drum) { return drum == Drum::Hat || drum == Drum::OpenHat; }
@@ -238,39 +238,7 @@ private:
 
 Buffer StrikeDrum(Drum drum, double v, int take) {
     Random random("drum", uint64_t(drum) * 64 + uint64_t(take) * 8 + uint64_t(v * 4));
-    switch (drum) {
-    case Drum::Kick:
-        return Kick(v, random);
-    case Drum::Snare:
-        return Snare(v, random);
-    case Drum::Rim:
-        return Rim(v, random);
-    case Drum::Hat:
-        return Hat(v, false, random);
-    case Drum::OpenHat:
-        return Hat(v, true, random);
-    case Drum::Ride:
-        return Ride(v, false, random);
-    case Drum::Bell:
-        return Ride(v, true, random);
-    case Drum::Crash:
-        return Crash(v, 1, random);
-    case Drum::Crash2:
-        return Crash(v, 1.22, random);
-    case Drum::Tom1:
-        return Tom(v, 158, random);
-    case Drum::Tom2:
-        return Tom(v, 117, random);
-    case Drum::Tom3:
-        return Tom(v, 79, random);
-    case Drum::Stick:
-        return Sticks(v, random);
-    case Drum::Clap:
-        return Clap(v, random);
-    case Drum::Count:
-        break;
-    }
-    return {};
+    return kPieces[size_t(drum)].strike(v, random);
 }
 
 Buffer ShakeTambourine(double v, int take) {
@@ -313,10 +281,10 @@ DrumChannels PlayDrums(const Arrangement& song, const DrumSound& sound, size_t f
         const size_t at = Frames(song.clock.Seconds(hit.tick));
         if (hit.drum == Drum::OpenHat) CloseTheHat(sample, song, i);
         const double gain = Kit::Gain(velocity);
-        const Place& place = kPlaces[size_t(hit.drum)];
+        const Piece& piece = kPieces[size_t(hit.drum)];
         if (hit.drum == Drum::Kick) AddInto(out.kick, sample, at, gain);
         if (hit.drum == Drum::Snare || hit.drum == Drum::Rim) AddInto(out.snare, sample, at, gain);
-        out.kit.Add(sample, at, gain * place.level, place.pan);
+        out.kit.Add(sample, at, gain * piece.level, piece.pan);
         const bool cymbal = hit.drum >= Drum::Hat && hit.drum <= Drum::Crash2;
         AddInto(room, sample, at, gain * (hit.drum == Drum::Kick ? 0.45 : cymbal ? 0.3 : 0.9));
     }

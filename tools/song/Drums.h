@@ -1,6 +1,6 @@
+#pragma once
 // A drum kit made of sound alone: skins and metal as decaying modes, wires and sticks as shaped noise, each
 // struck softly to hard in several takes, and a room around it all.
-#pragma once
 
 #include "tools/song/Arrangement.h"
 #include "tools/song/Signal.h"

@@ -1,6 +1,6 @@
+#pragma once
 // The vocal cords: the spectrum of one cycle of air flow, after the four-parameter model of Liljencrants and
 // Fant.
-#pragma once
 
 #include <complex>
 #include <vector>

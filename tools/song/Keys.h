@@ -1,5 +1,5 @@
-// The keyboards and bowed strings of the backing: piano, electric piano, organ, clavinet, strings, brass.
 #pragma once
+// The keyboards and bowed strings of the backing: piano, electric piano, organ, clavinet, strings, brass.
 
 #include "tools/song/Arrangement.h"
 #include "tools/song/Signal.h"

@@ -1,6 +1,7 @@
 #include "tools/song/Lanes.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <map>
 #include <set>
@@ -76,7 +77,7 @@ Map BestMap(const Stretch& stretch, int slots, const Map& before, int lastPitch,
     double bestCost = 1e9;
     const int count = int(stretch.pitches.size());
     for (unsigned choice = 0; choice < 1u << slots; ++choice) {
-        if (__builtin_popcount(choice) != count) continue;
+        if (std::popcount(choice) != count) continue;
         Map map;
         int slot = 0;
         for (int pitch : stretch.pitches) {

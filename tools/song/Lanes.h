@@ -1,7 +1,7 @@
+#pragma once
 // Chooses lanes for a line of notes so that the hand moves as the melody does: higher notes lie further
 // right, the same note stays where it was, and what is played the same way again is charted the same way
 // again.
-#pragma once
 
 #include <vector>
 

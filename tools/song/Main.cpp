@@ -10,51 +10,50 @@
 #include <chrono>
 #include <cstdio>
 #include <filesystem>
+#include <map>
 #include <thread>
 
 namespace {
 
 using namespace song;
 
-constexpr const char* kUsage =
-    "falwen_song [--threads N] [--key DIGITS] [--chart] [--waves] [--pack] OUT [SONG...] [--effects "
-    "FILE...]\n"
-    "            [--music FILE...]\n"
-    "  SONG     a folder under data/songs: writes its chart, its sound, a preview and its entry in the "
-    "catalogue\n"
-    "           into a folder of its name under OUT/songs\n"
-    "  effects  recipes: writes each sound as OUT/sfx/FILE/NAME.wav\n"
-    "  music    scores without a singer: writes each as a loop, OUT/sfx/streams/NAME.mogg\n"
-    "  --key enciphers the sound of songs and loops\n"
-    "  --pack lists the songs in OUT/songs.dta: the game plays them once OUT lies in its folder content/\n"
-    "  --chart leaves the sound of the songs out, --waves adds their mix and every channel as wave files\n";
+constexpr const char* kUsage = R"(falwen_song [OPTIONS] OUT [SONG...] [--effects FILE...] [--music FILE...]
+  SONG      a folder such as data/songs/gaslight: writes its chart, its sound, a preview and its entry in the
+            catalogue into a folder of its name under OUT/songs
+  --effects recipes: writes each sound as OUT/sfx/FILE/NAME.wav
+  --music   scores without a singer: writes each as a loop, OUT/sfx/streams/NAME.mogg
+options:
+  --threads N
+  --key DIGITS enciphers the sound of songs and loops
+  --pack    lists the songs in OUT/songs.dta: the game plays them once OUT lies in its folder content/
+  --chart   leaves the sound of the songs out
+  --waves   adds their mix and every channel as wave files
+)";
 
 struct Options {
     std::string out;
     std::vector<std::string> songs, effects, music;
     int threads = int(std::thread::hardware_concurrency());
-    bool sound = true, waves = false, pack = false;
+    bool chartOnly = false, waves = false, pack = false;
     std::optional<MoggKey> key;
 };
 
 bool ReadOptions(int count, char** arguments, Options& options) {
+    const std::map<std::string, bool*> switches = {
+        {"--chart", &options.chartOnly}, {"--waves", &options.waves}, {"--pack", &options.pack}};
+    const std::map<std::string, std::vector<std::string>*> lists = {{"--effects", &options.effects},
+                                                                    {"--music", &options.music}};
     std::vector<std::string>* inputs = &options.songs;
     for (int i = 1; i < count; ++i) {
         const std::string argument = arguments[i];
-        if (argument == "--chart")
-            options.sound = false;
-        else if (argument == "--waves")
-            options.waves = true;
-        else if (argument == "--pack")
-            options.pack = true;
+        if (switches.contains(argument))
+            *switches.at(argument) = true;
+        else if (lists.contains(argument))
+            inputs = lists.at(argument);
         else if (argument == "--threads" && i + 1 < count)
             options.threads = std::max(1, std::atoi(arguments[++i]));
         else if (argument == "--key" && i + 1 < count)
             options.key = ParseMoggKey(arguments[++i]);
-        else if (argument == "--effects")
-            inputs = &options.effects;
-        else if (argument == "--music")
-            inputs = &options.music;
         else if (argument.starts_with("--"))
             return false;
         else if (options.out.empty())
@@ -65,17 +64,13 @@ bool ReadOptions(int count, char** arguments, Options& options) {
     return !options.songs.empty() || !options.effects.empty() || !options.music.empty();
 }
 
-void WriteBytes(const std::string& fileName, const std::vector<uint8_t>& bytes) {
-    WriteFile(fileName, {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
-}
-
 void WriteMogg(const std::string& fileName, const std::vector<const Buffer*>& channels,
                const Options& options) {
     MoggWriter writer(int(channels.size()), int(kRate), {.key = options.key});
     std::vector<const float*> samples;
     for (const Buffer* channel : channels) samples.push_back(channel->data());
     writer.Write(samples, int(channels[0]->size()));
-    WriteBytes(fileName, writer.Finish());
+    WriteFile(fileName, writer.Finish());
 }
 
 void WriteWaves(const std::string& path, const Recording& recording) {
@@ -89,24 +84,23 @@ void WriteWaves(const std::string& path, const Recording& recording) {
 }
 
 void MakeSong(const std::string& folder, const Options& options) {
-    const std::filesystem::path source = std::filesystem::path(folder) / "";
-    const std::string file = (source / "song.txt").string();
+    const std::string file = (std::filesystem::path(folder) / "song.txt").string();
     const Score score = ReadScore(file);
     CheckEntry(score, file);
     const Arrangement arrangement = Arrange(score);
     const std::string path = options.out + "/songs/" + score.shortName + "/" + score.shortName;
-    WriteBytes(path + ".mid", MidiFile(WriteChart(arrangement, score.shortName)));
-    if (!options.sound) return;
+    WriteFile(path + ".mid", MidiFile(WriteChart(arrangement, score.shortName)));
+    if (options.chartOnly) return;
 
-    const Pronunciations words(ReadTextFile((source.parent_path().parent_path() / "words.txt").string()));
-    const Recording recording = Record(score, arrangement, words, options.threads);
+    const Recording recording =
+        Record(score, arrangement, Pronunciations::BesideSong(folder), options.threads);
     std::vector<const Buffer*> channels;
     for (const Channel& channel : recording.channels) channels.push_back(&channel.sound);
     WriteMogg(path + ".mogg", channels, options);
     const Stereo preview = Preview(recording, PreviewStart(score, arrangement));
     WriteMogg(path + "_prev.mogg", {&preview.left, &preview.right}, options);
     if (options.waves) WriteWaves(path, recording);
-    song::WriteFile(path + ".dta", CatalogueEntry(score, arrangement, recording.channels));
+    WriteFile(path + ".dta", CatalogueEntry(score, arrangement, recording.channels));
 }
 
 void MakeEffectFile(const std::string& fileName, const Options& options) {

@@ -1,5 +1,5 @@
-// Writes standard MIDI files: format 1, 480 ticks a quarter note, one named track after another.
 #pragma once
+// Writes standard MIDI files: format 1, 480 ticks a quarter note, one named track after another.
 
 #include <cstdint>
 #include <string>

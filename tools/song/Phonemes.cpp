@@ -1,7 +1,8 @@
 #include "tools/song/Phonemes.h"
 
-#include "tools/song/Score.h"
+#include "tools/song/Text.h"
 
+#include <filesystem>
 #include <sstream>
 
 namespace song {
@@ -112,6 +113,11 @@ Pronunciations::Pronunciations(std::string_view text) {
                 syllables.back().push_back(words[i]);
         }
     }
+}
+
+Pronunciations Pronunciations::BesideSong(const std::string& folder) {
+    const std::filesystem::path list = std::filesystem::path(folder) / "../words.txt";
+    return Pronunciations(std::filesystem::exists(list) ? ReadTextFile(list.string()) : "");
 }
 
 const std::vector<std::string>& Pronunciations::Syllable(const std::string& word, int part) const {

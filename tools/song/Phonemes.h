@@ -1,8 +1,8 @@
+#pragma once
 // Speech sounds as a vocal tract makes them: where its resonances lie, how much the vocal cords, the breath
 // and the teeth sound, and for how long. Pronunciations come from a word list (data/songs/words.txt), one
 // word a line:
 //     window  W IH N . D OW
-#pragma once
 
 #include <array>
 #include <map>
@@ -32,6 +32,9 @@ const Phoneme& FindPhoneme(const std::string& name);
 class Pronunciations {
 public:
     explicit Pronunciations(std::string_view text);
+    // From the list that lies beside a song's folder. Without a singer there need not be one.
+    static Pronunciations BesideSong(const std::string& folder);
+
     // The phonemes of one syllable; throws ScoreError for a word that is not listed.
     const std::vector<std::string>& Syllable(const std::string& word, int part) const;
 

@@ -9,6 +9,7 @@
 #include <cmath>
 #include <map>
 #include <optional>
+#include <set>
 
 namespace song {
 
@@ -32,11 +33,11 @@ struct Layer {
 };
 
 Layer ReadLayer(const std::vector<std::string>& words) {
+    static const std::set<std::string> kSettings = {"for", "at", "level", "pan", "rise", "fall"};
     Layer layer{words[0], {}, {}};
     for (size_t i = 1; i < words.size(); ++i) {
         const std::string& word = words[i];
-        const bool setting = word == "for" || word == "at" || word == "level" || word == "pan" ||
-                             word == "rise" || word == "fall";
+        const bool setting = kSettings.contains(word);
         if (setting && i + 1 == words.size()) throw std::invalid_argument(word + " needs a number");
         if (setting)
             layer.settings[word] = std::stod(words[++i]);
@@ -152,7 +153,7 @@ const std::map<std::string, Maker> kMakers = {
     {"key", Played}, {"crowd", People}, {"claps", People},
 };
 
-class Kitchen {
+class RecipeReader {
 public:
     std::vector<Effect> Run(std::string_view recipes, std::string_view fileName) {
         int number = 0;
@@ -222,18 +223,25 @@ private:
             sound.Add(Reverb{mRoom.first, 0.7, 5000, 0.01}.Run(sound), mRoom.second);
         }
         const double peak = std::max({Peak(sound.left), Peak(sound.right), 1e-6f});
-        effect.loops ? Close(sound) : Trim(sound, 0.0004 * peak);
+        if (effect.loops)
+            Close(sound);
+        else
+            End(sound, 0.0004 * peak);
         Scale(sound.left, DbToGain(mPeak) / peak);
         Scale(sound.right, DbToGain(mPeak) / peak);
         mRoom = {0, 0};
         mPeak = -3;
     }
 
-    static void Trim(Stereo& sound, double silence) {
+    // Cuts off the silence, and fades what may still ring there, or it would click.
+    static void End(Stereo& sound, double silence) {
         size_t end = sound.left.size();
         while (end > 1 && std::fabs(sound.left[end - 1]) + std::fabs(sound.right[end - 1]) < silence) --end;
-        sound.left.resize(end);
-        sound.right.resize(end);
+        const size_t fade = std::min(Frames(0.004), end);
+        for (Buffer* side : {&sound.left, &sound.right}) {
+            side->resize(end);
+            for (size_t i = 0; i < fade; ++i) (*side)[end - 1 - i] *= float(i) / float(fade);
+        }
     }
 
     // Blends the last second into the first, so that the end runs on into the beginning.
@@ -257,7 +265,7 @@ private:
 } // namespace
 
 std::vector<Effect> MakeEffects(std::string_view recipes, std::string_view fileName) {
-    return Kitchen().Run(recipes, fileName);
+    return RecipeReader().Run(recipes, fileName);
 }
 
 } // namespace song

@@ -1,6 +1,6 @@
+#pragma once
 // Sound effects from recipes: each sound of a file under data/sfx is a few layers, one a line.
 // data/sfx/README.md lists what a layer can be.
-#pragma once
 
 #include "tools/song/Signal.h"
 

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <fstream>
 #include <functional>
 #include <numeric>
+#include <set>
 #include <sstream>
 
 namespace song {
@@ -166,7 +166,7 @@ private:
     // The first line about something replaces what the section took over from another; further lines add to
     // it.
     template <class T> T& Fresh(const std::string& key, T& value) {
-        if (mReplaced.insert({key, true}).second) value = T();
+        if (mReplaced.insert(key).second) value = T();
         return value;
     }
 
@@ -322,7 +322,7 @@ private:
     std::string mBlock, mName;
     std::map<std::string, std::vector<Bar>> mRiffs;
     std::map<std::string, std::vector<DrumBar>> mDrums;
-    std::map<std::string, bool> mReplaced;
+    std::set<std::string> mReplaced; // of the section
     std::vector<Melody>* mVoice = nullptr;
 };
 
@@ -336,13 +336,6 @@ std::string Score::Header(const std::string& key, const std::string& otherwise) 
 double Score::Number(const std::string& key, double otherwise) const {
     const auto found = header.find(key);
     return found == header.end() ? otherwise : std::stod(found->second);
-}
-
-std::vector<std::string> Words(std::string_view text) {
-    std::istringstream stream{std::string(text)};
-    std::vector<std::string> words;
-    for (std::string word; stream >> word;) words.push_back(word);
-    return words;
 }
 
 std::vector<Bar> ParseBars(std::string_view text) {
@@ -360,14 +353,6 @@ std::vector<Bar> ParseBars(std::string_view text) {
         text.remove_prefix(std::min(end + 1, text.size()));
     }
     return bars;
-}
-
-std::string ReadTextFile(const std::string& fileName) {
-    std::ifstream file(fileName, std::ios::binary);
-    if (!file) throw ScoreError("cannot read " + fileName);
-    std::ostringstream text;
-    text << file.rdbuf();
-    return text.str();
 }
 
 Score ParseScore(std::string_view text, std::string_view fileName) {

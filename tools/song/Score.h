@@ -1,19 +1,13 @@
+#pragma once
 // A song as it is written down: the text form under data/songs, read into bars of tokens. Nothing is played
 // yet; Arrangement turns a score into timed notes. data/songs/README.md explains the form to those who write
 // songs.
-#pragma once
+
+#include "tools/song/Text.h"
 
 #include <map>
-#include <stdexcept>
-#include <string>
-#include <string_view>
-#include <vector>
 
 namespace song {
-
-struct ScoreError : std::runtime_error {
-    using std::runtime_error::runtime_error;
-};
 
 // A bar is divided into this many units, which the usual numbers of steps divide without rest.
 constexpr int kBarUnits = 20160;
@@ -94,7 +88,5 @@ Score ReadScore(const std::string& fileName);
 
 // Bars written inline: "| e2 . g2 - | (a2 b2) . . . |".
 std::vector<Bar> ParseBars(std::string_view text);
-std::vector<std::string> Words(std::string_view text);
-std::string ReadTextFile(const std::string& fileName);
 
 } // namespace song

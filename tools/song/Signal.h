@@ -1,6 +1,6 @@
+#pragma once
 // The signal processing that all instruments share: filters, noise, reverberation, compression, distortion.
 // Everything is a plain buffer of samples at kRate, and the same input always gives the same output.
-#pragma once
 
 #include <array>
 #include <cstdint>

@@ -1,6 +1,7 @@
 #include "tools/song/Singer.h"
 
 #include "tools/song/Glottis.h"
+#include "tools/song/Syllables.h"
 
 #include <algorithm>
 #include <cmath>
@@ -33,14 +34,23 @@ struct Moment {
     std::array<double, 4> beside = formants; // the vowel it belongs to
 };
 
-struct Syllable {
+using Sounds = std::vector<const Sound*>;
+
+struct Utterance {
     double start, end;
     double level;
-    std::vector<const Sound*> before, after; // consonants on either side of the vowel
-    const Phoneme* vowel = nullptr;
+    Sounds before, after; // consonants on either side of the vowel
+    const Phoneme* vowel;
 };
 
-double Length(const std::vector<const Sound*>& sounds) {
+Sounds SoundsOf(const std::vector<std::string>& phonemes) {
+    Sounds sounds;
+    for (const std::string& name : phonemes)
+        for (const Sound& sound : FindPhoneme(name).sounds) sounds.push_back(&sound);
+    return sounds;
+}
+
+double Length(const Sounds& sounds) {
     double seconds = 0;
     for (const Sound* sound : sounds) seconds += sound->seconds;
     // Neighbouring consonants overlap.
@@ -50,35 +60,16 @@ double Length(const std::vector<const Sound*>& sounds) {
 class Diction {
 public:
     Diction(const Arrangement& song, const Voice& voice, const Pronunciations& words) {
-        for (const SungNote& note : voice.notes) {
-            if (note.Slides() && !mSyllables.empty())
-                mSyllables.back().end = song.clock.Seconds(note.End());
-            else
-                mSyllables.push_back(Read(song, note, words));
-        }
-        for (size_t i = 0; i < mSyllables.size(); ++i) Place(i);
+        for (const Syllable& each : Pronounce(song.clock, voice, words))
+            mUtterances.push_back({each.start, each.end, each.spoken ? 1.2 : 1, SoundsOf(each.before),
+                                   SoundsOf(each.after), &FindPhoneme(each.vowel)});
+        for (size_t i = 0; i < mUtterances.size(); ++i) Place(i);
         FallSilent();
     }
 
     const std::vector<Moment>& Moments() const { return mMoments; }
 
 private:
-    static Syllable Read(const Arrangement& song, const SungNote& note, const Pronunciations& words) {
-        Syllable syllable{
-            song.clock.Seconds(note.tick), song.clock.Seconds(note.End()), note.spoken ? 1.2 : 1, {}, {}};
-        for (const std::string& name : words.Syllable(note.word, note.part)) {
-            const Phoneme& phoneme = FindPhoneme(name);
-            if (phoneme.vowel) {
-                syllable.vowel = &phoneme;
-                continue;
-            }
-            std::vector<const Sound*>& side = syllable.vowel ? syllable.after : syllable.before;
-            for (const Sound& sound : phoneme.sounds) side.push_back(&sound);
-        }
-        if (!syllable.vowel) throw ScoreError("\"" + note.word + "\" has a syllable without a vowel");
-        return syllable;
-    }
-
     void Say(const Sound& sound, double start, const std::array<double, 4>& formants, double level) {
         mMoments.push_back({start, &sound, formants, level});
     }
@@ -91,8 +82,8 @@ private:
     // The vowel starts on the note; the consonants before it, and those after, take their time from the
     // vowels.
     void Place(size_t i) {
-        const Syllable& now = mSyllables[i];
-        const Syllable* next = i + 1 < mSyllables.size() ? &mSyllables[i + 1] : nullptr;
+        const Utterance& now = mUtterances[i];
+        const Utterance* next = i + 1 < mUtterances.size() ? &mUtterances[i + 1] : nullptr;
         const double onset = Length(now.before), coda = Length(now.after);
         const bool rested = i == 0 || now.start - onset > mTime + 0.09;
         if (rested) {
@@ -124,34 +115,39 @@ private:
         mTime = end;
     }
 
-    void SayVowel(const Syllable& syllable, double end) {
-        const std::vector<Sound>& sounds = syllable.vowel->sounds;
-        Say(sounds[0], syllable.start, sounds[0].formants, syllable.level);
+    void SayVowel(const Utterance& utterance, double end) {
+        const std::vector<Sound>& sounds = utterance.vowel->sounds;
+        Say(sounds[0], utterance.start, sounds[0].formants, utterance.level);
         if (sounds.size() < 2) return;
-        const double length = end - syllable.start;
-        Say(sounds[1], end - std::min(0.16, 0.42 * length), sounds[1].formants, syllable.level);
+        const double length = end - utterance.start;
+        Say(sounds[1], end - std::min(0.16, 0.42 * length), sounds[1].formants, utterance.level);
     }
 
-    void Spread(const std::vector<const Sound*>& sounds, double start, double end, const Syllable& syllable) {
+    void Spread(const Sounds& sounds, double start, double end, const Utterance& utterance) {
         double total = 1e-9;
         for (const Sound* sound : sounds) total += sound->seconds;
         for (const Sound* sound : sounds) {
-            const std::vector<Sound>& vowel = syllable.vowel->sounds;
+            const std::vector<Sound>& vowel = utterance.vowel->sounds;
             const std::array<double, 4>& beside =
-                (start < syllable.start ? vowel.front() : vowel.back()).formants;
-            Say(*sound, start, sound->formants[0] == 0 ? beside : sound->formants, syllable.level);
+                (start < utterance.start ? vowel.front() : vowel.back()).formants;
+            Say(*sound, start, sound->formants[0] == 0 ? beside : sound->formants, utterance.level);
             mMoments.back().beside = beside;
             start += (end - start) * sound->seconds / total;
             total -= sound->seconds;
         }
     }
 
-    std::vector<Syllable> mSyllables;
+    std::vector<Utterance> mUtterances;
     std::vector<Moment> mMoments;
     double mTime = 0;
 };
 
 // ---- the melody
+
+double Smooth(double x) {
+    x = std::clamp(x, 0.0, 1.0);
+    return x * x * (3 - 2 * x);
+}
 
 class Tune {
 public:
@@ -185,11 +181,6 @@ public:
         const double drift =
             0.035 * std::sin(2 * kPi * 1.3 * t + mPhase) + 0.025 * std::sin(2 * kPi * 3.1 * t + 2 * mPhase);
         return pitch + drift + sway * mSound.vibrato * std::sin(2 * kPi * mSpeed * t + mPhase);
-    }
-
-    static double Smooth(double x) {
-        x = std::clamp(x, 0.0, 1.0);
-        return x * x * (3 - 2 * x);
     }
 
 private:
@@ -306,7 +297,7 @@ private:
         const double half =
             0.5 * std::min({to.sound->glide, 1.6 * (to.start - from.start), 1.6 * (toEnd - to.start)});
         if (std::fabs(t - to.start) >= half) return;
-        const double x = Tune::Smooth((t - to.start + half) / (2 * half));
+        const double x = Smooth((t - to.start + half) / (2 * half));
         for (size_t i = 0; i < 4; ++i)
             mTract.formants[i] = from.formants[i] * std::pow(to.formants[i] / from.formants[i], x);
     }

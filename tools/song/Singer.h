@@ -1,7 +1,7 @@
+#pragma once
 // A singing voice: the flow of air through the vocal cords as a spectrum, shaped by the resonances of a vocal
 // tract that moves from sound to sound, with breath and consonants between. The pitch is that of the written
 // notes.
-#pragma once
 
 #include "tools/song/Arrangement.h"
 #include "tools/song/Phonemes.h"

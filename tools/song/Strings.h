@@ -1,6 +1,6 @@
+#pragma once
 // Plucked strings and the amplifiers they play through. A string is a wave running round a loop that loses
 // its edge on every turn; notes that sound together meet in the same amplifier, as they do on the instrument.
-#pragma once
 
 #include "tools/song/Arrangement.h"
 #include "tools/song/Signal.h"

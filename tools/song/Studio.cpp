@@ -164,7 +164,7 @@ private:
         const auto solos = mSong.solos.find("guitar");
         return solos != mSong.solos.end() &&
                std::any_of(solos->second.begin(), solos->second.end(),
-                           [&](const Span& s) { return tick >= s.tick && tick < s.end; });
+                           [&](const Span& solo) { return solo.Contains(tick); });
     }
 
     Buffer Voice(const std::string& name, const SoundLine& line, int take, double detune) const {

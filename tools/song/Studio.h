@@ -1,6 +1,6 @@
+#pragma once
 // Records a song: every part is played, brought to its place in the mix, and put on the channels that the
 // game mutes, bends and fades by itself. All channels together are the finished mix.
-#pragma once
 
 #include "tools/song/Arrangement.h"
 #include "tools/song/Phonemes.h"

@@ -51,17 +51,18 @@ int TakePitchClass(std::string_view& name) {
     name.remove_prefix(1);
     for (; !name.empty() && (name[0] == '#' || name[0] == 'b'); name.remove_prefix(1))
         pitchClass += name[0] == '#' ? 1 : -1;
-    return (pitchClass + 12) % 12;
+    return PitchClass(pitchClass);
 }
 
 // The lowest pitch of a class at or above a limit.
-int AtOrAbove(int pitchClass, int limit) { return limit + ((pitchClass - limit) % 12 + 12) % 12; }
+int AtOrAbove(int pitchClass, int limit) { return limit + PitchClass(pitchClass - limit); }
 
 } // namespace
 
+int PitchClass(int pitch) { return (pitch % 12 + 12) % 12; }
+
 bool Chord::Contains(int pitch) const {
-    const int above = ((pitch - root) % 12 + 12) % 12;
-    return std::find(steps.begin(), steps.end(), above) != steps.end();
+    return std::find(steps.begin(), steps.end(), PitchClass(pitch - root)) != steps.end();
 }
 
 int ParsePitch(std::string_view name) {
@@ -131,7 +132,7 @@ std::vector<int> KeyboardVoicing(const Chord& chord, const std::vector<int>& bef
     int bestDistance = 1000;
     for (int lowest = 52; lowest < 64; ++lowest) {
         std::vector<int> notes;
-        for (int step : chord.steps) notes.push_back(AtOrAbove((chord.root + step) % 12, lowest));
+        for (int step : chord.steps) notes.push_back(AtOrAbove(chord.root + step, lowest));
         std::sort(notes.begin(), notes.end());
         const int sum = std::accumulate(notes.begin(), notes.end(), 0);
         const int distance = std::abs(sum - centre * int(notes.size()));

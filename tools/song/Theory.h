@@ -1,6 +1,6 @@
+#pragma once
 // Notes and chords by name, and how a guitarist or a keyboard player would finger them. Pitches are MIDI note
 // numbers: c4 is 60. Names that make no sense throw std::invalid_argument with the name in it.
-#pragma once
 
 #include <string>
 #include <string_view>
@@ -18,6 +18,7 @@ struct Chord {
     bool IsPower() const { return steps.size() == 2; }
 };
 
+int PitchClass(int pitch);               // 0 to 11, 0 = C; also of differences below 0
 int ParsePitch(std::string_view name);   // "e2", "f#3", "bb1"
 Chord ParseChord(std::string_view name); // "Em", "Gmaj7", "D/F#", "A5"
 

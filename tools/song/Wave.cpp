@@ -1,11 +1,9 @@
 #include "tools/song/Wave.h"
 
-#include "tools/song/Score.h"
+#include "tools/song/Text.h"
 
 #include <algorithm>
 #include <cmath>
-#include <filesystem>
-#include <fstream>
 
 namespace song {
 
@@ -38,15 +36,6 @@ void WriteWave(const std::string& fileName, const std::vector<const Buffer*>& ch
             AppendLittle(bytes, uint32_t(std::lround(std::clamp((*channel)[frame], -1.0f, 1.0f) * 32767)), 2);
     }
     WriteFile(fileName, bytes);
-}
-
-void WriteFile(const std::string& fileName, std::string_view bytes) {
-    const std::filesystem::path folder = std::filesystem::path(fileName).parent_path();
-    if (!folder.empty()) std::filesystem::create_directories(folder);
-    std::ofstream file(fileName, std::ios::binary);
-    file.write(bytes.data(), std::streamsize(bytes.size()));
-    file.close();
-    if (!file) throw ScoreError("cannot write " + fileName);
 }
 
 } // namespace song

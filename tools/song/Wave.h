@@ -1,5 +1,5 @@
-// Writes sound as wave files: 16 bits, interleaved.
 #pragma once
+// Writes sound as wave files: 16 bits, interleaved.
 
 #include "tools/song/Signal.h"
 
@@ -8,6 +8,5 @@
 namespace song {
 
 void WriteWave(const std::string& fileName, const std::vector<const Buffer*>& channels);
-void WriteFile(const std::string& fileName, std::string_view bytes);
 
 } // namespace song

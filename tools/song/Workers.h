@@ -1,6 +1,6 @@
+#pragma once
 // Runs independent tasks on several threads and waits for them all. What a task throws comes back to the
 // caller.
-#pragma once
 
 #include <functional>
 #include <vector>

@@ -18,8 +18,7 @@
 // The voice is espeak-ng's, which runs as a program. This is a program of its own so that a change here has
 // no song recorded again.
 #include "synth/MoggWriter.h"
-#include "tools/song/Score.h"
-#include "tools/song/Wave.h"
+#include "tools/song/Text.h"
 
 #include <sys/wait.h>
 
@@ -130,14 +129,10 @@ void Speak(const std::string& text, const std::filesystem::path& file) {
     Speech speech = ReadWave(wave);
     std::filesystem::remove(wave);
     Level(speech);
-    const std::vector<uint8_t> mogg = MakeMogg({speech.samples}, speech.rate);
-    const size_t head = file.extension() == ".bik" ? MoggHeader::SizeFrom(mogg, mogg.size()) : 0;
-    song::WriteFile(file.string(), {reinterpret_cast<const char*>(mogg.data()) + head, mogg.size() - head});
-}
-
-std::string Quoted(std::string text) {
-    for (size_t at = 0; (at = text.find('"', at)) != std::string::npos; at += 2) text.replace(at, 1, "\\q");
-    return '"' + text + '"';
+    std::vector<uint8_t> mogg = MakeMogg({speech.samples}, speech.rate);
+    if (file.extension() == ".bik")
+        mogg.erase(mogg.begin(), mogg.begin() + MoggHeader::SizeFrom(mogg, mogg.size()));
+    song::WriteFile(file.string(), mogg);
 }
 
 enum class Kind { kEvents, kClips, kSongs };
@@ -153,9 +148,9 @@ void SpeakFile(const std::string& fileName, const std::filesystem::path& out, Ki
         }
         sound += kind == Kind::kEvents ? ".mogg" : ".bik";
         Speak(text, out / sound);
-        captions += "(" + token + " " + Quoted(text) + ")\n";
-        if (kind == Kind::kEvents) events += "(" + name + " " + Quoted(name) + ")\n";
-        if (kind == Kind::kClips) events += "(" + token + " " + Quoted(sound) + ")\n";
+        captions += "(" + token + " " + song::Quoted(text) + ")\n";
+        if (kind == Kind::kEvents) events += "(" + name + " " + song::Quoted(name) + ")\n";
+        if (kind == Kind::kClips) events += "(" + token + " " + song::Quoted(sound) + ")\n";
     }
     const std::string lists = (out / "speech" / stem).string();
     if (!events.empty()) song::WriteFile(lists + "_events.dta", events);

@@ -1,7 +1,6 @@
 // falwen_staging OUT DATA FOLDER...: writes the show of each song, whose folder lies below DATA, such as
 // "songs/gaslight", as the scene OUT/FOLDER/NAME.scene, and what its singers' mouths do beside it.
 #include "tools/lips/Lips.h"
-#include "tools/song/Wave.h"
 #include "tools/staging/Staging.h"
 
 #include <cstdio>
@@ -14,8 +13,7 @@ namespace fs = std::filesystem;
 void Stage(const fs::path& out, const fs::path& data, const fs::path& folder) {
     const song::Score score = song::ReadScore((data / folder / "song.txt").string());
     const song::Arrangement arrangement = song::Arrange(score);
-    const song::Pronunciations words(
-        song::ReadTextFile((data / folder.parent_path() / "words.txt").string()));
+    const auto words = song::Pronunciations::BesideSong((data / folder).string());
     const std::string path = (out / folder / score.shortName).string();
     const std::string director = fs::path("world/director.tolv").lexically_relative(folder).string();
     song::WriteFile(path + "_lips.dta", song::WriteLips(arrangement, words));

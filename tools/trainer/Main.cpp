@@ -13,11 +13,11 @@
 // far away. This is a program of its own so that a change here has no song recorded again.
 #include "synth/MoggWriter.h"
 #include "tools/song/MidiFile.h"
-#include "tools/song/Score.h"
-#include "tools/song/Wave.h"
+#include "tools/song/Text.h"
 
 #include <algorithm>
 #include <cstdio>
+#include <functional>
 #include <map>
 #include <sstream>
 #include <stdexcept>
@@ -67,29 +67,32 @@ void ReadLine(Beat& beat, const std::string& word, std::istringstream& values) {
         if (!(values >> value) || value <= 0) Refuse(beat, word + " needs a number above 0");
         return value;
     };
-    std::string text;
-    if (word == "bpm") {
-        beat.settings.push_back("[bpm " + std::to_string(number()) + "]");
-    } else if (word == "speed") {
-        beat.settings.push_back("[drum_trainer_track_speed " + std::to_string(number()) + ".0]");
-    } else if (word == "time") {
-        beat.quarters = number();
-        if (number() != 4) Refuse(beat, "its bars must have whole quarters");
-        beat.settings.push_back("[time_signature " + std::to_string(beat.quarters) + " 4]");
-    } else if (word == "tom" && !(values >> text)) {
-        beat.settings.push_back("[tom_beat]");
-    } else if (word == "disco") {
-        beat.settings.push_back("[disco_beat]");
-    } else if (word == "fill") {
-        int bar = number(), quarter = 1;
-        if (char point; values >> point) quarter = number();
-        beat.fillStep = (bar - 1) * beat.StepsABar() + (quarter - 1) * 4;
-    } else if (const int lane = LaneOf(word); lane >= 0) {
-        if (text.empty()) values >> text;
-        ReadRow(beat, lane, text);
-    } else {
-        Refuse(beat, "what is " + word + "?");
-    }
+    const auto set = [&](const std::string& event) { beat.settings.push_back("[" + event + "]"); };
+    const std::map<std::string, std::function<void()>> settings = {
+        {"bpm", [&] { set("bpm " + std::to_string(number())); }},
+        {"speed", [&] { set("drum_trainer_track_speed " + std::to_string(number()) + ".0"); }},
+        {"tom", [&] { set("tom_beat"); }},
+        {"disco", [&] { set("disco_beat"); }},
+        {"time",
+         [&] {
+             beat.quarters = number();
+             if (number() != 4) Refuse(beat, "its bars must have whole quarters");
+             set("time_signature " + std::to_string(beat.quarters) + " 4");
+         }},
+        {"fill",
+         [&] {
+             const int bar = number();
+             char point;
+             const int quarter = values >> point ? number() : 1;
+             beat.fillStep = (bar - 1) * beat.StepsABar() + (quarter - 1) * 4;
+         }},
+    };
+    // A drum begins a row of steps; "tom" alone is a setting.
+    std::string steps;
+    if (const int lane = LaneOf(word); lane >= 0 && values >> steps) return ReadRow(beat, lane, steps);
+    const auto setting = settings.find(word);
+    if (setting == settings.end()) Refuse(beat, "what is " + word + "?");
+    setting->second();
 }
 
 void Check(const Beat& beat) {
@@ -157,10 +160,6 @@ std::vector<song::MidiTrack> WriteChart(const std::vector<Beat>& beats) {
     return {tempo, pulse, events, played, authored};
 }
 
-void Write(const std::string& fileName, const std::vector<uint8_t>& bytes) {
-    song::WriteFile(fileName, {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
-}
-
 } // namespace
 
 int main(int count, char** arguments) {
@@ -172,8 +171,8 @@ int main(int count, char** arguments) {
         constexpr int kRate = 48000, kChannels = 5, kSeconds = 2;
         const std::string path = std::string(arguments[1]) + "/drum_trainer/drum_trainer";
         const std::vector<std::vector<float>> silence(kChannels, std::vector<float>(kRate * kSeconds));
-        Write(path + ".mogg", MakeMogg(silence, kRate));
-        Write(path + ".mid", song::MidiFile(WriteChart(ReadBeats(arguments[2]))));
+        song::WriteFile(path + ".mogg", MakeMogg(silence, kRate));
+        song::WriteFile(path + ".mid", song::MidiFile(WriteChart(ReadBeats(arguments[2]))));
     } catch (const std::exception& error) {
         std::fprintf(stderr, "%s\n", error.what());
         return 1;

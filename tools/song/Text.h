@@ -1,0 +1,25 @@
+#pragma once
+// Text: whole files of it, its words, and strings as the game's scripts write them.
+
+#include <cstdint>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace song {
+
+// A text that makes no sense, or a file that cannot be read or written.
+struct ScoreError : std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
+
+std::string ReadTextFile(const std::string& fileName);
+// Makes the folders that are missing.
+void WriteFile(const std::string& fileName, std::string_view text);
+void WriteFile(const std::string& fileName, const std::vector<uint8_t>& bytes);
+
+std::vector<std::string> Words(std::string_view text);
+std::string Quoted(std::string_view text);
+
+} // namespace song
