@@ -24,6 +24,7 @@
 #include "stage/V6Character.h"
 #include "stage/V6CrowdAudio.h"
 #include "stage/V6Director.h"
+#include "synth/Sequence.h"
 #include "synth/StreamClip.h"
 #include "ui/UIPanel.h"
 
@@ -119,6 +120,12 @@ TEST(Stage, TheAudienceIsHeardAsItFeels) {
     }
     EXPECT_EQ(TheV6CrowdAudio->Excitement(), V6CrowdAudio::kPeak);
     EXPECT_TRUE(heard("crowd_peak"));
+
+    const auto* const closeup = TheV6CrowdAudio->Bank()->Find<Sequence>("crowd_closeup.cue");
+    EXPECT_FALSE(closeup->IsPlaying());
+    TheV6Director->SetProperty("shot", Symbol("win1.shot")); // which is taken from among them
+    session.Frames(5);
+    EXPECT_TRUE(closeup->IsPlaying());
 }
 
 TEST(Stage, MusiciansPlayWhenTheirPartsDo) {
