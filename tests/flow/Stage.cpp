@@ -128,6 +128,22 @@ TEST(Stage, TheAudienceIsHeardAsItFeels) {
     EXPECT_TRUE(closeup->IsPlaying());
 }
 
+TEST(Stage, TheAudienceDancesOnAfterAWonSong) {
+    Session session;
+    session.Play("teacup", {{"guitar"}});
+    session.UntilScreen("results_screen");
+    const float beat = TheTaskMgr.Beat();
+    session.Frames(200);
+    EXPECT_NEAR(TheTaskMgr.Beat() - beat, 200 / 60.0f * 172 / 60, 0.3);
+    for (const JoypadButton button : {kPadDown, kPadSouth}) { // to play it again
+        session.Tap(0, button);
+        session.Frames(10);
+    }
+    session.UntilScreen("play_screen");
+    session.UntilSongMs(1000);
+    EXPECT_NEAR(TheTaskMgr.Seconds(TaskMgr::kSet), 1, 0.1);
+}
+
 TEST(Stage, MusiciansPlayWhenTheirPartsDo) {
     Session session;
     session.Play("gaslight", {{"guitar"}});
