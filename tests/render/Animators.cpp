@@ -73,6 +73,75 @@ TEST_F(Animators, LightKeysAreCopiedAtAnotherStrength) {
     ExpectColor(from->ColorKeys()[0].value, {1, 0.8f, 0.6f, 1});
 }
 
+// What a target shows becomes a key, and the key brings it back. A copy of the keys does so as well.
+TEST_F(Animators, AKeyIsWhatTheTargetShowed) {
+    auto *mat = Add<RndMat>("mat"), *next = Add<RndMat>("next");
+    auto *tex = Add<RndTex>("tex"), *otherTex = Add<RndTex>("other.tex");
+    Transform half(Yrn::Matrix3(0, 0.5f, 0, -0.5f, 0, 0, 0, 0, 1), {0.25f, 0, 0});
+    mat->mTexXfm = half;
+    mat->SetDiffuseTex(tex);
+    mat->SetColor({1, 0.5f, 0, 1});
+    mat->SetAlpha(0.5f);
+    auto* matAnim = Add<RndMatAnim>("mat.anim");
+    matAnim->SetTarget(mat);
+
+    auto *thing = Add<RndTransformable>("thing"), *nextThing = Add<RndTransformable>("next thing");
+    const Transform placed(Yrn::Matrix3(0, 2, 0, -2, 0, 0, 0, 0, 3), {4, 5, 6});
+    thing->SetLocalXfm(placed);
+    auto* transAnim = Add<RndTransAnim>("trans.anim");
+    transAnim->SetTarget(thing);
+
+    auto *env = Add<RndEnviron>("env"), *nextEnv = Add<RndEnviron>("next env");
+    env->FogColor() = {0, 0, 1, 1};
+    env->FogStart() = 3;
+    env->FogEnd() = 30;
+    auto* envAnim = Add<RndEnvAnim>("env.anim");
+    envAnim->SetTarget(env);
+
+    auto *sparks = Add<RndParticleSys>("sparks"), *nextSparks = Add<RndParticleSys>("next sparks");
+    sparks->mSpeed = {1, 2};
+    sparks->mStartSize = {3, 4};
+    sparks->mEndColorLow = sparks->mEndColorHigh = {0, 1, 0, 1};
+    auto* partAnim = Add<RndParticleSysAnim>("part.anim");
+    partAnim->SetTarget(sparks);
+
+    auto *lamp = Add<RndLight>("lamp"), *nextLamp = Add<RndLight>("next lamp");
+    lamp->SetColor({2, 1, 0});
+    auto* lightAnim = Add<RndLightAnim>("light.anim");
+    lightAnim->SetTarget(lamp);
+
+    Run("{foreach $anim (mat.anim trans.anim env.anim part.anim light.anim) {$anim set_key 7}}");
+    mat->SetDiffuseTex(otherTex); // a key is a copy
+    const auto playOn = [](auto* anim, auto* target) {
+        EXPECT_EQ(anim->EndFrame(), 7);
+        std::remove_pointer_t<decltype(anim)> copy;
+        copy.Copy(anim, Yrn::Object::kCopyFull);
+        copy.SetTarget(target);
+        copy.SetFrame(7, 1);
+    };
+    playOn(matAnim, next);
+    ExpectNear(next->mTexXfm.m.x, half.m.x);
+    ExpectNear(next->mTexXfm.m.y, half.m.y);
+    ExpectNear(next->mTexXfm.v, half.v);
+    EXPECT_EQ(next->DiffuseTex(), tex);
+    ExpectColor(next->GetColor(), {1, 0.5f, 0, 0.5f});
+    playOn(transAnim, nextThing);
+    ExpectNear(nextThing->LocalXfm().m.x, placed.m.x);
+    ExpectNear(nextThing->LocalXfm().m.y, placed.m.y);
+    ExpectNear(nextThing->LocalXfm().m.z, placed.m.z);
+    ExpectNear(nextThing->LocalXfm().v, placed.v);
+    playOn(envAnim, nextEnv);
+    ExpectColor(nextEnv->FogColor(), {0, 0, 1, 1});
+    EXPECT_EQ(nextEnv->FogStart(), 3);
+    EXPECT_EQ(nextEnv->FogEnd(), 30);
+    playOn(partAnim, nextSparks);
+    EXPECT_EQ(nextSparks->mSpeed, sparks->mSpeed);
+    EXPECT_EQ(nextSparks->mStartSize, sparks->mStartSize);
+    ExpectColor(nextSparks->mEndColorHigh, {0, 1, 0, 1});
+    playOn(lightAnim, nextLamp);
+    ExpectColor(nextLamp->GetColor(), {2, 1, 0, 1});
+}
+
 // ---- Targets
 
 TEST_F(Animators, CamerasAndEnvironmentsFollowTheirKeys) {
@@ -248,6 +317,31 @@ TEST_F(Animators, OldCameraRecordsHeldHorizontalAngles) {
         stream << "" << 1 << kPi / 2 << 0.0f << "";
         const float fov = Loaded<RndCamAnim>(stream, "old")->FovKeys()[0].value;
         EXPECT_NEAR(fov, revision == 1 ? 1.2870022f : kPi / 2, 1e-5f);
+    }
+}
+
+// Their list has moved about in the record: the newest one that holds a key counts.
+TEST_F(Animators, OldMaterialColoursAreFoundWhereverTheyStand) {
+    struct Case {
+        int revision;
+        std::vector<int> lists; // how red the only key of each is; 0 for an empty one
+        float red;
+    };
+    const Case cases[] = {{2, {1, 2, 3, 4}, 3}, {2, {1, 2, 0, 4}, 1}, {2, {0, 2, 0, 4}, 2},
+                          {3, {1, 3, 4}, 3},    {3, {1, 0, 4}, 1},    {4, {1, 0}, 1}};
+    auto* mat = Add<RndMat>("mat");
+    for (const Case& c : cases) {
+        MemStream stream(kBigEndian);
+        stream << c.revision;
+        WriteAnimRecord(stream);
+        stream << "mat" << 0 << ""; // no stages, its own keys
+        for (const int red : c.lists) {
+            stream << int(red != 0);
+            if (red) stream << Color(float(red), 0, 0, 1) << 0.0f;
+        }
+        stream << 1 << 0.25f << 0.0f; // alpha
+        Loaded<RndMatAnim>(stream, "old")->SetFrame(0, 1);
+        ExpectColor(mat->GetColor(), {c.red, 0, 0, 0.25f});
     }
 }
 

@@ -2,6 +2,7 @@
 // what happens when the things that they touch go away.
 #include "render/PropAnim.h"
 
+#include "core/Debug.h"
 #include "core/MakeString.h"
 #include "render/EventTrigger.h"
 #include "tests/render/AnimScene.h"
@@ -118,7 +119,7 @@ TEST_F(PropAnim, StepsAreWrittenWhenTheyAreReached) {
     EXPECT_EQ(lamp->mLog, "+B>C 0.25 ");
 }
 
-TEST_F(PropAnim, ColorsObjectsAndMacros) {
+TEST_F(PropAnim, ColorsAndObjects) {
     PropKeys* const tint = Track(PropKeys::kColor, "tint");
     tint->AsColorKeys()->Add({1, 0.5f, 0, 0.2f}, 0, true);
     EXPECT_EQ(tint->KeyVal(0).Int(), 0x7FFF);
@@ -231,6 +232,61 @@ TEST_F(PropAnim, ScriptsEditKeys) {
     EXPECT_EQ(Run("{anim has_keys lamp (mood)}").Int(), 0);
 }
 
+TEST_F(PropAnim, AKeyIsWhatTheTargetShowed) {
+    struct Case {
+        PropKeys::AnimKeysType type;
+        const char *property, *value, *another;
+    };
+    constexpr Case kCases[] = {{PropKeys::kFloat, "watts", "2.5", "9"},
+                               {PropKeys::kColor, "tint", "0xFF8000", "255"},
+                               {PropKeys::kObject, "plug", "lamp", "anim"},
+                               {PropKeys::kBool, "on", "TRUE", "FALSE"},
+                               {PropKeys::kSymbol, "mood", "calm", "wild"}};
+    for (const Case& c : kCases) {
+        SCOPED_TRACE(c.property);
+        const PropKeys* const track = Track(c.type, c.property);
+        const DataNode shown = Run(MakeString("{do {lamp set %s %s} {lamp get %s}}", c.property, c.value,
+                                              c.property));
+        Run(MakeString("{do {anim set_key lamp (%s) 7} {lamp set %s %s} {anim set_key lamp (%s) 9}"
+                       " {anim set_frame 7}}",
+                       c.property, c.property, c.another, c.property));
+        EXPECT_EQ(track->NumKeys(), 2);
+        EXPECT_TRUE(DataNode(*lamp->Property(c.property)) == shown);
+        EXPECT_TRUE(track->KeyVal(0) == shown);
+    }
+    PropKeys* const watts = Track(PropKeys::kFloat, "watts");
+    watts->CloneKey(0);
+    EXPECT_EQ(watts->KeyVal(1).Float(), 2.5f);
+    EXPECT_EQ(watts->RemoveKey(0), 2);
+    EXPECT_EQ(watts->KeyVal(1).Float(), 9);
+}
+
+TEST_F(PropAnim, TracksAreDescribedInTheLog) {
+    struct Log : TextStream {
+        void Print(const char* text) override { mText += text; }
+        std::string mText;
+    } log;
+    Track(PropKeys::kColor, "tint")->SetKeyVal(1, 0xFF);
+    PropKeys* const mood = Track(PropKeys::kSymbol, "mood");
+    mood->SetKeyVal(2, Symbol("calm"));
+    Run("{anim set_interp_handler lamp (mood) mix}");
+    EXPECT_EQ(Run("{anim interp_handler lamp (mood)}").Sym(), Symbol("mix"));
+    EXPECT_EQ(Run("{anim interp_type lamp (tint)}").Int(), PropKeys::kLinear);
+    TextStream* const former = TheDebug.SetLog(&log);
+    anim->Print();
+    TheDebug.SetLog(former);
+    EXPECT_EQ(log.mText, "   Keys 0\n"
+                         "      target: lamp\n"
+                         "      property: ('tint')\n"
+                         "      interpolation: 1\n"
+                         "      1.00 -> (r:1.00 g:0.00 b:0.00 a:1.00)\n"
+                         "   Keys 1\n"
+                         "      target: lamp\n"
+                         "      property: ('mood')\n"
+                         "      interpolation: 0\n"
+                         "      2.00 -> calm\n");
+}
+
 // ---- Records
 
 TEST_F(PropAnim, RecordsBringTracksBack) {
@@ -277,6 +333,25 @@ TEST_F(PropAnim, OldTracksHeldAListForEachType) {
     ASSERT_EQ(read->Tracks().size(), 1u);
     read->SetFrame(9, 1);
     EXPECT_TRUE(lamp->mOn);
+}
+
+TEST_F(PropAnim, OldSymbolsThatEasedAreMacros) {
+    DataSetMacro("DIM", DataArrayPtr(7));
+    DataSetMacro("BRIGHT", DataArrayPtr(100));
+    MemStream stream(kBigEndian);
+    stream << 10;
+    WriteObjectRecord(stream);
+    WriteAnimRecord(stream);
+    stream << 1 << int(PropKeys::kSymbol) << int(PropKeys::kSymbol) << "lamp";
+    stream << static_cast<const DataArray*>(DataArrayPtr(Symbol("watts"))) << int(PropKeys::kEase) << "";
+    stream << 2 << "DIM" << 0.0f << "BRIGHT" << 10.0f;
+    auto* read = Loaded<RndPropAnim>(stream, "old");
+    for (const auto& [frame, watts] : {std::pair(0.f, 7.f), {9.f, 7.f}, {10.f, 100.f}}) {
+        read->SetFrame(frame, 1);
+        EXPECT_EQ(lamp->mWatts, watts) << frame;
+    }
+    read->SetKey(12); // the number does not tell which one it was
+    EXPECT_EQ(read->Tracks()[0]->KeyVal(2).Sym(), Symbol("BRIGHT"));
 }
 
 // A download's handler reaches what the target's type handles and nothing else.
