@@ -3,8 +3,10 @@
 #include "render/Mesh.h"
 
 #include "core/BSPTree.h"
+#include "core/MakeString.h"
 #include "core/MemStream.h"
 #include "core/Record.h"
+#include "render/Group.h"
 #include "render/Patches.h"
 #include "render/Striper.h"
 #include "tests/render/AnimScene.h"
@@ -210,6 +212,83 @@ TEST_F(Meshes, SegmentsHitTheNearestSurface) {
     EXPECT_EQ(mesh->CollidePlane(across), 0);
 }
 
+TEST_F(Meshes, AGroupIsHitWhereItsMembersAre) {
+    auto *far = Add<RndMesh>("far"), *near = Add<RndMesh>("near"), *hidden = Add<RndMesh>("hidden");
+    auto* group = Add<RndGroup>("group");
+    for (RndMesh* cube : {far, near, hidden}) {
+        MakeCube(*cube);
+        cube->SetVolume(RndMesh::kVolumeTriangles);
+        group->AddObject(cube);
+    }
+    far->SetLocalPos({0, 15, 0});
+    near->SetLocalPos({0, 10, 0});
+    hidden->SetLocalPos({0, 5, 0});
+    hidden->SetShowing(false);
+    const Segment through{{0.4f, 0, 0.3f}, {0.4f, 20, 0.3f}};
+    float distance = 0;
+    Plane plane;
+    EXPECT_EQ(group->Collide(through, distance, plane), near);
+    EXPECT_NEAR(distance, 0.5f, 1e-4f);
+    EXPECT_NEAR(plane.Dot({0, 10, 0}), 0, 1e-4f);
+
+    std::list<RndCollision> hits;
+    group->CollideList(through, hits);
+    ASSERT_EQ(hits.size(), 2u);
+    EXPECT_EQ(hits.front().mObject, far) << "as they stand in the group";
+    EXPECT_NEAR(hits.front().mDistance, 0.75f, 1e-4f);
+    EXPECT_EQ(hits.back().mObject, near);
+
+    for (const auto& [y, side] : {std::pair(2, 1), {12, 0}, {18, -1}})
+        EXPECT_EQ(group->CollidePlane(Plane(Vector3(0, y, 0), Vector3(0, 1, 0))), side) << y;
+    group->SetShowing(false);
+    hits.clear();
+    group->CollideList(through, hits);
+    EXPECT_TRUE(hits.empty());
+}
+
+TEST_F(Meshes, APointOfTheWorldLiesInASolid) {
+    auto* mesh = Add<RndMesh>("cube");
+    MakeCube(*mesh);
+    mesh->SetLocalXfm({Yrn::Matrix3(0, 1, 0, -1, 0, 0, 0, 0, 1), {0, 10, 0}}); // to the left of x = 0
+    const std::pair<const char*, int> kPoints[] = {
+        {"-0.5 10.5 0.5", 1}, {"0.5 10.5 0.5", 0}, {"-0.5 9.5 0.5", 0}, {"-0.5 10.5 1.5", 0}};
+    for (const auto& [point, inside] : kPoints) {
+        for (const RndMesh::Volume volume : {RndMesh::kVolumeBox, RndMesh::kVolumeBsp}) {
+            mesh->SetVolume(volume);
+            EXPECT_EQ(Run(MakeString("{cube point_collide %s}", point)).Int(), inside) << point;
+        }
+        mesh->SetVolume(RndMesh::kVolumeTriangles);
+        EXPECT_EQ(Run(MakeString("{cube point_collide %s}", point)).Int(), 0) << "no solid";
+    }
+}
+
+TEST_F(Meshes, ScriptsMoveTheirCorners) {
+    auto* mesh = Add<DrawnMesh>("cube"); // without its arrays
+    MakeCube(*mesh);
+    Run("{do {cube set_vert_pos 6 1 2 3} {cube get_vert_pos 6 $x $y $z}"
+        " {cube set_vert_uv 6 0.5 0.25} {cube get_vert_uv 6 $u $v}"
+        " {cube set_face 0 4 5 6} {cube set_face 1 4 5 8} {cube set_vert_pos 8 1 2 3}}"); // there is no 8
+    EXPECT_EQ(mesh->AllVerts().size(), 8);
+    EXPECT_EQ(Vector3(mesh->AllVerts()[6].pos), Vector3(1, 2, 3));
+    EXPECT_EQ(DataVariable("y").Float(), 2);
+    EXPECT_EQ(DataVariable("v").Float(), 0.25f);
+    EXPECT_EQ(mesh->AllFaces()[0], RndMesh::Face(4, 5, 6));
+    EXPECT_EQ(mesh->AllFaces()[1], RndMesh::Face(0, 5, 4));
+}
+
+TEST_F(Meshes, APanelReachesAsFarAsItsTypeSays) {
+    auto* mesh = Add<DrawnMesh>("panel");
+    mesh->SetNumVerts(4);
+    Run("{panel configure_mesh}"); // is of no such type yet
+    EXPECT_EQ(Vector3(mesh->AllVerts()[3].pos), Vector3());
+    const DataArrayPtr type(DataReadString("(configurable_mesh)", ScriptTrust::kDisc));
+    mesh->SetTypeDef(type->Array(0));
+    Run("{do {panel set left -3} {panel set right 5} {panel set height 2} {panel configure_mesh}}");
+    EXPECT_EQ(Vector3(mesh->AllVerts()[1].pos), Vector3(-3, 0, 0));
+    EXPECT_EQ(Vector3(mesh->AllVerts()[3].pos), Vector3(5, 0, 2));
+    mesh->SetTypeDef(nullptr);
+}
+
 TEST_F(Meshes, SpheresEncloseTheVertices) {
     auto* mesh = Add<RndMesh>("cube");
     MakeCube(*mesh);
@@ -252,6 +331,36 @@ TEST_F(Meshes, ARecordKeepsEverything) {
     EXPECT_EQ(copy->Faces(0), RndMesh::Face(0, 1, 2));
     EXPECT_EQ(copy->Mat(), mat);
     EXPECT_EQ(copy->Bones()[0].bone, bone);
+}
+
+// Built files for one machine end with the strips of each patch.
+TEST_F(Meshes, StripsForAnotherMachineArePassedOver) {
+    struct BuiltFile : MemStream {
+        BuiltFile() : MemStream(kLittleEndian) {}
+        bool Cached() const override { return true; }
+        Platform GetPlatform() const override { return kPlatformPS2; }
+    } stream;
+    auto* mesh = Add<RndMesh>("mesh");
+    MakeCube(*mesh);
+    mesh->Save(stream);
+    stream << 77;
+    MemStream plain(kLittleEndian);
+    mesh->Save(plain);
+    EXPECT_GT(stream.Size(), plain.Size() + 12 * 2);
+
+    stream.Seek(0, BinStream::kSeekBegin);
+    mesh = Add<RndMesh>("mesh"); // in the other's place
+    mesh->Load(stream);
+    int next = 0;
+    stream >> next;
+    EXPECT_EQ(next, 77);
+    EXPECT_EQ(mesh->NumFaces(), 12);
+
+    stream.Seek(plain.Size(), BinStream::kSeekBegin);
+    stream << 1 << 0x40000000; // a strip of more corners than bytes are left
+    stream.Seek(0, BinStream::kSeekBegin);
+    mesh->Load(stream);
+    EXPECT_TRUE(stream.Fail());
 }
 
 // A record as an older tool wrote it.

@@ -117,6 +117,35 @@ TEST_F(Texts, StandWhereTheyAreAligned) {
     EXPECT_EQ(Vector3(corner.pos), Vector3(1, 0, 4));
 }
 
+TEST_F(Texts, AreHitAndSeenWhereTheirLettersAre) {
+    text->SetText("word");
+    text->SetLocalPos({0, 10, 0});
+    for (RndTransformable* page : text->TransChildren())
+        dynamic_cast<RndMesh*>(page)->SetVolume(RndMesh::kVolumeTriangles);
+    float distance = 0;
+    Plane plane;
+    EXPECT_EQ(text->Collide({{3.5f, 0, -1}, {3.5f, 20, -1}}, distance, plane), text);
+    EXPECT_NEAR(distance, 0.5f, 1e-4f);
+    EXPECT_EQ(text->Collide({{4.5f, 0, -1}, {4.5f, 20, -1}}, distance, plane), nullptr);
+    for (const auto& [y, side] : {std::pair(5, 1), {15, -1}})
+        EXPECT_EQ(text->CollidePlane(Plane(Vector3(0, y, 0), Vector3(0, 1, 0))), side) << y;
+
+    text->UpdateSphere();
+    Sphere sphere;
+    EXPECT_TRUE(text->MakeWorldSphere(sphere, false));
+    ExpectNear(sphere.center, {2, 10, -1});
+    EXPECT_NEAR(sphere.radius, std::hypot(2, 1), 1e-4f);
+}
+
+// Those that are not may come from older tools.
+TEST_F(Texts, TakeNarrowLetters) {
+    text->SetTextASCII("caf\xE9");
+    EXPECT_STREQ(text->Text(), "caf\u00E9");
+    EXPECT_STREQ(text->TextASCII().c_str(), "caf\xE9");
+    text->SetText("a \u266B");
+    EXPECT_STREQ(text->TextASCII().c_str(), "a *");
+}
+
 TEST_F(Texts, TagsChangeTheStyleOnTheWay) {
     text->SetText("a<b>");
     EXPECT_EQ(text->MaxLineWidth(), 4) << "without markup they are characters";
