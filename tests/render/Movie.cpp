@@ -1,6 +1,7 @@
 // Films play by the clock, in textures.
 #include "core/File.h"
 #include "core/MemStream.h"
+#include "core/Msg.h"
 #include "platform/Clock.h"
 #include "platform/Film.h"
 #include "render/MoviePlayer.h"
@@ -177,6 +178,15 @@ TEST_F(Film, InATextureItIsRewoundEvenAfterItsEnd) {
     greyAfter(60);
     movie.Reset();
     EXPECT_NEAR(greyAfter(0), 40, 3);
+
+    movie.Handle(Message("set_paused", 1), true);
+    EXPECT_NEAR(greyAfter(3), 40, 3);
+    movie.Exit(); // the scene is left
+    EXPECT_NEAR(greyAfter(0), 40, 3) << "it begins anew, and is still paused";
+    EXPECT_NEAR(greyAfter(5), 40, 3);
+    movie.Handle(Message("set_paused", 0), true);
+    EXPECT_NEAR(greyAfter(0), 40, 3);
+    EXPECT_NEAR(greyAfter(5), 80, 3);
 }
 
 } // namespace

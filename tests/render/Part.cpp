@@ -3,6 +3,7 @@
 
 #include "core/Config.h"
 #include "core/DataFile.h"
+#include "core/MakeString.h"
 #include "core/MemStream.h"
 #include "core/Msg.h"
 #include "core/Record.h"
@@ -211,6 +212,41 @@ TEST_F(Particles, HaveASettingForEverything) {
     sys->mEmitRate = {2, 3};
     EXPECT_EQ(sys->Handle(Message("add_emit_rate", -2.5f), false).Int(), 0);
     EXPECT_EQ(sys->Handle(Message("add_emit_rate", -5), false).Int(), 1);
+}
+
+TEST_F(Particles, ScriptsSetSeveralThingsInOneMessage) {
+    AnimScene::Add<RndMesh>("ball");
+    const struct {
+        const char *message, *property;
+        float value;
+    } cases[] = {
+        {"set_start_color (1 0 0 0.4) (0 1 0 0.5)", "start_alpha_high", 0.5f},
+        {"set_end_color (1 0 0 0.4) (0 1 0 0.5)", "end_alpha_low", 0.4f},
+        {"set_end_color_int 0xFF 0xFF00 0.25 0.75", "end_color_high", 0xFF00},
+        {"set_end_color_int 0xFF 0xFF00 0.25 0.75", "end_alpha_high", 0.75f},
+        {"set_burst_interval 5 6 7", "time_between y", 7},
+        {"set_burst_peak 1 2", "peak_rate y", 2},
+        {"set_burst_length 3 4", "duration x", 3},
+        {"set_rotate 1 8 9", "rpm x", 8},
+        {"set_swing_arm 1 2 3 4", "end_offset x", 3},
+        {"set_alignment 1 0 1 0.5", "stretch_with_velocity", 0},
+        {"set_alignment 1 0 1 0.5", "stretch_scale", 0.5f},
+        {"set_pos 1 2 3 4 5 6", "box_extent_2 y", 5},
+        {"set shrink_ratio 0.5", "shrink_ratio", 0.5f},
+        {"set grow_ratio 0.6", "grow_ratio", 0}, // beyond the shrinking
+        {"set grow_ratio 0.4", "grow_ratio", 0.4f},
+        {"set shrink_ratio 0.3", "shrink_ratio", 0.5f},
+    };
+    for (const auto& c : cases) {
+        AnimScene::Run(MakeString("{sys %s}", c.message));
+        EXPECT_FLOAT_EQ(AnimScene::Run(MakeString("{sys get (%s)}", c.property)).Float(), c.value)
+            << c.message << ": " << c.property;
+    }
+    // Born on a mesh, they go where it goes, until they have none.
+    AnimScene::Run("{sys set_mesh ball}");
+    EXPECT_STREQ(sys->TransParent()->Name(), "ball");
+    AnimScene::Run("{sys set_mesh ''}");
+    EXPECT_EQ(sys->TransParent(), nullptr);
 }
 
 TEST_F(Particles, RecordsKeepThemWhereTheyStand) {

@@ -245,8 +245,8 @@ TEST_F(PropAnim, AKeyIsWhatTheTargetShowed) {
     for (const Case& c : kCases) {
         SCOPED_TRACE(c.property);
         const PropKeys* const track = Track(c.type, c.property);
-        const DataNode shown = Run(MakeString("{do {lamp set %s %s} {lamp get %s}}", c.property, c.value,
-                                              c.property));
+        const DataNode shown =
+            Run(MakeString("{do {lamp set %s %s} {lamp get %s}}", c.property, c.value, c.property));
         Run(MakeString("{do {anim set_key lamp (%s) 7} {lamp set %s %s} {anim set_key lamp (%s) 9}"
                        " {anim set_frame 7}}",
                        c.property, c.property, c.another, c.property));

@@ -1,7 +1,9 @@
 // Event triggers: what they set off, events, chains, resets, records and the tidying of a directory.
+#include "core/Config.h"
 #include "core/MakeString.h"
 #include "render/AnimFilter.h"
 #include "render/EventTrigger.h"
+#include "render/TexMovie.h"
 #include "render/TransAnim.h"
 #include "tests/render/AnimScene.h"
 
@@ -149,6 +151,42 @@ TEST_F(Trigger, CallsOtherDirectories) {
     proxy->SetTypeDef(nullptr);
 }
 
+TEST_F(Trigger, OfAllFilmsOnlyTheNamedOnesPlayOn) {
+    struct Film : TexMovie {
+        DataNode Handle(DataArray* message, bool) override {
+            mHeard += MakeString("%s %d", message->Sym(1), message->Int(2));
+            return 0;
+        }
+        std::string mHeard;
+    };
+    auto *a = Add<Film>("a.mov"), *b = Add<Film>("b.mov");
+    AddTrigger("t")->SetTypeDef(nullptr);
+    Run("{do {t set (unpause_movies unpause_delay) 2} {t insert (unpause_movies movies 0) b.mov} {t "
+        "trigger}}");
+    PollAt(1);
+    EXPECT_EQ(a->mHeard + b->mHeard, "");
+    PollAt(3);
+    EXPECT_EQ(a->mHeard, "set_paused 1");
+    EXPECT_EQ(b->mHeard, "set_paused 0");
+}
+
+// Those of one type have a list of their own.
+TEST_F(Trigger, TheConfigurationSaysWhatEventsThereAre) {
+    EventTrigger* const trigger = AddTrigger("a");
+    trigger->SetTypeDef(nullptr);
+    EXPECT_EQ(Run("{size {a supported_events}}").Int(), 0);
+    const DataArrayPtr config(DataReadString("(objects (EventTrigger (supported_events (cheer boo clap))"
+                                             " (types (endgame_action (supported_events (win lose))))))",
+                                             ScriptTrust::kDisc));
+    SetSystemConfig(config);
+    EXPECT_EQ(Run("{elem {a supported_events} 2}").Sym(), Symbol("clap"));
+    const DataArrayPtr endgame(DataReadString("(endgame_action)", ScriptTrust::kDisc));
+    trigger->SetTypeDef(endgame->Array(0));
+    EXPECT_EQ(Run("{elem {a supported_events} 0}").Sym(), Symbol("win"));
+    trigger->SetTypeDef(nullptr);
+    SetSystemConfig(nullptr);
+}
+
 // ---- Records
 
 TEST_F(Trigger, RecordsBringItBack) {
@@ -198,6 +236,26 @@ TEST_F(Trigger, OldRecordsSplitIntoOneTriggerForEachEvent) {
     EXPECT_EQ(Run("{crowd_boo.trig get (enable_events 0)}").Sym(), Symbol("begin"));
     EXPECT_EQ(Run("{crowd_boo.trig size (disable_events)}").Int(), 0) << "empty names go";
     EXPECT_TRUE(anim);
+}
+
+TEST_F(Trigger, OldRecordsHideWithoutDelay) {
+    auto* anim = Add<RndTransAnim>("anim");
+    anim->TransKeys().Add({}, 40, true);
+    auto *picture = Add<Picture>("picture"), *shown = Add<Picture>("shown");
+    shown->SetShowing(false);
+    MemStream stream(kBigEndian);
+    stream << 8;
+    WriteObjectRecord(stream);
+    stream << "go" << 1 << "anim" << 0.5f << false << 0.25f; // blend, wait, delay
+    stream << 0 << 1 << "shown" << 1 << "picture";           // no sounds
+    stream << 0 << 1 << "" << 0 << "" << 0;                  // disabled by an empty name, no link, no calls
+    Loaded<EventTrigger>(stream, "old");
+    EXPECT_EQ(Run("{old get (anims 0 end)}").Float(), 40) << "as far as the animation goes";
+    EXPECT_EQ(Run("{old get (anims 0 delay)}").Float(), 0.25f);
+    EXPECT_EQ(Run("{old size (disable_events)}").Int(), 0);
+    Send("go");
+    EXPECT_FALSE(picture->Showing());
+    EXPECT_TRUE(shown->Showing());
 }
 
 // ---- Tidying
