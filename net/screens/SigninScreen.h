@@ -4,8 +4,7 @@
 //
 //     (must_not_be_a_guest 1) (must_be_online 1) (must_be_multiplayer_capable 1)
 //     (handle_sign_outs 1)    ; while the system menu was open
-//     (limit_user_signin 1)   ; only the screen's own user counts: "signing_in_user", or whoever has the
-//     menus
+//     (limit_user_signin 1)   ; only "signing_in_user" counts, or else whoever has the menus
 
 #include "meta/shell/RovuScreen.h"
 
