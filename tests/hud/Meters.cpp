@@ -4,6 +4,8 @@
 #include "hud/RovuScoreDisplay.h"
 #include "hud/RovuStarMeter.h"
 
+#include <set>
+
 namespace {
 
 class StreakMeterTest : public HudTest {
@@ -122,6 +124,14 @@ TEST_F(CrowdMeterTest, StacksWhoeverReachesTheTop) {
     mMeter->Poll();
     EXPECT_EQ(Log(), "hide_peak_arrow.trig ");
     EXPECT_FLOAT_EQ(Frame(mMeter, "drum.grp"), 0.95f) << "it leaves with the one that had begun the stack";
+}
+
+TEST_F(CrowdMeterTest, ShowsItsDesignerTheHighestStack) {
+    mMeter->Handle(Message("worst_case"), true);
+    std::set<float> places;
+    for (const char* group : {"guitar.grp", "drum.grp", "bass.grp", "vocals.grp"})
+        places.insert(Frame(mMeter, group));
+    EXPECT_EQ(places, (std::set<float>{0, 3, 4, 5}));
 }
 
 TEST_F(CrowdMeterTest, TellsOfTheFirstAndTheLastOfMany) {

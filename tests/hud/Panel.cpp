@@ -2,6 +2,7 @@
 
 #include "hud/H2HTrackPanelDir.h"
 #include "render/Rnd.h"
+#include "render/TexRenderer.h"
 
 namespace {
 
@@ -121,6 +122,88 @@ TEST_F(BandTest, ShowsTheMultiplierOfABand) {
     mScene->SetMultiplier(2);
     EXPECT_EQ(Log(), "");
     EXPECT_FALSE(multiplier->Showing());
+}
+
+TEST_F(BandTest, ShowsAnotherBandsScoreAndNames) {
+    auto *const rival = Add<LogDir>("bandlogo_rival", mScene), *const own = Add<LogDir>("bandlogo", mScene);
+    auto *const rivalLogo = Add<RndDir>("rival logo"), *const ownLogo = Add<RndDir>("own logo");
+    const auto addPlace = [](ObjectDir* scene, const char* texture) {
+        Add<RndTex>(texture, scene);
+        Add<RndMat>("logo.mat", scene);
+        return Add<RndTexRenderer>("rovu_logo.rndtex", scene);
+    };
+    auto* const rivalPicture = addPlace(rival, "logo_target_rival.tex");
+    auto* const ownPicture = addPlace(own, "logo_target.tex");
+    auto* const name = Add<UILabel>("other_rovu_name.lbl", mScene);
+    auto* const group = Add<RndGroup>("applause_meter.grp", mScene);
+    auto* const meter = Add<LogDir>("applause_meter", mScene);
+    auto* const board = Add<LogDir>("scoreboard", mScene);
+    SetType(meter, "(max_diff 0) (tie_window 0)");
+    SetType(board, "(score 0) (set_opponent_score ($s) {set [score] $s})");
+    AddTriggers(mScene, {"botb_rovu_names_fade_in.trig", "botb_rovu_names_fade_out.trig"});
+    group->SetShowing(false);
+    mScene->SyncObjects();
+
+    mScene->SetupApplauseMeter(12345, "Us", "guitar", ownLogo, rivalLogo, true, "score");
+    EXPECT_TRUE(group->Showing());
+    EXPECT_EQ(name->DisplayText(), std::string("guitar")) << "is a name, and not the word for one";
+    EXPECT_EQ(rivalPicture->GetDraw(), rivalLogo);
+    EXPECT_EQ(ownPicture->GetDraw(), ownLogo);
+    EXPECT_EQ(own->Find<RndMat>("logo.mat")->DiffuseTex(), own->Find<RndTex>("logo_target.tex"));
+    EXPECT_EQ(board->Property("score")->Float(), 12345);
+    EXPECT_EQ(meter->Property("max_diff")->Int(), 0);
+
+    mScene->SetupApplauseMeter(450, "", "", nullptr, nullptr, false, "stars");
+    EXPECT_EQ(name->DisplayText(), std::string("guitar"));
+    EXPECT_EQ(board->Property("score")->Float(), 4.5f) << "in hundredths";
+    EXPECT_EQ(meter->Property("max_diff")->Int(), 450);
+    Log();
+    mScene->FadeBotbRovuNames(true);
+    mScene->FadeBotbRovuNames(false);
+    EXPECT_EQ(Log(), "botb_rovu_names_fade_in.trig botb_rovu_names_fade_out.trig ");
+}
+
+TEST_F(BandTest, TheFinalesHelpStaysForAWhile) {
+    SetSystemConfig(nullptr);
+    const DataArrayPtr config(DataReadString("(objects (GemTrackDir (min_finale_help_time 4)))", //
+                                             ScriptTrust::kDisc));
+    SetSystemConfig(config);
+    AddTriggers(mScene, {"game_won.trig"});
+    auto* const track = Add<FakeTrack>("track");
+    mGuitar->SetProperty(Symbol("parent"), DataNode(static_cast<Yrn::Object*>(track)));
+    mGuitar->SetProperty(Symbol("instrument"), DataNode(Symbol("guitar")));
+    auto* const help = Add<LogDir>("endgame_feedback_01", mScene);
+    SetType(help, "(for none) (end_game_start_inst ($i) {set [for] $i}) (end_game_end {set [for] none})");
+    const auto shownFor = [&] { return help->Property("for")->Sym(); };
+    Play({kInstrumentGuitar});
+    mScene->Handle(Message("start_finale"), true);
+    EXPECT_EQ(Log(), "game_won.trig ");
+    EXPECT_EQ(shownFor(), Symbol("guitar"));
+
+    mGuitar->Reset(); // too soon
+    PollAt(3.5f);
+    EXPECT_EQ(shownFor(), Symbol("guitar"));
+    PollAt(4.1f);
+    EXPECT_EQ(shownFor(), Symbol("none"));
+    SetSystemConfig(nullptr);
+}
+
+TEST_F(BandTest, ItsPartsAreHiddenByScript) {
+    auto* const drawn = Add<RndGroup>("draw_order.grp", mScene);
+    auto* const surface = Add<RndMesh>("surface.mesh", mGuitar);
+    auto* const bar = Add<RndGroup>("now_bar.grp", mGuitar);
+    mGuitar->SetProperty(Symbol("surface_mesh"), DataNode(static_cast<Yrn::Object*>(surface)));
+    Play({kInstrumentGuitar});
+    const auto tell = [&](const char* message) { return mScene->Handle(Message(message), true); };
+    for (const bool showing : {false, true}) {
+        tell("toggle_surface");
+        EXPECT_EQ(surface->Showing(), showing);
+        tell("toggle_nowbar");
+        EXPECT_EQ(bar->Showing(), showing);
+        mScene->Handle(Message("set_showing", int(showing)), true);
+        EXPECT_EQ(drawn->Showing(), showing);
+        EXPECT_EQ(tell("showing").Int(), showing);
+    }
 }
 
 TEST_F(BandTest, ComesBackFromItsRecord) {

@@ -186,4 +186,45 @@ TEST_F(PitchArrowTest, StaysAsItWasWhileSilent) {
     EXPECT_EQ(Log(), "set_unpitched.trig ");
 }
 
+TEST_F(VocalTrackTest, ScriptsColourTheLyricsOfAPart) {
+    auto* const lead = Add<RndText>("lead.txt", mScene);
+    auto* const harmony = Add<RndText>("harmony.txt", mScene);
+    auto* const style = Add<Yrn::Object>("style", mScene);
+    SetType(style, "(lead_text none) (harmony_text none)");
+    const DataArrayPtr type(DataReadString("(font_style)", ScriptTrust::kDisc));
+    style->SetTypeDef(type->Array(0));
+    style->SetProperty(Symbol("lead_text"), DataNode(static_cast<Yrn::Object*>(lead)));
+    style->SetProperty(Symbol("harmony_text"), DataNode(static_cast<Yrn::Object*>(harmony)));
+    mScene->ApplyFontStyle(style);
+    mScene->Handle(Message("set_lyric_color", 0xFF0000, Symbol("lead"), 0.5f), true);
+    EXPECT_EQ(lead->GetColor().Pack(), 0xFF0000);
+    EXPECT_EQ(lead->GetColor().a, 0.5f);
+    EXPECT_EQ(harmony->GetColor().Pack(), 0xFFFFFF);
+    style->SetTypeDef(nullptr);
+}
+
+// As a lesson may leave it.
+TEST_F(VocalTrackTest, ALessonBeginsWithoutWhatTheLastOneShowed) {
+    auto* const wave = Add<RndPropAnim>("freestyle_wave_show.anim", mScene);
+    auto* const meter = Add<StreakMeter>("streak_meter_vox_top", mScene);
+    auto* const sparks = Add<RndParticleSys>("star_power.part", meter);
+    wave->SetFrame(5, 1);
+    sparks->SetPool(5, RndParticleSys::kPlain);
+    sparks->ExplicitParticles(3, true);
+    mScene->Handle(Message("tut_reset"), true);
+    EXPECT_EQ(wave->GetFrame(), 0);
+    EXPECT_EQ(sparks->NumParticles(), 0);
+}
+
+TEST_F(VocalTrackTest, ComesInAtOnceOrByItsAnimation) {
+    auto* const intro = Add<RndTransAnim>("intro.tnm", mScene);
+    intro->TransKeys().Add({}, 0, true);
+    intro->TransKeys().Add({}, 30, true);
+    mScene->Extend(true);
+    EXPECT_EQ(intro->GetFrame(), 30);
+    mScene->Extend(false);
+    PollAt(0.5f);
+    EXPECT_EQ(intro->GetFrame(), 15);
+}
+
 } // namespace

@@ -62,6 +62,46 @@ TEST_F(StageTest, TexturesStandUprightAndLightFallsOnThem) {
     ExpectColor(At(picture, kMiddleX - 45, kMiddleY + 45), 255, 128, 0);
 }
 
+// A picture of the surroundings: red to the left, green to the right, and darker below. What is looked up is
+// where the surface turns.
+TEST_F(StageTest, SurroundingsAreMirrored) {
+    RndCam* const cam = AddCam();
+    auto* tex = Add<RndTex>("tex");
+    RndBitmap bitmap;
+    bitmap.Create(32, 32, 0, 32, RndBitmap::kOrderRows, nullptr, nullptr);
+    for (int y = 0; y < 32; ++y)
+        for (int x = 0; x < 32; ++x) {
+            const int bright = y < 16 ? 255 : 128;
+            bitmap.SetPixelColor(x, y, x < 16 ? bright : 0, x < 16 ? 0 : bright, 0, 255);
+        }
+    tex->SetBitmap(bitmap, "room_norm", false);
+    auto* mat = Add<RndMat>("mat");
+    mat->mUseEnviron = false;
+    mat->SetDiffuseTex(tex);
+    RndMesh* const square = AddSquare("square", 4, {}, mat);
+    struct Case {
+        Vector3 normal;
+        int r, g;
+    };
+    const Case cases[] = {{{-0.5f, -0.7f, 0.5f}, 255, 0},
+                          {{0.5f, -0.7f, 0.5f}, 0, 255},
+                          {{-0.5f, -0.7f, -0.5f}, 128, 0},
+                          {{0.5f, -0.7f, -0.5f}, 0, 128}};
+    for (const RndMat::TexGen kind : {RndMat::kTexGenSphere, RndMat::kTexGenEnviron}) {
+        mat->SetTexGen(kind);
+        for (const Case& c : cases) {
+            SCOPED_TRACE(testing::Message() << kind << " " << c.normal.x << " " << c.normal.z);
+            for (RndMesh::Vert& vert : square->Verts()) vert.norm = c.normal;
+            square->Sync(RndMesh::kSyncAll);
+            const RndBitmap picture = Draw([&] {
+                cam->Select();
+                square->Draw();
+            });
+            ExpectColor(At(picture, kMiddleX, kMiddleY), c.r, c.g, 0);
+        }
+    }
+}
+
 // Orthographic cameras once drew what is far over what is near.
 TEST_F(StageTest, NearThingsCoverFarOnes) {
     RndCam* const cam = AddCam();

@@ -3,7 +3,7 @@
 
 #include "core/DataUtl.h"
 #include "core/Msg.h"
-#include "render/PostProc.h"
+#include "render/console/PostProc.h"
 
 namespace {
 
@@ -67,6 +67,43 @@ TEST_F(EffectsTest, ChangeThePicture) {
         const RndBitmap picture = DrawPicture();
         ExpectColor(At(picture, kLeft, kCenterY), c.left.r, c.left.g, c.left.b);
         ExpectColor(At(picture, kRight, kCenterY), c.right.r, c.right.g, c.right.b);
+    }
+}
+
+// One wedge of the picture is seen all around. With no angle it lies to the right of the upward line.
+TEST_F(EffectsTest, AKaleidoscopeRepeatsOneWedge) {
+    for (const bool flip : {false, true}) {
+        for (const float angle : {0.f, 180.f}) {
+            SCOPED_TRACE(testing::Message() << flip << " " << angle);
+            effects->mKaleidoscopeComplexity = 3.5f; // four slices
+            effects->mKaleidoscopeSize = 0.3f;
+            effects->mKaleidoscopeAngle = angle;
+            effects->mKaleidoscopeFlipUVs = flip;
+            const RndBitmap picture = DrawPicture();
+            for (const int x : {20, kLeft, kRight, 590})
+                for (const int y : {20, kCenterY - 40, kCenterY + 40, 430})
+                    ExpectColor(At(picture, x, y), angle ? 255 : 0, angle ? 0 : 255, 0);
+        }
+    }
+}
+
+// The map's green is how far it is moved sideways: at most by a twentieth of its width, whatever is asked
+// for.
+TEST_F(EffectsTest, RefractionMovesThePicture) {
+    auto* map = Add<RndTex>("map");
+    effects->mRefractMap = map;
+    effects->mRefractDist = 0.5f;
+    constexpr int kReach = 30;
+    for (const auto& [green, edge] :
+         {std::pair(255, kMiddle - kReach), {128, kMiddle}, {0, kMiddle + kReach}}) {
+        SCOPED_TRACE(green);
+        RndBitmap bitmap;
+        bitmap.Create(8, 8, 0, 32, RndBitmap::kOrderRows, nullptr, nullptr);
+        for (int i = 0; i < 64; ++i) bitmap.SetPixelColor(i % 8, i / 8, 0, green, 128, 255);
+        map->SetBitmap(bitmap, "map_norm", false);
+        const RndBitmap picture = DrawPicture();
+        ExpectColor(At(picture, edge - 5, kCenterY), 255, 0, 0);
+        ExpectColor(At(picture, edge + 5, kCenterY), 0, 255, 0);
     }
 }
 
@@ -151,6 +188,63 @@ TEST_F(EffectsTest, TheOverrideTakesTheirPlace) {
     ExpectColor(At(picture, kLeft, kCenterY), 0, 255, 0);
 }
 
+// Each list of presets shows something of its effect, and comes round to none.
+TEST_F(EffectsTest, TheOverrideHasPresetsOfEveryEffect) {
+    struct Display : Yrn::Object {
+        DataNode Handle(DataArray* message, bool) override { return mText = message->Str(2), 0; }
+        std::string mText;
+    } display;
+    display.SetName("cheat_display", sMain);
+    static ObjectDir* sWorld;
+    sWorld = &dir;
+    WiiPostProc::SetWorldSource([] { return sWorld; });
+    for (const char* name :
+         {"noise_mono.tex", "noise_horizontal_stripes.tex", "posterize_black_red_2.tex",
+          "posterize_black_red_8.tex", "posterize_black_white_8.tex", "underwater_distortion_norm.tex"}) {
+        RndBitmap stripes;
+        stripes.Create(32, 32, 0, 32, RndBitmap::kOrderRows, nullptr, nullptr);
+        for (int i = 0; i < 1024; ++i) {
+            const int grey = i / 64 % 2 ? 255 : 0;
+            stripes.SetPixelColor(i % 32, i / 32, grey, grey, grey, 255);
+        }
+        Add<RndTex>(name)->SetBitmap(stripes, name, false);
+    }
+    const auto call = [](const char* name) { DataArrayPtr(DataNode(Symbol(name)))->Execute(); };
+    // A bar has moved on since the last picture.
+    const auto drawBar = [&] {
+        RndBitmap picture;
+        for (const float x : {100.f, 300.f})
+            picture = Draw([x] {
+                TheRnd->DrawRect({x, 0, 99, 456}, {0.9f, 0.6f, 0.5f}, nullptr, nullptr, nullptr);
+            });
+        std::string row;
+        for (int i = 0; i < 608 * 4; ++i) {
+            const GXColor color = At(picture, i % 608, 60 + 111 * (i / 608));
+            row += {char(color.r), char(color.g), char(color.b)};
+        }
+        return row;
+    };
+    call("pp_override");
+    EXPECT_EQ(display.mText, "PP OVERRIDE: Enabled");
+    const std::string plain = drawBar();
+    for (const char* list : {"pp_bloom", "pp_noise", "pp_colorcorrect", "pp_chromatic", "pp_gradient",
+                             "pp_motionblur", "pp_lighttrails", "pp_kaleido", "pp_refraction"}) {
+        SCOPED_TRACE(list);
+        int changes = 0, presets = 0;
+        do {
+            call(list);
+            ++presets;
+            changes += drawBar() != plain;
+        } while (!display.mText.ends_with("Disabled") && presets < 9);
+        EXPECT_GE(presets, 3);
+        EXPECT_EQ(changes, presets - 1);
+        EXPECT_TRUE(drawBar() == plain);
+    }
+    call("pp_override");
+    EXPECT_EQ(display.mText, "PP OVERRIDE: Disabled");
+    WiiPostProc::SetWorldSource(nullptr);
+}
+
 TEST_F(EffectsTest, CanBeSwitchedOff) {
     effects->mKaleidoscopeComplexity = 2;
     const Message toggle("toggle_all_postprocs");
@@ -160,9 +254,9 @@ TEST_F(EffectsTest, CanBeSwitchedOff) {
     ExpectColor(At(picture, kLeft, kCenterY), 255, 0, 0);
 }
 
-// In a game one frame draws the world, the next adds the characters and the effects. What is on the screen is
-// always whole.
-TEST_F(EffectsTest, PicturesAreBuiltOverTwoFrames) {
+// In a game one frame draws the world, and the next adds the characters and the effects, or leaves these to a
+// third. What is on the screen is always whole.
+TEST_F(EffectsTest, PicturesAreBuiltOverTwoFramesOrThree) {
     RndCam* const cam = AddCam();
     auto* mat = Add<RndMat>("mat");
     mat->mUseEnviron = false;
@@ -173,9 +267,12 @@ TEST_F(EffectsTest, PicturesAreBuiltOverTwoFrames) {
     wall->mUseEnviron = false;
     wall->SetColor(kRed);
     RndMesh* const world = AddSquare("world", 9, {0, 0.5f, 0}, wall);
-    TheRnd->SetInGame(true);
     RndBitmap picture;
-    for (int frame = 0; frame < 7; ++frame) {
+    for (int frame = 0; frame < 14; ++frame) {
+        if (frame % 7 == 0) {
+            TheRnd->Handle(Message("tri_frame", frame / 7), true);
+            TheRnd->SetInGame(true);
+        }
         picture = Draw([&] {
             cam->Select();
             if (TheRnd->ProcCmds() & kProcessWorld) world->Draw();
@@ -189,6 +286,7 @@ TEST_F(EffectsTest, PicturesAreBuiltOverTwoFrames) {
         ExpectColor(At(picture, kMiddle - 103, kCenterY), 0, 0, 255);
         ExpectColor(At(picture, kMiddle + 93, kCenterY), 255, 0, 0); // the world's depth is there as well
     }
+    TheRnd->Handle(Message("tri_frame", 0), true);
     TheRnd->SetInGame(false);
 }
 

@@ -4,7 +4,9 @@
 #include "core/Debug.h"
 #include "core/Msg.h"
 #include "platform/Clock.h"
+#include "platform/OSPicture.h"
 #include "platform/SplashThread.h"
+#include "render/Overlay.h"
 #include "render/console/GPUQueue.h"
 
 #include <semaphore>
@@ -76,6 +78,72 @@ TEST_F(FramesTest, StringsTellWhereTheyEnd) {
     EXPECT_EQ(end("AB\n"), line); // the last line feed begins no line
     EXPECT_EQ(two.x, line.x);
     EXPECT_EQ(two.y - line.y, line.y - 20);
+}
+
+// At either end of the screen, over a shade as high as their text.
+TEST_F(FramesTest, PanesTellHowFastTheyComeAndWhatIsInThem) {
+    const auto draw = [&] {
+        return Draw([] { TheRnd->DrawRect({0, 0, 608, 456}, {1, 1, 1}, nullptr, nullptr, nullptr); });
+    };
+    const auto shaded = [](const RndBitmap& picture, int y) { return At(picture, 590 - 16, y).r < 200; };
+    RndOverlay *const rate = RndOverlay::Find("rate", false), *const stats = RndOverlay::Find("stats", false);
+    TheRnd->Handle(Message("show_overlay", Symbol("rate"), 1), true);
+    EXPECT_EQ(TheRnd->Handle(Message("overlay_showing", Symbol("rate")), true).Int(), 1);
+    RndBitmap picture;
+    for (int i = 0; i < 90; ++i) picture = draw();
+    EXPECT_TRUE(std::string(rate->CurrentLine()).starts_with("59.9 fps, ")) << rate->CurrentLine();
+    EXPECT_TRUE(shaded(picture, 30));
+    EXPECT_FALSE(shaded(picture, 50));
+    TheRnd->Handle(Message("toggle_overlay_position"), true);
+    picture = draw();
+    EXPECT_FALSE(shaded(picture, 30));
+    EXPECT_TRUE(shaded(picture, 228 + 6));
+    TheRnd->Handle(Message("toggle_overlay_position"), true);
+    rate->SetShowing(false);
+
+    stats->SetLines(10);
+    stats->SetShowing(true);
+    picture = draw();
+    EXPECT_TRUE(shaded(picture, 24 + 8 * 16));
+    EXPECT_FALSE(shaded(picture, 24 + 11 * 16));
+    stats->SetShowing(false);
+}
+
+// ---- The console's own messages, on a wide screen
+
+TEST_F(FramesTest, IconsLieAboveThePicture) {
+    OSPicture icon(56, 56);
+    icon.Fill({0, 0, 56, 56}, 0, 255);
+    icon.Finish();
+    struct Case {
+        void (WiiRnd::*draw)(short, const OSPicture&);
+        int x;
+    };
+    for (const Case& c : {Case{&WiiRnd::HomeMenuBannedDraw, 92}, {&WiiRnd::SDIconDraw, 608 - 92}}) {
+        const RndBitmap picture = Draw([&] {
+            TheRnd->DrawRect({0, 0, 608, 456}, {1, 0, 0}, nullptr, nullptr, nullptr);
+            (TheWiiRnd->*c.draw)(128, icon);
+        });
+        ExpectColor(At(picture, c.x, 92), 255, 128, 128);
+        ExpectColor(At(picture, c.x - 35, 92), 255, 0, 0);
+        ExpectColor(At(picture, c.x + 35, 92), 255, 0, 0);
+    }
+}
+
+TEST_F(FramesTest, ADiscErrorStandsAloneInTheMiddle) {
+    OSPicture message(64, 64);
+    message.Fill({0, 0, 64, 64}, 0, 255);
+    message.Finish();
+    Draw([] { TheRnd->DrawRect({0, 0, 608, 456}, {1, 0, 0}, nullptr, nullptr, nullptr); });
+    TheWiiRnd->DiscErrorStart();
+    TheWiiRnd->DiscErrorDraw(message);
+    VIWaitForRetrace();
+    const RndBitmap picture = Shown();
+    ExpectColor(At(picture, kMiddleX, kMiddleY), 255, 255, 255);
+    ExpectColor(At(picture, 152 + 30, 120), 255, 255, 255);
+    ExpectColor(At(picture, 152 + 20, kMiddleY), 0, 0, 0);
+    ExpectColor(At(picture, kMiddleX, 350), 0, 0, 0);
+    TheWiiRnd->DiscErrorEnd();
 }
 
 TEST_F(FramesTest, TheirMemoryIsHandedOutInWholeLines) {

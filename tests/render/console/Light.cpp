@@ -86,6 +86,30 @@ TEST_F(LightTest, AHiddenOneLeavesNoHighlight) {
     ExpectColor(Middle(), 64, 0, 0);
 }
 
+// It is brightest half-way between the light and the camera, for the mesh as a whole.
+TEST_F(LightTest, APointsHighlightDependsOnWhereTheMeshStands) {
+    env->AmbientColor() = {0, 0, 0};
+    mat->SetColor({0, 0, 0});
+    mat->mSpecularRGB = {1, 1, 1, 2};
+    square->UpdateSphere();
+    RndLight* const light = AddLight(RndLight::kPoint);
+    light->SetColor({0, 0, 1});
+    Middle(); // asks for pairs
+    const auto square2 = [](float x) { return x * x; };
+    for (const float x : {0.f, 5.f, -20.f}) {
+        light->SetLocalPos({x, -5, 0});
+        const float angle = std::atan(std::abs(x) / 5);
+        ExpectColor(Middle(), 0, 0, int(64 * square2(std::cos(angle / 2))));
+    }
+    light->SetLocalPos({0, -5, 0});
+    const auto setScale = [](float scale) {
+        DataArrayPtr(DataNode(Symbol("set_global_specular_intensity_scale")), DataNode(scale))->Execute();
+    };
+    setScale(0.5f);
+    ExpectColor(Middle(), 0, 0, 128);
+    setScale(0.25f);
+}
+
 TEST_F(LightTest, AFurtherPassHasItsHighlights) {
     mat->SetColor({0, 0, 0});
     auto* gloss = Add<RndMat>("gloss");

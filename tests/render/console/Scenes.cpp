@@ -4,6 +4,7 @@
 #include "render/Graph.h"
 #include "render/PostProc.h"
 #include "render/TexRenderer.h"
+#include "render/Utl.h"
 #include "tests/render/console/StageTest.h"
 
 namespace {
@@ -99,6 +100,68 @@ TEST_F(SceneTest, MarksStandInTheWorld) {
     });
     ExpectColor(At(picture, kMiddleX + 70, kMiddleY), 0, 255, 0);
     ExpectColor(At(picture, kMiddleX, kMiddleY), 0, 0, 0);
+}
+
+// Thin lines, looked for around points of the plane that the camera faces.
+TEST_F(SceneTest, ShapesAreOutlinedWhereTheyAre) {
+    static constexpr Yrn::Color kYellow(1, 1, 0);
+    struct Case {
+        const char* name;
+        void (*draw)();
+        std::vector<Vector2> drawn, clear;
+    };
+    const Case cases[] = {
+        {"a turned box",
+         [] {
+             const Transform turned(Yrn::Matrix3(0, 0, 1, 0, 1, 0, -1, 0, 0), {1, 0, 0});
+             UtilDrawBox(turned, Box({-1, 0, -2}, {1, 0.01f, 2}), kYellow, false);
+         },
+         {{-1, 0}, {3, 0.5f}, {0, 1}, {2, -1}},
+         {{1, 0}, {1, 2}}},
+        {"a sphere",
+         [] {
+             UtilDrawSphere({1, 0, 0}, 2, kYellow, 32);
+         },
+         {{3, 0}, {1, 2}, {2.41f, 1.41f}, {2, 0}},
+         {{2, 1}, {-2, 0}}},
+        {"a capsule",
+         [] {
+             const Transform stretched(Yrn::Matrix3(5, 0, 0, 0, 5, 0, 0, 0, 5), {}); // which changes nothing
+             UtilDrawCigar(stretched, 1, -1, 3, kYellow, 32);
+         },
+         {{1, 1}, {1, -1}, {4, 0}, {-2, 0}},
+         {{1, 0.5f}, {4.5f, 0}, {-2.5f, 0}}},
+        {"axes",
+         [] {
+             UtilDrawAxes({{}, {-1, 0, 0}}, 2, {0, 0, 0});
+         },
+         {{0, 0}, {-1, 1}},
+         {{-2, 0}, {-1, -1}, {2, 0}}},
+        {"a sphere and a word, later",
+         [] {
+             RndGraph::GetOneFrame()->AddSphere({}, 2, kYellow, 32);
+             RndGraph::GetOneFrame()->AddString("here", {kMiddleX, kMiddleY - 138}, kYellow);
+             TheRnd->EndWorld();
+         },
+         {{2, 0}, {0, 2}, {0.3f, 2.8f}},
+         {{1, 1}, {-1, 2.8f}}},
+    };
+    for (const Case& c : cases) {
+        const RndBitmap picture = Draw([&] {
+            cam->Select();
+            c.draw();
+        });
+        const auto marked = [&](const Vector2& point) {
+            const int x = kMiddleX + int(34.2f * point.x), y = kMiddleY - int(45.6f * point.y);
+            for (int i = 0; i < 81; ++i) {
+                const GXColor color = At(picture, x + i % 9 - 4, y + i / 9 - 4);
+                if (color.r + color.g + color.b > 100) return true;
+            }
+            return false;
+        };
+        for (const Vector2& at : c.drawn) EXPECT_TRUE(marked(at)) << c.name << ": " << at.x << " " << at.y;
+        for (const Vector2& at : c.clear) EXPECT_FALSE(marked(at)) << c.name << ": " << at.x << " " << at.y;
+    }
 }
 
 TEST_F(SceneTest, ATextureRendererPaintsItsWholeTextureBeforeTheObject) {
