@@ -106,10 +106,12 @@ void OSPicture::Line(float x1, float y1, float x2, float y2, float thickness, un
 
 void OSPicture::Fill(const Box& box, float cornerRadius, unsigned char brightness) {
     const auto beyond = [=](float place, float start, float length) {
-        return std::max(std::abs(place - start - length / 2) - length / 2 + cornerRadius, 0.0f);
+        return std::abs(place - start - length / 2) - length / 2 + cornerRadius;
     };
     Paint(box, brightness, [&](float x, float y) {
-        return std::hypot(beyond(x, box.mX, box.mWidth), beyond(y, box.mY, box.mHeight)) - cornerRadius;
+        const float right = beyond(x, box.mX, box.mWidth), below = beyond(y, box.mY, box.mHeight);
+        const float inside = std::min(std::max(right, below), 0.0f);
+        return std::hypot(std::max(right, 0.0f), std::max(below, 0.0f)) + inside - cornerRadius;
     });
 }
 

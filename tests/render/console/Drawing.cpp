@@ -63,7 +63,7 @@ TEST_F(StageTest, TexturesStandUprightAndLightFallsOnThem) {
 }
 
 // A picture of the surroundings: red to the left, green to the right, and darker below. What is looked up is
-// where the surface turns.
+// where the surface turns, as seen from in front or from above.
 TEST_F(StageTest, SurroundingsAreMirrored) {
     RndCam* const cam = AddCam();
     auto* tex = Add<RndTex>("tex");
@@ -80,18 +80,17 @@ TEST_F(StageTest, SurroundingsAreMirrored) {
     mat->SetDiffuseTex(tex);
     RndMesh* const square = AddSquare("square", 4, {}, mat);
     struct Case {
-        Vector3 normal;
+        float right, up;
         int r, g;
     };
-    const Case cases[] = {{{-0.5f, -0.7f, 0.5f}, 255, 0},
-                          {{0.5f, -0.7f, 0.5f}, 0, 255},
-                          {{-0.5f, -0.7f, -0.5f}, 128, 0},
-                          {{0.5f, -0.7f, -0.5f}, 0, 128}};
-    for (const RndMat::TexGen kind : {RndMat::kTexGenSphere, RndMat::kTexGenEnviron}) {
-        mat->SetTexGen(kind);
-        for (const Case& c : cases) {
-            SCOPED_TRACE(testing::Message() << kind << " " << c.normal.x << " " << c.normal.z);
-            for (RndMesh::Vert& vert : square->Verts()) vert.norm = c.normal;
+    constexpr Case kCases[] = {
+        {-0.5f, 0.5f, 255, 0}, {0.5f, 0.5f, 0, 255}, {-0.5f, -0.5f, 128, 0}, {0.5f, -0.5f, 0, 128}};
+    for (const bool above : {false, true}) {
+        mat->SetTexGen(above ? RndMat::kTexGenEnviron : RndMat::kTexGenSphere);
+        for (const Case& c : kCases) {
+            SCOPED_TRACE(testing::Message() << above << " " << c.right << " " << c.up);
+            for (RndMesh::Vert& vert : square->Verts())
+                vert.norm = above ? Vector3(c.right, c.up, 0.7f) : Vector3(c.right, -0.7f, c.up);
             square->Sync(RndMesh::kSyncAll);
             const RndBitmap picture = Draw([&] {
                 cam->Select();

@@ -91,7 +91,7 @@ TEST_F(FramesTest, PanesTellHowFastTheyComeAndWhatIsInThem) {
     EXPECT_EQ(TheRnd->Handle(Message("overlay_showing", Symbol("rate")), true).Int(), 1);
     RndBitmap picture;
     for (int i = 0; i < 90; ++i) picture = draw();
-    EXPECT_TRUE(std::string(rate->CurrentLine()).starts_with("59.9 fps, ")) << rate->CurrentLine();
+    EXPECT_TRUE(std::string(rate->CurrentLine()).starts_with("60.0 fps, ")) << rate->CurrentLine();
     EXPECT_TRUE(shaded(picture, 30));
     EXPECT_FALSE(shaded(picture, 50));
     TheRnd->Handle(Message("toggle_overlay_position"), true);

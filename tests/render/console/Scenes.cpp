@@ -152,9 +152,11 @@ TEST_F(SceneTest, ShapesAreOutlinedWhereTheyAre) {
             c.draw();
         });
         const auto marked = [&](const Vector2& point) {
-            const int x = kMiddleX + int(34.2f * point.x), y = kMiddleY - int(45.6f * point.y);
+            const float width = float(picture.Width()), height = float(picture.Height());
+            const int x = int(width / 2 + width / 608 * 34.2f * point.x),
+                      y = int(height / 2 - height / 10 * point.y);
             for (int i = 0; i < 81; ++i) {
-                const GXColor color = At(picture, x + i % 9 - 4, y + i / 9 - 4);
+                const GXColor color = picture.Pixel(x + i % 9 - 4, y + i / 9 - 4);
                 if (color.r + color.g + color.b > 100) return true;
             }
             return false;
