@@ -130,7 +130,9 @@ TEST(Gallery, ShowsTheSameEveryTime) {
     EXPECT_GT(sound.size() - std::ranges::count(sound, '\0'), 1000u) << "only the film is heard";
     EXPECT_TRUE(sound == second.Read("sound.wav"));
 
-    for (const char* page : {"blend", "lights", "surfaces", "bones", "alphabets", "mirror", "focus", "bloom"})
+    for (const char* page :
+         {"blend", "depth", "air", "lights", "surfaces", "bones", "crowd", "lines", "lettering", "alphabets",
+          "sparks", "morphs", "arrays", "mirror", "focus", "bloom"})
         ExpectKnownLook(second, std::string(page) + ".bmp");
 }
 
