@@ -94,6 +94,19 @@ TEST(Stage, CutsAgainWhenALostSongIsPlayedOnceMore) {
     EXPECT_EQ(category(), "far");
 }
 
+// Time goes on after it, for the band and the audience, but the song had other shots in store.
+TEST(Stage, ALostSongsShowIsOver) {
+    Session session;
+    session.Play("gaslight", {{"guitar"}});
+    session.UntilSongMs(30'000);
+    TheGame->GetMainPerformer()->Handle(Message("lose"), true);
+    session.UntilScreen("results_screen");
+    session.Frames(600);
+    EXPECT_GT(TheTaskMgr.Seconds(TaskMgr::kSet), 35);
+    EXPECT_EQ(TheWorld->GetCameraManager().CurrentShot()->Category(), "lose");
+    EXPECT_STREQ(TheV6Director->GetCharacter(0)->GroupName().c_str(), "song_lose");
+}
+
 TEST(Stage, CheersForTheBetterOneOfADuel) {
     Session session;
     session.Play("gaslight", {{"guitar", kDifficultyExpert, false}, {"guitar"}}, "h2h_score_duel_local");
