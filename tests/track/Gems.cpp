@@ -167,6 +167,28 @@ TEST(GemTrack, DeployingTakesTheFillsAwayButNotTheBigEnding) {
     EXPECT_EQ(band.Scene().Beats("drum_crash.wid"), Beats());
 }
 
+// Lessons leave lanes out and bring them back. What is in view stays as it is.
+TEST(GemTrack, LanesAreSwitchedOffForWhatIsStillToCome) {
+    BandOnHighway band("guitar");
+    band.Chart().Track("PART GUITAR");
+    for (const float beat : {1.f, 3.f, 5.f, 7.f, 9.f}) band.Gem(beat, 0).Gem(beat + 0.5f, 1);
+    band.Begin();
+    const auto tell = [&](const char* message, int lane) {
+        band.Track().Handle(Message(message, lane), true);
+    };
+    const auto show = [&](float from, float to) {
+        for (float beat = from; beat <= to; beat += 0.1f) band.Show(beat);
+        return band.Scene().Beats("gem_green.wid");
+    };
+    EXPECT_EQ(show(0, 1.5f), Beats({1, 3}));
+    tell("disable_slot", 0);
+    tell("disable_slot", 99);
+    EXPECT_EQ(show(1.6f, 5.5f), Beats());
+    EXPECT_EQ(band.Scene().Beats("gem_red.wid"), Beats({5.5f}));
+    tell("enable_slot", 0);
+    EXPECT_EQ(show(5.6f, 8), Beats({9}));
+}
+
 // ---- Scene and widgets
 
 TEST(TrackDir, ShowsAsMuchOfTheSongAsItIsTold) {
@@ -183,6 +205,37 @@ TEST(TrackDir, ShowsAsMuchOfTheSongAsItIsTold) {
     EXPECT_EQ(scene.GetSlotPosition(3), (TrackDir::SlotPosition{1, 2}));
     EXPECT_EQ(scene.GetSlotPosition(1), TrackDir::SlotPosition());
     EXPECT_EQ(scene.GetSlotPosition(4), TrackDir::SlotPosition());
+}
+
+TEST(TrackDir, WhoeverDesignsItTriesItsWidgets) {
+    const SceneClasses classes;
+    TrackDir scene;
+    scene.SetName("scene", &scene);
+    auto& widget = *Make<TrackWidget>("widget", scene);
+    auto& moves = *Make<RndGroup>("moves.grp", scene);
+    scene.SetProperty("anim_group", &moves);
+    scene.SetScrollSpeed(1);
+    scene.SetSlotPosition(2, {3, 4});
+    TheTaskMgr.SetSeconds(2, true);
+    const auto add = [&](int slot) {
+        scene.Handle(Message("add_test_widget", DataNode(&widget), slot), true);
+        return widget.Instances().size();
+    };
+    EXPECT_EQ(add(3), 0u) << "there is no such lane";
+    EXPECT_EQ(add(2), 1u);
+    const Vector3 place = widget.Instances().front().xfm.v;
+    EXPECT_EQ(place.x, 3);
+    EXPECT_EQ(place.z, 4);
+    EXPECT_FLOAT_EQ(place.y, scene.SecondsToY(3)) << "where gems come into view";
+
+    scene.Poll();
+    EXPECT_FLOAT_EQ(moves.GetFrame(), scene.SecondsToY(2));
+    scene.Handle(Message("toggle_running"), true);
+    scene.Poll();
+    EXPECT_EQ(moves.GetFrame(), 0);
+    EXPECT_EQ(add(2), 1u);
+    scene.Handle(Message("clear_all"), true);
+    EXPECT_TRUE(widget.Instances().empty());
 }
 
 class Widgets : public testing::TestWithParam<bool> {};
@@ -212,6 +265,32 @@ TEST_P(Widgets, KeepTheirInstancesInOrderUntilTheyHaveLeftTheTrack) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Both, Widgets, testing::Bool());
+
+// Its ends keep their shape: the bone at the far one moves.
+TEST(TrackWidget, AMeshWithABoneIsStretchedByIt) {
+    struct DrawnMesh : RndMesh {
+        void DrawShowing() override {
+            mSeen += MakeString("%.0f+%.0f*%.0f ", WorldXfm().v.y, Bones()[0].bone->LocalXfm().v.y,
+                                WorldXfm().m.y.y);
+        }
+        std::string mSeen;
+    };
+    const SceneClasses classes;
+    TrackDir scene;
+    scene.SetName("scene", &scene);
+    auto& mesh = *Make<DrawnMesh>("mesh", scene);
+    mesh.Bones().resize(1);
+    mesh.SetBone(0, Make<RndTransformable>("end", scene), false);
+    auto& widget = *Make<TrackWidget>("widget", scene);
+    widget.InsertProperty(DataArrayPtr(DataNode(Symbol("meshes")), DataNode(0)), DataNode(&mesh));
+    widget.SetBaseLength(1);
+    widget.Enter();
+    scene.SetYPerSecond(10);
+    widget.AddInstance(Transform({}, {0, 1, 0}), 0.3f);
+    widget.AddInstance(Transform({}, {0, 5, 0}), 0.7f);
+    widget.DrawShowing();
+    EXPECT_EQ(mesh.mSeen, "1+3*1 5+7*1 ");
+}
 
 TEST(ColouredWidget, LendsItsColourOnlyWhileItDraws) {
     struct DrawnMesh : RndMesh {

@@ -35,7 +35,11 @@ public:
         mText->SetFont(font);
     }
 
-    void SetRange(float low, float high, int) override { mLastMin = low, mLastMax = high; }
+    void SetRange(float low, float high, int) override {
+        mLastMin = low;
+        mLastMax = low + (high - low) / mZoom;
+    }
+    void RecalculateLyricZ(bool* lead, bool*) override { *lead = std::exchange(mLineMoved, false); }
     RndMat* TubeMat(TubeLayer, int) override { return mMat; }
     RndGroup* TubeGroup(TubeLayer, int) override { return Find<RndGroup>("tubes.grp"); }
     RndMat* DeployMat(bool) override { return mMat; }
@@ -43,6 +47,9 @@ public:
     RndDir* TambourineSmasher() override { return mSmasher; }
 
     int Count(const char* group) { return Find<RndGroup>(group)->Objects().size(); }
+    float mZoom = 1;
+    bool mLineMoved = false;
+
     int Gems(const char* name) { return static_cast<int>(Find<RndMultiMesh>(name)->Instances().size()); }
 
 private:
@@ -106,6 +113,81 @@ TEST(VocalTrack, ASongOfSpokenWordsHasNoRangeAndStillGoesOn) {
     band.Begin();
     for (float beat = 0; beat < 24; ++beat) band.Show(beat);
     EXPECT_EQ(band.mTrack->GetTopDisplayPitch(), 0);
+}
+
+// What is in view is drawn anew.
+TEST(VocalTrack, NotesGrowWhenTheirScaleChanges) {
+    BandOnStage band;
+    band.Sing("PART VOCALS", 4, "la");
+    band.mChart.Note(480 * 9, 480 * 10, 0); // the range shifts for a beat
+    band.Begin();
+    const auto height = [&](float from, float to) {
+        for (float beat = from; beat < to; beat += 0.1f) band.Show(beat);
+        const auto& tubes = band.mStage.Find<RndGroup>("tubes.grp")->Objects();
+        const auto& mesh = dynamic_cast<RndMesh&>(*tubes.front());
+        float highest = 0, lowest = 0;
+        for (const RndMesh::Vert& vert : mesh.Verts()) {
+            highest = std::max(highest, vert.pos.z);
+            lowest = std::min(lowest, vert.pos.z);
+        }
+        return highest - lowest;
+    };
+    const float before = height(1, 9);
+    EXPECT_GT(before, 0);
+    band.mStage.mZoom = 2;
+    EXPECT_NEAR(height(9, 11), 2 * before, 0.01f);
+}
+
+TEST(VocalTrack, ScriptsChooseHowItsWordsMove) {
+    BandOnStage band;
+    band.Sing("PART VOCALS", 4, "la");
+    band.Begin();
+    const auto tell = [&](auto... message) {
+        return band.mTrack->Handle(Message(message...), true).ForceSym();
+    };
+    for (const char* mode : {"static", "scrolling"}) {
+        EXPECT_EQ(tell("set_display_mode", Symbol(mode)), Symbol(mode));
+        EXPECT_EQ(tell("display_mode"), Symbol(mode));
+    }
+    EXPECT_EQ(tell("set_display_mode", Symbol("upside_down")), Symbol("unrecognized"));
+    EXPECT_EQ(tell("display_mode"), Symbol("scrolling"));
+}
+
+// The words go where their panel goes, spoken ones to a place of their own.
+TEST(VocalTrack, WordsFollowTheHeightOfTheirLine) {
+    BandOnStage band;
+    band.Sing("PART VOCALS", 4, "la");
+    band.Begin();
+    band.Show(1);
+    const auto height = [&] {
+        return dynamic_cast<RndText&>(*band.mStage.Find<RndGroup>("lyrics.grp")->Objects().front())
+            .LocalXfm()
+            .v.z;
+    };
+    const float before = height();
+    band.mStage.mLeadLyricZ.mSung += 3;
+    band.mStage.mLineMoved = true;
+    band.Show(1.1f);
+    EXPECT_FLOAT_EQ(height(), before + 3);
+}
+
+TEST(VocalTrack, PointsAreShownWhileTheyAreLookedInto) {
+    BandOnStage band;
+    band.Sing("PART VOCALS", 4, "la");
+    band.Begin();
+    auto* const group = Make<RndGroup>("debug_score.grp", band.mStage);
+    auto* const text = Make<RndText>("debug_score_current.txt", band.mStage);
+    group->SetShowing(false);
+    band.Show(1);
+    EXPECT_STREQ(text->Text(), "");
+    band.mTrack->ToggleScoreDebug();
+    EXPECT_TRUE(group->Showing());
+    band.Show(2);
+    EXPECT_STREQ(text->Text(), "current: 0\n");
+    band.mTrack->OnPhraseComplete(1, 1, 123);
+    EXPECT_STREQ(text->Text(), "last: 123\n");
+    band.mTrack->ToggleScoreDebug();
+    EXPECT_FALSE(group->Showing());
 }
 
 TEST(VocalTrack, PlatesAreListedForWhoeverTunesThem) {
