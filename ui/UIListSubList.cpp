@@ -35,6 +35,7 @@ public:
     }
 
     void Poll() override { mList->Poll(); }
+    UIList* List() const { return mList.get(); }
 
 private:
     struct NoRows : UIListProvider {
@@ -52,6 +53,12 @@ std::unique_ptr<UIListSlotElement> UIListSubList::CreateElement(UIList* list) {
     copy->SetParent(list);
     copy->Copy(mList, kCopyFull);
     return std::make_unique<UIListSubListElement>(this, copy);
+}
+
+UIList* UIListSubList::SubList(int display) {
+    if (display < 0 || display >= static_cast<int>(Elements().size())) return nullptr;
+    const auto* const element = static_cast<const UIListSubListElement*>(Elements()[display].get());
+    return element && element->List()->GetListState().Provider()->NumData() > 0 ? element->List() : nullptr;
 }
 
 void UIListSubList::SyncRecord(Record& record) {

@@ -13,6 +13,7 @@ public:
 
     std::unique_ptr<UIListSlotElement> CreateElement(UIList* list) override;
     RndTransformable* RootTrans() override;
+    UIList* SubList(int display) override; // null for one without rows: nothing could be selected there
 
     void SyncRecord(Record& record) override;
     void Copy(const Yrn::Object* from, CopyType type) override;

@@ -94,8 +94,8 @@ void UITrigger::PlayEndOfAnims() {
 }
 
 DataArray* UITrigger::SupportedEvents() {
-    static DataArray* const sEvents = SystemConfig("objects", "UITrigger", "supported_events");
-    return sEvents ? sEvents->Array(1) : nullptr;
+    const DataArray* const events = SystemConfig("objects", "UITrigger", "supported_events");
+    return events ? events->Array(1) : nullptr;
 }
 
 // ---- The record

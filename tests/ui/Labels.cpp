@@ -5,6 +5,7 @@
 #include "core/DirLoader.h"
 #include "core/Locale.h"
 #include "core/MemStream.h"
+#include "render/Rnd.h"
 #include "ui/UILabel.h"
 #include "ui/UILabelDir.h"
 
@@ -134,6 +135,46 @@ TEST_F(Labels, StandBesideOneAnother) {
     Run("{label attach_to_label other 0 6}");
     EXPECT_FLOAT_EQ(label->LocalXfm().v.x, 100);
     EXPECT_EQ(other->LocalXfm().v.z, 4);
+}
+
+// The mouse of an editor hits the letters, not the box. Its outline blinks red when the text breaks out.
+TEST_F(Labels, AreHitAndOutlinedWhereTheyStand) {
+    struct Outline : Rnd {
+        void DrawLine(const Vector3& a, const Vector3& b, const Yrn::Color& color, bool) override {
+            for (const Vector3& end : {a, b}) mBox.GrowToContain(end, mLines++ == 0);
+            mGreen = color.g;
+        }
+        Box mBox;
+        int mLines = 0;
+        float mGreen = 0;
+    };
+    Run("{do {label set alignment 0x11} {label set width 40} {label set height 30} {label set edit_text "
+        "'word'}}");
+    label->SetLocalPos({100, 0, 0});
+    float distance = 0;
+    Plane plane;
+    EXPECT_EQ(label->Collide({{115, -10, -5}, {115, 10, -5}}, distance, plane), label);
+    EXPECT_EQ(label->Collide({{125, -10, -5}, {125, 10, -5}}, distance, plane), nullptr);
+    EXPECT_EQ(label->CollidePlane(Plane(Vector3(121, 0, 0), Vector3(-1, 0, 0))), 1);
+
+    const auto outline = [&](float seconds) {
+        Outline drawn;
+        TheRnd = &drawn;
+        TheTaskMgr.SetUISeconds(seconds, false);
+        Run("{label highlight}");
+        TheRnd = nullptr;
+        EXPECT_EQ(drawn.mBox.min.x, 100);
+        EXPECT_EQ(drawn.mBox.max.x, 140);
+        EXPECT_EQ(drawn.mBox.min.z, -30);
+        return drawn.mGreen < 0.5f ? "red" : "yellow";
+    };
+    EXPECT_STREQ(outline(1.2f), "yellow");
+    Run("{do {label set fixed_length 3} {label set_display_text 'longer'}}");
+    EXPECT_STREQ(outline(1.2f), "red");
+    EXPECT_STREQ(outline(1.7f), "yellow");
+    Run("{do {label set fixed_length 0} {label set reserve_lines 1}}");
+    Run("{label set_display_text 'one two six ten'}");
+    EXPECT_STREQ(outline(2.2f), "red");
 }
 
 TEST_F(Labels, OldRecordsMoveToTheirAnchor) {

@@ -193,7 +193,11 @@ public:
     }
     void SetAlphaColor(float alpha, UIColor*) override { mAlpha = alpha; }
     void GrowBoundingBox(Box& box) const override {
-        box.GrowToContain(const_cast<Mark*>(this)->WorldXfm().v, false);
+        for (const float side : {-10.f, 10.f}) {
+            Vector3 corner = const_cast<Mark*>(this)->WorldXfm().v;
+            corner.x += side;
+            box.GrowToContain(corner, false);
+        }
     }
     void SyncRecord(Record& record) override {
         Yrn::Object::SyncRecord(record);
@@ -310,6 +314,26 @@ TEST_F(Lists, RowsHoldListsAndTheBoxHoldsThemAll) {
     EXPECT_EQ(list->CollidePlane(Plane(0, 0, 1, 451)), 1);
     EXPECT_EQ(list->CollidePlane(Plane(0, 0, 1, 449)), 0);
     EXPECT_EQ(list->CollidePlane(Plane(0, 0, 1, -1)), -1);
+    float distance = 0;
+    Plane plane;
+    EXPECT_EQ(list->Collide({{3, -10, -430}, {3, 30, -430}}, distance, plane), list);
+    EXPECT_FLOAT_EQ(distance, 0.25f);
+    EXPECT_EQ(list->Collide({{13, -10, -430}, {13, 30, -430}}, distance, plane), nullptr);
+
+    PanelDir scene;
+    scene.SetName("scene", &mMain);
+    list->SetName("list", &scene);
+    scene.SetFocusComponent(list, Symbol());
+    Press(list, kActionConfirm);
+    UIComponent* const inner = scene.FocusComponent();
+    ASSERT_NE(inner, list) << "into the row";
+    Press(inner, kActionDown);
+    EXPECT_EQ(dynamic_cast<UIList&>(*inner).SelectedData(), 1);
+    Press(inner, kActionCancel);
+    EXPECT_EQ(scene.FocusComponent(), list);
+    Press(list, kActionDown);
+    Press(list, kActionConfirm);
+    EXPECT_EQ(scene.FocusComponent(), list) << "that row has nothing to select";
     delete list;
 }
 

@@ -93,7 +93,13 @@ protected:
         Yrn::Object::Register<RndDir>();
         RndDir scene;
         scene.SetName("scene", &scene);
-        (new RndMesh)->SetName("main.mesh", &scene);
+        auto* const mesh = new RndMesh;
+        mesh->SetName("main.mesh", &scene);
+        mesh->SetNumVerts(3);
+        mesh->Verts(1).pos = Vector3(1, 0, 0);
+        mesh->Verts(2).pos = Vector3(0, 0, 1);
+        mesh->SetNumFaces(1);
+        mesh->Faces(0).Set(0, 1, 2);
         scene.SyncObjects();
         DirLoader::SaveObjects("piece.tolv", &scene);
         scene.DeleteObjects();
@@ -130,6 +136,10 @@ TEST_F(Proxies, CarryTheirSceneAlongWhenTheyMove) {
     }
     EXPECT_EQ(Run("$syncs").Int(), 2);
     EXPECT_EQ(SceneOf(proxy)->WorldXfm().v.x, 0);
+    float distance = 0;
+    Plane plane;
+    EXPECT_EQ(proxy->Collide({{5.2f, -1, 0.2f}, {5.2f, 1, 0.2f}}, distance, plane), proxy);
+    EXPECT_EQ(proxy->Collide({{0.2f, -1, 0.2f}, {0.2f, 1, 0.2f}}, distance, plane), nullptr);
 }
 
 } // namespace

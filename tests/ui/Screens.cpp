@@ -34,6 +34,36 @@ TEST_F(Screens, ASharedPanelStaysUp) {
     EXPECT_EQ(Log(), "+r <shared <q -q -shared >r ");
 }
 
+TEST_F(Screens, ScriptsGoThroughThemAndTheirPanels) {
+    mUI->PushScreen(c);
+    Settle();
+    Log();
+    const auto list = [&](const char* script) {
+        DataVariable("names") = DataNode("");
+        Run(script);
+        return std::string(DataVariable("names").Str());
+    };
+    EXPECT_EQ(list("{ui foreach_screen $s {set $names {sprint $names {$s name} \" \"}}}"), "a c ");
+    EXPECT_EQ(list("{a foreach_panel $p {set $names {sprint $names {$p name} \" \"}}}"), "shared p ");
+    Run("{c reenter_screen}");
+    EXPECT_EQ(Log(), "<r >r ");
+}
+
+TEST_F(Screens, AreDescribedInNotices) {
+    SetType(Panel("p"), "(file 'p.tolv')");
+    SetType(Panel("shared"), "(file {choose_one})");
+    UIScreen* const d = Screen("d", "(panels shared (p (active 0)) r)");
+    SetType(Panel("r"), "");
+    String text;
+    d->Print(text);
+    EXPECT_STREQ(text.c_str(), "{UIScreen d\n"
+                               "   Panels:\n"
+                               "      shared (dynamic) (focus)\n"
+                               "      p (active false) (p.tolv) \n"
+                               "      r (dynamic) \n"
+                               "}\n");
+}
+
 TEST_F(Screens, AChangeWaitsForLoadingAndLeaving) {
     Panel("q")->mReady = false;
     Panel("p")->mExiting = true;
