@@ -189,7 +189,9 @@ ObjectDir* ObjectDir::SyncSubDir(const char* file) {
         loader = TheLoadMgr.GetLoader(path, true);
     }
     DirLoader* const dirLoader = dynamic_cast<DirLoader*>(loader);
-    return dirLoader ? dirLoader->GetDir() : nullptr;
+    ObjectDir* const dir = dirLoader ? dirLoader->GetDir() : nullptr;
+    if (TopLevel() && !dir) delete loader; // of a file that is missing or damaged: no directory owns it
+    return dir;
 }
 
 bool ObjectDir::SyncSubDirs(ObjectDir& dir, DataNode& value, DataArray* path, int index, PropOp op) {

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <memory>
 
 // A box with corners at -size and size about a centre, its faces outwards, without the last `missing` ones.
@@ -101,6 +102,28 @@ TEST_F(BSPTreeTest, ClosedSolidsPassTheCheck) {
     bool built;
     const auto leaking = Build(open, built);
     EXPECT_FALSE(built && CheckBSPTree(leaking.get(), {{-1, -1, -1}, {1, 1, 1}}));
+}
+
+// Four boxes about a gap, each in the way of the next one's walls.
+TEST_F(BSPTreeTest, FacesInTheWayOfAPlaneAreCut) {
+    const struct {
+        Vector3 center, size;
+    } boxes[] = {{{1.5f, 0.5f, 0}, {1.5f, 0.5f, 1}},
+                 {{4, 1.5f, 0}, {0.5f, 1.5f, 1}},
+                 {{3, 4, 0}, {1.5f, 0.5f, 1}},
+                 {{0.5f, 3, 0}, {0.5f, 1.5f, 1}}};
+    std::list<BSPFace> faces;
+    for (const auto& box : boxes) AddBox(faces, box.center, box.size);
+    bool built;
+    const auto ring = Build(faces, built);
+    ASSERT_TRUE(built);
+    for (float x = -0.33f; x < 5; x += 0.2f)
+        for (float y = -0.33f; y < 5; y += 0.2f) {
+            const bool inside = std::any_of(std::begin(boxes), std::end(boxes), [&](const auto& box) {
+                return std::fabs(x - box.center.x) < box.size.x && std::fabs(y - box.center.y) < box.size.y;
+            });
+            EXPECT_EQ(Intersect(Vector3(x, y, 0.1f), ring.get()), inside) << x << ' ' << y;
+        }
 }
 
 TEST_F(BSPTreeTest, SmallTrees) {

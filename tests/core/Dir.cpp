@@ -346,6 +346,38 @@ TEST_F(ObjectFiles, AFileThatContainsItselfEnds) {
     EXPECT_EQ(SizeOf(dir->Find<ObjectDir>("a"), "own"), -1);
 }
 
+TEST_F(ObjectFiles, SubdirectoriesAreAListOfFiles) {
+    Write("ui/one.tolv", "one", 1);
+    Write<Crate>("ui/two.tolv", "two", 2);
+    ObjectDir scene;
+    scene.SetName("scene", &scene);
+    const DataArrayPtr all(DataNode(Symbol("subdirs")));
+    const DataArrayPtr first(DataNode(Symbol("subdirs")), DataNode(0));
+    const DataArrayPtr second(DataNode(Symbol("subdirs")), DataNode(1));
+    scene.InsertProperty(first, DataNode("ui/one.tolv"));
+    scene.InsertProperty(first, DataNode("ui/two.tolv"));
+    EXPECT_EQ(scene.PropertySize(all), 2);
+    EXPECT_STREQ(scene.Property(second)->Str(), "ui/one.tolv");
+    EXPECT_EQ(SizeOf(&scene, "one") + SizeOf(&scene, "two"), 3);
+
+    scene.RemoveProperty(first);
+    EXPECT_EQ(SizeOf(&scene, "two"), -1);
+    for (const char* useless : {"ui/one.tolv", "ui/nothing.tolv"}) { // there already, and no file
+        scene.InsertProperty(second, DataNode(useless));
+        EXPECT_STREQ(scene.Property(second)->Str(), "");
+        scene.RemoveProperty(second);
+    }
+    scene.SetProperty(first, DataNode("ui/two.tolv"));
+    EXPECT_EQ(SizeOf(&scene, "one"), -1);
+    EXPECT_EQ(SizeOf(&scene, "two"), 2);
+}
+
+TEST_F(ObjectFiles, TellTheirClassWithoutALoad) {
+    Write<Crate>("ui/crate.tolv", "inside", 1);
+    EXPECT_EQ(DirLoader::GetDirClass("ui/crate.tolv"), "Crate");
+    EXPECT_EQ(DirLoader::GetDirClass("ui/nothing.tolv"), "");
+}
+
 TEST_F(ObjectFiles, AFinishedLoadIsSharedBeforeItIsTaken) {
     Write("ui/scene.tolv", "a", 1);
     ObjDirPtr<ObjectDir> first;

@@ -108,6 +108,15 @@ TEST(Math, Interpolators) {
     EXPECT_NEAR(curve.Eval(0.5f), 0.25f, kTol);
     curve.Reset(shaped);
     EXPECT_NEAR(curve.Eval(0.5f), 0.125f, kTol);
+
+    const DataArrayPtr sloped(DataReadString("fade 10 20 4 8", ScriptTrust::kDisc));
+    LinearInterpolator line;
+    line.Reset(sloped);
+    EXPECT_NEAR(line.Eval(5), 12.5f, kTol);
+    ATanInterpolator bend, same(10, 20, 4, 8, 10);
+    bend.Reset(sloped);
+    EXPECT_NEAR(bend.Eval(8), 20, kTol);
+    EXPECT_NEAR(bend.Eval(5), same.Eval(5), kTol) << "ten is the usual severity";
 }
 
 TEST(Math, Colors) {
@@ -236,6 +245,18 @@ TEST(Math, FrustumKeepsWhatTheCameraSees) {
     EXPECT_TRUE(Sphere({0, 50, -0.6f}, 0.01f) > f);
 }
 
+TEST(Math, SegmentsMeetSpheres) {
+    const Sphere ball{{0, 0, 5}, 1};
+    const struct {
+        Segment segment;
+        bool meets;
+    } cases[] = {{{{-3, 0, 5}, {3, 0, 5}}, true},    {{{-3, 0, 6.1f}, {3, 0, 6.1f}}, false},
+                 {{{0, 0, 0}, {0, 0, 3.9f}}, false}, {{{0, 0, 0}, {0, 0, 4.1f}}, true},
+                 {{{0, 0, 9}, {0, 0, 6.1f}}, false}, {{{0.2f, 0, 5}, {0.1f, 0, 5}}, true}};
+    for (const auto& [segment, meets] : cases)
+        EXPECT_EQ(Intersect(segment, ball), meets) << segment.start.x << ' ' << segment.end.z;
+}
+
 TEST(Math, SegmentsMeetTriangles) {
     Triangle triangle;
     float t = -1;
@@ -290,6 +311,25 @@ TEST(Math, RotationFormsAgree) {
         MakeEulerScale(scaled, euler, scale);
         ExpectNear(scale, {2, 3, -4});
         ExpectNear(euler, e, 1e-4f);
+    }
+}
+
+TEST(Math, TurnsAboutOneAxis) {
+    for (const float angle : {-2.5f, -0.4f, 0.0f, 1.2f, 3.0f}) {
+        EXPECT_NEAR(GetXAngle(Rotation({angle, 0, 0})), angle, 1e-4f);
+        EXPECT_NEAR(GetYAngle(Rotation({0, angle, 0})), angle, 1e-4f);
+        EXPECT_NEAR(GetZAngle(Rotation({0, 0, angle})), angle, 1e-4f);
+        for (const Vector3 axis : {Vector3(1, 0, 0), Vector3(0, 1, 0), Vector3(0, 0, 1)}) {
+            Vector3 euler, expected;
+            Scale(axis, angle, expected);
+            Yrn::Quat turn;
+            turn.Set(axis, angle);
+            Yrn::Matrix3 matrix;
+            MakeRotMatrix(turn, matrix);
+            ExpectNear(matrix, Rotation(expected));
+            MakeEuler(turn, euler);
+            ExpectNear(Rotation(euler), matrix, 1e-4f);
+        }
     }
 }
 

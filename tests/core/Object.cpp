@@ -157,6 +157,10 @@ TEST_F(Objects, AnswerScripts) {
         {"{lamp get heat}", "8"},
         {"{lamp set (size_of 1) 9}", "0"},
         {"{lamp get_array size_of}", "(1 9 3)"},
+        {"{lamp insert (size_of 1) 4}", "0"},
+        {"{lamp insert (size_of 7) 4}", "0"},
+        {"{lamp remove (size_of 0)}", "0"},
+        {"{lamp get_array size_of}", "(4 9 3)"},
         {"{lamp greet you}", "helloyou"},
         {"{lamp maker}", "us"},
         {"{lamp set_type blue}", "0"},
@@ -195,6 +199,12 @@ TEST_F(Objects, TypedPropertiesHoldObjectsSafely) {
     Run("{lamp set heat stage}");
     lamp->SetProperty("heat", DataNode(stage));
     lamp->SetProperty("size_of", DataNode(DataArrayPtr(DataNode(stage), DataNode(1))));
+    const size_t refs = stage->Refs().size();
+    const DataArrayPtr last(DataNode(Symbol("size_of")), DataNode(2));
+    lamp->InsertProperty(last, DataNode(stage));
+    EXPECT_EQ(stage->Refs().size(), refs + 1);
+    lamp->RemoveProperty(last);
+    EXPECT_EQ(stage->Refs().size(), refs);
     delete stage;
     EXPECT_EQ(lamp->Property("heat")->GetObj(), nullptr);
     EXPECT_STREQ(Print("{lamp get size_of}").c_str(), "(<null> 1)");
@@ -206,6 +216,50 @@ TEST_F(Objects, TypedPropertiesHoldObjectsSafely) {
     shared->Resize(0);
     delete lamp;
     EXPECT_TRUE(heir.Refs().empty());
+}
+
+TEST_F(Objects, AnotherClassTakesOverWhatBothTypesKnow) {
+    DataArray* const config = DataReadString(
+        R"((objects
+              (Lamp (types (red (editor (heat int) (goal symbol) (rates (array int)) (more (indent (depth int)))
+                                        (alone int))
+                                (heat 7) (goal lamp) (rates (1 2 3)) (depth 5) (alone 6))))
+              (Stage (superclasses Lamp) (init {set [width] 12})
+                     (editor (width int) (go script {}))
+                     (types (wide (editor (heat int) (goal object) (rates (array int)) (depth int))
+                                  (heat 1) (goal "") (rates (9 9)) (depth "deep"))))))",
+        ScriptTrust::kDisc);
+    SetSystemConfig(config);
+    config->Release();
+    std::vector<Symbol> values, arrays;
+    ListProperties(values, "Stage", "wide", &arrays);
+    EXPECT_EQ(values, (std::vector<Symbol>{"heat", "goal", "depth", "width"}));
+    EXPECT_EQ(arrays, std::vector<Symbol>{"rates"});
+
+    Run("{lamp set_type red}");
+    Run("{stage set_type wide}");
+    stage->SetProperty("goal", DataNode(stage));
+    CopyTypeProperties(lamp, stage);
+    EXPECT_STREQ(Print("{stage get heat}").c_str(), "7");
+    EXPECT_STREQ(Print("{stage get goal}").c_str(), "lamp") << "the object of that name";
+    EXPECT_STREQ(Print("{stage get_array rates}").c_str(), "(1 2 3)");
+    EXPECT_STREQ(Print("{stage get depth}").c_str(), "deep") << "that is another kind of value";
+    InitObject(stage);
+    EXPECT_EQ(stage->mWidth, 12);
+}
+
+TEST_F(Objects, AScriptWalksOverADirectory) {
+    Run("{lamp set_type red}");
+    const struct {
+        const char* script;
+        const char* printed;
+    } cases[] = {
+        {"{do ($n 0) {scene iterate Lamp $each {++ $n}} $n}", "2"},
+        {"{do ($n 0) {scene iterate Stage $each {++ $n}} $n}", "1"},
+        {"{do ($n 0) {scene iterate_self (Lamp red) $each {++ $n}} $n}", "1"},
+        {"{do ($n 0) {scene iterate Lamp $each {++ $n} {delete lamp} {delete stage}} $n}", "1"},
+    };
+    for (const auto& c : cases) EXPECT_STREQ(Print(c.script).c_str(), c.printed) << c.script;
 }
 
 TEST_F(Objects, NamesGoToTheLatest) {
