@@ -547,6 +547,7 @@ TEST_F(Animators, ArraysLayTheirTargetsOut) {
     for (int type = 0; type < 3; ++type) {
         array->SetTypeDef(types->Array(type));
         array->SetFrame(10, 0.5f);
+        EXPECT_EQ(array->EndFrame(), type == 0 ? 10 : 0) << "only the grid has keys";
         for (int i = 0; i < 4; ++i) {
             SCOPED_TRACE(MakeString("type %d, target %d", type, i));
             const Vector3& place = places[type][i];

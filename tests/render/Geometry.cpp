@@ -1,4 +1,5 @@
 // Lines, instanced meshes, deformed meshes and wind.
+#include "core/MakeString.h"
 #include "core/MemStream.h"
 #include "core/Msg.h"
 #include "core/Record.h"
@@ -98,7 +99,62 @@ TEST_F(Geometry, LinesEndWhereTheCameraBeginsToSee) {
     EXPECT_EQ(Reloaded(line, "copy")->Mesh()->NumVerts(), 8);
 }
 
+// Once it is not updated any more it stays as it looks from in front, and is hit there.
+TEST_F(Geometry, ScriptsDrawLinesThatStay) {
+    auto* line = Add<RndLine>("line");
+    auto* mat = Add<RndMat>("mat");
+    line->SetHasCaps(false);
+    line->SetNumPoints(3);
+    Run("{do {line set_point_pos 1 10 0 0} {line set_point_pos 2 20 0 0} {line set_point_pos 3 99 0 0}"
+        " {line set_points_color -5 1 0 0 0 1} {line set_point_color 2 0 1 0 1} {line set_mat mat}}");
+    for (int v = 0; v < 6; ++v) {
+        EXPECT_EQ(line->Mesh()->Verts(v).color.r, 0);
+        EXPECT_EQ(line->Mesh()->Verts(v).color.g, v < 4 ? 0 : 0xFFFF);
+    }
+    EXPECT_EQ(line->Mesh()->Mat(), mat);
+    line->SetLocalXfm({Yrn::Matrix3(0, 0, 1, 0, 1, 0, -1, 0, 0), {0, 5, 0}}); // upwards
+    Run("{line set_update 0}");
+    float distance = 0;
+    Plane plane;
+    EXPECT_EQ(line->Collide({{0.9f, 0, 15}, {0.9f, 10, 15}}, distance, plane), line);
+    EXPECT_EQ(line->Collide({{1.1f, 0, 15}, {1.1f, 10, 15}}, distance, plane), nullptr);
+    EXPECT_EQ(line->Collide({{0, 0, 21}, {0, 10, 21}}, distance, plane), nullptr);
+    Run("{line set_mat ''}");
+    EXPECT_FALSE(line->Showing());
+}
+
 // ---- Instanced meshes
+
+// Notes where it is drawn.
+class StampMesh : public RndMesh {
+public:
+    void DrawShowing() override { mDrawn += MakeString("%.0f ", WorldXfm().v.x); }
+    std::string mDrawn;
+};
+
+TEST_F(Geometry, InstancesAreDrawnAllOrEachByItsProxy) {
+    auto* stamp = Add<StampMesh>("stamp");
+    stamp->Verts().resize(2, true);
+    stamp->Verts(1).pos = Vector3(0, 0, 2);
+    auto* multi = Add<RndMultiMesh>("multi");
+    Add<RndMultiMesh>("others");
+    Run("{do {multi set_mesh stamp} {others add_xfms 3} {others set_pos 1 5 0 0} {others set_pos 3 9 9 9}"
+        " {multi add_xfms 1} {multi add_xfm others 1} {multi add_xfm others 3}}");
+    EXPECT_EQ(Run("{multi mesh}").GetObj(), stamp);
+    multi->DrawShowing();
+    EXPECT_EQ(std::exchange(stamp->mDrawn, ""), "0 5 ");
+    auto* proxy = Add<RndMultiMeshProxy>("proxy");
+    proxy->DrawShowing(); // of nothing yet
+    proxy->SetMultiMesh(multi, std::next(multi->Instances().begin()));
+    proxy->DrawShowing();
+    EXPECT_EQ(stamp->mDrawn, "5 ");
+
+    multi->UpdateSphere();
+    const Sphere& sphere = multi->GetSphere();
+    for (const Vector3& corner : {Vector3(0, 0, 0), Vector3(0, 0, 2), Vector3(5, 0, 0), Vector3(5, 0, 2)})
+        EXPECT_LE(Distance(corner, sphere.center), sphere.radius + 1e-4f);
+    EXPECT_LT(sphere.radius, 4);
+}
 
 TEST_F(Geometry, InstancesAreMovedByScriptAndByProxy) {
     auto* multi = Add<RndMultiMesh>("multi");
