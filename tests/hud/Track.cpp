@@ -60,6 +60,23 @@ TEST_F(GemTrackTest, PlayersFailWithTheirOwnNumbers) {
     EXPECT_EQ(Log(), "bfb_failed.trig failed=1 failed=3 ");
 }
 
+TEST_F(GemTrackTest, WithoutEnergyItsMeterStaysAway) {
+    auto* const meter = Add<LogDir>("energy", mScene);
+    SetType(meter, "(set_no_overdrive {$this set_showing 0}) (force_set_energy 1) (reset 1)");
+    mScene->SetProperty(Symbol("star_power_meter"), DataNode(static_cast<Yrn::Object*>(meter)));
+    mScene->RefreshOverdrive(0.5f, true);
+    EXPECT_EQ(Log(), "force_set_energy=?=ready=guitar ");
+    EXPECT_TRUE(mTrack->mCanDeploy);
+    mScene->SetNoOverdrive();
+    EXPECT_EQ(Log(), "set_no_overdrive set_showing=0 ");
+    EXPECT_FALSE(mTrack->mCanDeploy);
+    mScene->Reset();
+    mScene->RefreshOverdrive(0.5f, true);
+    EXPECT_EQ(Log(), "");
+    EXPECT_FALSE(meter->Showing());
+    EXPECT_FALSE(mTrack->mCanDeploy);
+}
+
 TEST_F(GemTrackTest, ATrackThatComesBackKeepsItsGems) {
     auto* const gems = Add<TrackWidget>("gem.wid", mScene);
     const auto leaveAndReturn = [&](bool again) {

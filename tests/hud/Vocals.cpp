@@ -186,6 +186,16 @@ TEST_F(PitchArrowTest, StaysAsItWasWhileSilent) {
     EXPECT_EQ(Log(), "set_unpitched.trig ");
 }
 
+TEST_F(VocalTrackTest, ItsPlayersTrackKnowsHowWordsMove) {
+    const auto ask = [&] { return mScene->Handle(Message("display_mode"), true).ForceSym(); };
+    EXPECT_EQ(ask(), Symbol("invalid")) << "nobody sings";
+    auto* const track = Add<FakeTrack>("track");
+    Set("parent", track);
+    EXPECT_EQ(ask(), Symbol("invalid"));
+    SetType(track, "(display_mode scrolling)");
+    EXPECT_EQ(ask(), Symbol("scrolling"));
+}
+
 TEST_F(VocalTrackTest, ScriptsColourTheLyricsOfAPart) {
     auto* const lead = Add<RndText>("lead.txt", mScene);
     auto* const harmony = Add<RndText>("harmony.txt", mScene);
