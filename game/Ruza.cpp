@@ -133,6 +133,7 @@ void Ruza::SetMultiplierActive(bool active) {
     }
     for (Player* player : mActivePlayers) player->SetMultiplierActive(active);
     mPerformer->SetMultiplierActive(active);
+    UpdateBonusLevel(mPerformer->PollMs()); // whoever deployed may have stopped meanwhile
 }
 
 bool Ruza::AnyoneDisabled() const {

@@ -174,19 +174,60 @@ TEST(MidiParser, FillsGapsWithIdleEvents) {
 }
 
 TEST(MidiParser, KeepsGapsInBounds) {
-    Song song;
-    const DataNode def =
-        DataNode::Adopt(DataReadString("(track_name EVENTS) (init {$this set min_gap 0.25} {$this set "
-                                       "max_gap 1}) (midi {$this add_message $mp.val})",
-                                       ScriptTrust::kDisc));
-    MidiParser parser;
-    parser.SetTypeDef(def.LiteralArray());
-    song.mChart.Track("EVENTS").Note(0, 912, 60).Note(960, 1440, 61).Note(4800, 5280, 62).Track("PART BASS");
-    song.Load();
-    ASSERT_EQ(parser.Events()->Size(), 3);
-    EXPECT_FLOAT_EQ(parser.Events()->End(0), 1.75f);
-    EXPECT_FLOAT_EQ(parser.Events()->End(1), 9);
-    parser.SetTypeDef(nullptr);
+    for (const bool inSeconds : {false, true}) {
+        Song song;
+        const DataNode def =
+            DataNode::Adopt(DataReadString("(track_name EVENTS) (init {$this set min_gap 0.25} {$this set "
+                                           "max_gap 1}) (midi {$this add_message $mp.val})",
+                                           ScriptTrust::kDisc));
+        MidiParser parser;
+        parser.SetTypeDef(def.LiteralArray());
+        parser.SetProperty("use_realtime_gaps", DataNode(inSeconds));
+        song.mChart.Track("EVENTS").Note(0, 912, 60).Note(960, 1440, 61).Note(4800, 5280, 62);
+        song.mChart.Track("PART BASS");
+        song.Load(); // two beats a second
+        ASSERT_EQ(parser.Events()->Size(), 3);
+        EXPECT_FLOAT_EQ(parser.Events()->End(0), inSeconds ? 1.5f : 1.75f);
+        EXPECT_FLOAT_EQ(parser.Events()->End(1), inSeconds ? 8 : 9);
+        parser.SetTypeDef(nullptr);
+    }
+}
+
+// One note sounds in beats 1 to 2, one in 4 to 5 and one in 6 to 7; the script is asked at the second.
+TEST(MidiParser, MeasuresTheSpaceAroundANote) {
+    const std::pair<const char*, const char*> kCases[] = {
+        {"{$this get_end 0} {$this get_end 2}", "2.00 7.00"},
+        {"{$this delta}", "2.00"},
+        {"{do {$this rt_compute_space} $mp.before_delta_sec} $mp.after_delta_sec", "1.00 0.50"},
+        {"{$this has_space 2.5 1.5} {$this has_space 3.5 1.5} {$this has_space 2.5 2.5}", "1 0 0"},
+        {"{$this sec_offset $mp.start 1} {$this sec_offset $mp.start -1}", "6.00 2.00"},
+        {"{do {$this set index 9} $mp.out_of_bounds} $mp.val", "1 62"},
+    };
+    const auto chart = [](MidiWriter& track) {
+        track.Note(480, 960, 60).Note(1920, 2400, 62).Note(2880, 3360, 64);
+    };
+    for (const auto& [question, answer] : kCases) {
+        const std::string type =
+            std::string("(midi {if {== $mp.val 62} {$this add_message ") + question + "}})";
+        EXPECT_EQ(Send(type.c_str(), chart), std::string("4: ") + answer + ", ") << question;
+    }
+    EXPECT_EQ(Send("(midi {$this add_message $mp.val}) (term {$this sec_offset_all -0.5})", chart),
+              "0: 60, 3: 62, 5: 64, ");
+}
+
+// Its own script asks while the song runs.
+TEST(MidiParser, KnowsHowLongUntilTheNextEvent) {
+    const auto asked = [](const char* question) {
+        const std::string type =
+            std::string("(message_self 1) (message_type now) (midi {$this add_message x})"
+                        "(now {set $asked {sprintf '%s %.1f' $asked ") +
+            question + "}})";
+        DataVariable("asked") = DataNode("");
+        Send(type.c_str(), [](MidiWriter& track) { track.Note(480, 960, 60).Note(1920, 2400, 62); });
+        return std::string(DataVariable("asked").Str());
+    };
+    EXPECT_EQ(asked("{min 99 {$this next_start_delta}}"), " 3.0 99.0") << "nothing comes after the last";
+    EXPECT_EQ(asked("{$this beat_to_sec_length 4}"), " 2.0 2.0");
 }
 
 class Pad : public BeatMatchControllerSink {
@@ -195,8 +236,12 @@ public:
         mHeard << "swing " << slot << strum << ", ";
         return true;
     }
+    void NonStrumSwing(int slot, bool) override { mHeard << "hammer " << slot << ", "; }
     void FretButtonDown(int slot) override { mHeard << "down " << slot << ", "; }
+    void FretButtonUp(int slot) override { mHeard << "up " << slot << ", "; }
     void MercurySwitch(float tilt) override { mHeard << "tilt " << tilt << ", "; }
+    void ForceMercurySwitch(bool on) override { mHeard << "force " << on << ", "; }
+    void SetTrack(int track) override { mHeard << "track " << track << ", "; }
     std::string Take() {
         std::string heard = mHeard.str();
         mHeard.str("");
@@ -208,7 +253,8 @@ public:
 TEST(Playback, PlaysRecordedInputAtItsTime) {
     TempFolder folder;
     folder.Write("a.rec", "( 0     105.0 DOWN\t3)\n( 0     112.0 SWING\t3 1)\n( 0     113.0 HIT\t1 0)\n"
-                          "( 1     113.0 DOWN\t4)\n( 0     899.0 FLIP\t0.50)\n");
+                          "( 1     113.0 DOWN\t4)\n( 0     899.0 FLIP\t0.50)\n( 0     950.0 HOPO\t2 1)\n"
+                          "( 0     950.0 UP\t3)\n( 0     950.0 FFLIP\t1)\n( 0     950.0 TRACK\t4)\n");
     Playback playback;
     Pad pad;
     playback.AddSink(&pad);
@@ -217,7 +263,13 @@ TEST(Playback, PlaysRecordedInputAtItsTime) {
     const struct {
         float time;
         const char* heard;
-    } kPolls[] = {{100, ""}, {116.7f, "down 3, "}, {133.4f, "swing 31, "}, {895, ""}, {905, "tilt 0.5, "}};
+    } kPolls[] = {{100, ""},
+                  {116.7f, "down 3, "},
+                  {133.4f, "swing 31, "},
+                  {895, ""},
+                  {905, "tilt 0.5, "},
+                  {960, ""},
+                  {977, "hammer 2, up 3, force 1, track 4, "}};
     for (const auto& poll : kPolls) {
         playback.Poll(poll.time);
         EXPECT_EQ(pad.Take(), poll.heard) << poll.time;

@@ -124,9 +124,28 @@ TEST_F(ControllerTest, LeftHandedDrumsKeepTheKick) {
     EXPECT_EQ(mController->ButtonToSlot(kPadL1), 4);
 }
 
+// The crash cymbal and the pad under it come as one button, with a button for each kind of surface.
+TEST_F(ControllerTest, ALeftHandedCrashAndItsPadAreTwoHits) {
+    Use("drum", true);
+    mController->SetDrumTrack(1);
+    mPad->mCymbalMask = 1 << 4;
+    Press("+9 +10");
+    EXPECT_EQ(Press("+6"), "swing4 swing1 ");
+    EXPECT_EQ(Press("-6 -9 +6"), "up4 swing1 ") << "the pad alone";
+}
+
 TEST_F(ControllerTest, PlainPad) {
     Use("pad");
     EXPECT_EQ(Press("+6 -6 +15 +13 +20"), "down0 swing0 up0 track-1 track1 ");
+    mPad->mAxes[kAxisLY] = -0.5f;
+    EXPECT_FLOAT_EQ(mController->GetWhammyBar(), -0.5f);
+    mPad->mAxes[kAxisLY] = 0.5f;
+    EXPECT_FLOAT_EQ(mController->GetWhammyBar(), 0) << "the stick bends one way only";
+    Press("+5 +4");
+    mController->Disable(true);
+    EXPECT_EQ(Press("-5"), "");
+    mController->Disable(false);
+    EXPECT_EQ(Press(""), "up1 force0 ");
 }
 
 TEST_F(ControllerTest, HearsItsOwnUserOnly) {

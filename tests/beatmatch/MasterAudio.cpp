@@ -137,6 +137,22 @@ TEST_F(MasterAudioTest, GivesASecondPlayerChannelsOfHisOwn) {
     EXPECT_FLOAT_EQ(mAudio->Channels().At(11).mPan, 1);
 }
 
+// A song may have recorded its guitar twice.
+TEST_F(MasterAudioTest, GivesASecondPlayerTheSecondRecording) {
+    mSong.mEntry.replace(mSong.mEntry.find("(guitar (5 6))"), 14, "(guitar (5) 6)");
+    mSong.mChart.Track("PART GUITAR").Note(960, 1000, 96);
+    mSong.AddPlayer(1, "guitar");
+    mSong.AddPlayer(2, "guitar");
+    ASSERT_TRUE(Load(2));
+    Hold(0, 1);
+    Hold(1, 2);
+    mAudio->Miss(1, 0, 1000, 0);
+    EXPECT_EQ(mAudio->Level(5, "mute"), 0);
+    EXPECT_EQ(mAudio->Level(6, "mute"), -96);
+    mAudio->Miss(0, 0, 1000, 0);
+    EXPECT_EQ(mAudio->Level(5, "mute"), -96);
+}
+
 TEST_F(MasterAudioTest, BendsThePlayersOwnPart) {
     mSong.mChart.Track("PART GUITAR").Note(960, 1900, 96);
     mSong.AddPlayer(1, "guitar");

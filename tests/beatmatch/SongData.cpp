@@ -145,6 +145,21 @@ TEST(VocalNoteList, AnswersPitches) {
     EXPECT_EQ(list.NextNote(2001), nullptr);
 }
 
+// In a contest on one part, phrases say whose turn it is.
+TEST(VocalNoteList, GivesEachPlayerTheTambourineOfTheirPhrases) {
+    Song song;
+    song.mChart.Track("PART VOCALS").Note(0, 1920, 105).Note(1920, 3840, 106);
+    song.mChart.Note(3840, 5760, 105).Note(3840, 5760, 106);
+    for (const int tick : {480, 1440, 2400, 4320}) song.mChart.On(tick, 96);
+    song.AddPlayer(1, "vocals");
+    const VocalNoteList& list = *song.Load().GetVocalNoteList(0);
+    std::vector<int> gems;
+    list.GetPlayerTambourineGems(0, gems);
+    EXPECT_EQ(gems, std::vector({480, 1440, 4320}));
+    list.GetPlayerTambourineGems(1, gems);
+    EXPECT_EQ(gems, std::vector({2400, 4320}));
+}
+
 TEST(VocalNoteList, FindsRoomToImprovise) {
     Song song;
     song.mChart.Track("PART VOCALS").Note(0, 19200, 105);

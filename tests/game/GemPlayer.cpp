@@ -60,6 +60,24 @@ TEST(GemPlayer, ASustainPaysWhileItIsHeld) {
     EXPECT_EQ(band.GetPlayer(0).GetStats().mGemsHit, 1);
 }
 
+TEST(GemPlayer, TellsScriptsWhatWasHit) {
+    Band band({"guitar"});
+    band.Chart().Track("PART GUITAR");
+    AddGems(band, 4, 13); // three on each of three lanes
+    band.Gem(13, 3, 3);
+    band.Load();
+    band.Autoplay({true});
+    band.PlayTo(8.5f); // on the beats 4 to 8
+    band.Autoplay({false});
+    band.PlayTo(20);
+    const auto ask = [&](const Message& question) { return band.GetPlayer(0).Handle(question, true).Int(); };
+    EXPECT_EQ(ask(Message("percent_hit")), 50);
+    EXPECT_EQ(ask(Message("percent_hit_gems", 1 << 0)), 33);
+    EXPECT_EQ(ask(Message("percent_hit_gems", 1 << 1)), 66);
+    EXPECT_EQ(ask(Message("percent_hit_gems", 1 << 4)), 0) << "there is none";
+    for (const int gem : {-1, 0, 9, 10}) EXPECT_EQ(ask(Message("get_gem_is_sustained", gem)), gem == 9);
+}
+
 TEST(GemPlayer, SwingsOutsideTheSongCostNothing) {
     Band band({"guitar"});
     band.Chart().Track("PART GUITAR");

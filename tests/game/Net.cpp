@@ -121,6 +121,63 @@ TEST(NetPlayer, ATambourineSoloPaysForItsGems) {
     }
 }
 
+TEST(NetPlayer, ATambourineIsSeenFromAfar) {
+    struct Track : TrackDisplay, TrackHud {
+        TrackHud* GetHud() override { return this; }
+        void SoloHit(int percent) override { mPercent = percent; }
+        int mPercent = -1;
+    } track;
+    Band band({"-vocals"});
+    band.mUsers[0]->SetTrack(&track);
+    band.Chart().Track("PART VOCALS").Note(Band::Tick(4), Band::Tick(12), 105);
+    for (int beat = 4; beat < 12; ++beat) band.Chart().Note(Band::Tick(beat), Band::Tick(beat) + 60, 96);
+    band.Load();
+    band.PlayTo(6);
+    Player& singer = band.GetPlayer(0);
+    const auto succeeds = [&] { return singer.Handle(Message("tambourine_succeeding"), true).Int() != 0; };
+    Session::Send(singer, Message("remote_tambourine_succeeding", 1, 25));
+    EXPECT_TRUE(succeeds());
+    EXPECT_EQ(track.mPercent, 25);
+    Session::Send(singer, Message("remote_tambourine_succeeding", 0, 12));
+    EXPECT_FALSE(succeeds());
+    EXPECT_EQ(track.mPercent, 25) << "the miss is not shown as a hit";
+    Session::Send(singer, Message("remote_tambourine_succeeding", 1, 0x7FFFFFFF));
+    EXPECT_EQ(track.mPercent, 100);
+    band.PlayTo(14);
+    EXPECT_EQ(singer.GetScore(), 0) << "its own machine counts";
+}
+
+// Whoever still plays after the end is seen doing so by everybody.
+TEST(NetPlayer, PlaysOnWithTheStageAfterTheEnd) {
+    struct Stage : VenueHost, Yrn::Object {
+        Stage() { TheVenue.Provide(this); }
+        ~Stage() override { TheVenue.Provide(nullptr); }
+        Yrn::Object* GetWorld() const override { return const_cast<Stage*>(this); }
+        DataNode Handle(DataArray* message, bool) override {
+            mHeard += message->Sym(1).Str() + std::string(" ");
+            return 0;
+        }
+        std::string mHeard;
+    } stage;
+    {
+        Session session;
+        session.GetPlayer(0).SetAutoplay(true);
+        const auto swing = [&] { session.Gems().Swing(0, 2, session.mMs, false, false); };
+        swing();
+        EXPECT_EQ(stage.mHeard, "");
+        session.PlayTo(80);
+        swing();
+        Session::Send(session.GetPlayer(1), Message("remote_finale_hit", 4));
+        EXPECT_EQ(std::exchange(stage.mHeard, ""), "endgame_swing_guitar_2 endgame_swing_bass_4 ");
+    }
+    Band singers({"-vocals"});
+    singers.Chart().Track("PART VOCALS");
+    singers.Load();
+    for (const int level : {0, 2, 99})
+        Session::Send(singers.GetPlayer(0), Message("remote_vocal_energy", level));
+    EXPECT_EQ(stage.mHeard, "endgame_vocals_none endgame_vocals_medium endgame_vocals_high ");
+}
+
 // On a bad line, the news of the last note comes after the end of the song.
 TEST(NetPlayer, TheBonusOfTheCodaAwaitsEverybody) {
     for (const bool hits : {true, false}) {

@@ -62,6 +62,22 @@ TEST(Ruza, DeployedEnergyMultipliesForAll) {
     EXPECT_EQ(duo.Rovu().GetMaxMultiplier(), 3);
 }
 
+TEST(Ruza, ScriptsCanSwitchItsMultipliersOff) {
+    Duo duo;
+    duo.Autoplay({true, true});
+    duo.PlayTo(30.5f);
+    duo.Guitar().DeployRovuEnergyIfPossible();
+    EXPECT_EQ(duo.Guitar().GetMultiplier(true), 6);
+    duo.Rovu().Handle(Message("set_multiplier_active", 0), true);
+    EXPECT_EQ(duo.Guitar().GetMultiplier(true), 1);
+    EXPECT_EQ(duo.Bass().GetEnergy(), 0);
+    const int score = duo.Guitar().GetScore();
+    duo.PlayTo(31.5f);
+    EXPECT_EQ(duo.Guitar().GetScore(), score + 50);
+    duo.Rovu().Handle(Message("set_multiplier_active", 1), true);
+    EXPECT_EQ(duo.Bass().GetMultiplier(true), 3) << "the streak went on";
+}
+
 TEST(Ruza, ADeploySavesWhoFailed) {
     Duo duo("qp_coop", 400);
     duo.Autoplay({true, true});
@@ -122,6 +138,18 @@ TEST(Ruza, RestartsFromNothing) {
     EXPECT_EQ(duo.Guitar().GetNumRestarts(), 1);
     duo.PlayTo(45);
     EXPECT_EQ(duo.Rovu().MainPerformer()->GetScore(), score) << "the same play earns the same";
+}
+
+TEST(Ruza, ScriptsCanWinWithStars) {
+    for (const int stars : {1, 4, 5}) {
+        Screen screen;
+        Duo duo;
+        duo.PlayTo(6);
+        duo.Guitar().Handle(Message("win", stars), true);
+        EXPECT_EQ(screen.mResult, "won");
+        EXPECT_EQ(duo.Guitar().GetNumStars(), stars);
+        EXPECT_TRUE(duo.Bass().IsFinished());
+    }
 }
 
 // A free section of four beats and two last gems. The bonus is paid when everybody hit theirs.

@@ -112,6 +112,20 @@ TEST_F(Catalogue, KnowsWhatABandCanPlay) {
     }
 }
 
+TEST_F(Catalogue, KnowsWhatKindASongIs) {
+    Add("(one (song_id 1) (singer female) (songtype fast short) (new_qm_console 1) " SOUND ")"
+        "(both (song_id 2) (medley one two) " SOUND ")");
+    EXPECT_TRUE(mSongs.IsSinger("one", "female"));
+    EXPECT_FALSE(mSongs.IsSinger("one", "male"));
+    EXPECT_TRUE(mSongs.IsSongType("one", "short"));
+    EXPECT_FALSE(mSongs.IsSongType("both", "short"));
+    EXPECT_TRUE(mSongs.UsesNewQuillmereConsole("one"));
+    EXPECT_FALSE(mSongs.UsesNewQuillmereConsole("both"));
+    EXPECT_TRUE(mSongs.IsMedley("both"));
+    EXPECT_TRUE(mSongs.IsInMedley("one", "both"));
+    EXPECT_FALSE(mSongs.IsInMedley("both", "one"));
+}
+
 TEST_F(Catalogue, DrawsASongThatWasNotDrawnForLong) {
     for (const char* song : {"(a (song_id 1) ", "(b (song_id 2) ", "(c (song_id 3) ", "(d (song_id 4) "})
         Add((std::string(song) + "(rank (band 100)) " SOUND ")").c_str());

@@ -78,6 +78,23 @@ TEST(VocalPlayer, HarmoniesCountTogether) {
     EXPECT_EQ(stats.mDoubleHarmonyHit, 6);
     EXPECT_FLOAT_EQ(stats.GetVocalPartPercentage(2), 0.5f);
     EXPECT_TRUE(player.GetHitAllDoubleHarmonies());
+    EXPECT_FLOAT_EQ(stats.GetMaxVocalPhrasePercentage(2), 1) << "its best phrase";
+}
+
+// Practice counts the phrases of a section.
+TEST(VocalPlayer, CountsWhatAPartSings) {
+    Band band({"vocals"});
+    band.mUsers[0]->SetPreferredScoreType(kScoreHarmony);
+    Sing(band, "HARM1", 6, 60);
+    Sing(band, "HARM2", 2, 64);
+    band.Load();
+    const struct {
+        int first, last, part, count;
+    } kCases[] = {{0, 28, 0, 6}, {0, 28, 1, 2}, {0, 28, -1, 6}, {0, 28, 2, 0}, {8, 16, 0, 2}, {12, 28, 1, 0}};
+    for (const auto& [first, last, part, count] : kCases) {
+        const Message question("get_num_phrases", Band::Tick(first), Band::Tick(last), part);
+        EXPECT_EQ(band.GetPlayer(0).Handle(question, true).Float(), count) << first << " " << part;
+    }
 }
 
 // The lead and a harmony begin on one note. A singer who then follows the harmony has sung it all along.
