@@ -228,6 +228,28 @@ TEST_F(Profiles, AStoryThatIsPlayedOnStaysTheSameObject) {
     EXPECT_EQ(TheProfile().GetProgress(4), nullptr) << "the file doesn't know it";
 }
 
+TEST_F(Profiles, APurgeLeavesNothingOfThePlayer) {
+    Profile& profile = TheProfile();
+    profile.AddNewProgress(std::make_unique<StoryProgress>(), 1);
+    profile.UnlockSong("encore");
+    profile.SetLessonComplete("lesson_1");
+    profile.SetBeatComplete("swing", 3);
+    profile.EarnAccomplishment("kicks");
+    profile.UpdateScore(41, kScoreDrum, kDifficultyHard, 900, 4, 1, false);
+    const auto has = [&] {
+        return std::vector<bool>{
+            profile.GetProgress(1) != nullptr,    profile.IsSongUnlocked("encore"),
+            profile.IsLessonComplete("lesson_1"), profile.IsBeatComplete("swing", 3),
+            profile.HasAccomplishment("kicks"),   profile.GetSongHighScore(41, kScoreDrum) > 0};
+    };
+    TheProfileMgr.PurgeOldData();
+    EXPECT_EQ(has(), std::vector<bool>(6, true)) << "nobody has asked for it";
+    profile.SetSaveState(kSaveStatePurge);
+    TheProfileMgr.PurgeOldData();
+    EXPECT_EQ(has(), std::vector<bool>(6, false));
+    EXPECT_TRUE(profile.IsUnsaved());
+}
+
 TEST_F(Profiles, KnowWhatHasToBeSaved) {
     const struct {
         const char* mWhat;

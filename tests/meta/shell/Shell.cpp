@@ -7,6 +7,7 @@
 #include "meta/shell/EventDialogPanel.h"
 #include "meta/shell/HelpBarPanel.h"
 #include "meta/shell/InputMgr.h"
+#include "meta/shell/NetworkBusyPanel.h"
 #include "meta/shell/PassiveMessagesPanel.h"
 #include "meta/shell/RovuScreen.h"
 #include "meta/shell/RovuUI.h"
@@ -24,14 +25,16 @@ constexpr const char* kShellConfig = R"(
           (dialog_events
              (pad_lost (init ($user) {set $told pad_lost}))
              (error_message (init ($token) {set $told $token}) (button_down {ui_event_mgr dismiss_event}))
-             (lost_connection (init {set $told lost_connection})))
+             (lost_connection (init {set $told lost_connection}))
+             (disc_error (init {set $told disc_error}))
+             (data_error (init ($named $song) {set $told {sprint $named $song}})))
           (transition_events
              (disband (init ($error) {set $told $error}) (next_screen way) (destination_screen goal))))
        (button_down ($user $button $action) {set $pressed $action} kDataUnhandled))
     (helpbar (widgets (confirm 0 0) (cancel 0 0) (option1 1 0)) (height_grp height.grp) (bar_fade_grp ''))
     (joypad (hold_ms 400) (repeat_ms 100)
        (controllers (wii_kvguitar (lefty_flip 1)))
-       (instrument_mapping (wii_kvguitar 1)))
+       (instrument_mapping (wii_kvguitar 1) (pad_drums 0)))
     (gamemode (modes (game (h2h 0)) (h2h (parent_mode game))))
     (objects (UIComponent (select_frames 3))))";
 
@@ -105,6 +108,31 @@ TEST_F(Shell, ListensToThoseWhoHaveASay) {
     EXPECT_EQ(heard(), "");
 }
 
+// A real guitar can't drum. A gamepad can, unless whoever holds it drums as well.
+TEST_F(Shell, FindsTheInstrumentThatAPlayerChose) {
+    const int guitar = PadsConnect(PadKind::Guitar, PadSource::Instrument);
+    const int gamepad = 1 - guitar;
+    for (const auto& [pad, type] : {std::pair(guitar, "wii_kvguitar"), {gamepad, "pad_drums"}}) {
+        JoypadGetPadData(pad)->mConnected = true;
+        JoypadGetPadData(pad)->mControllerType = type;
+    }
+    LocalRovuUser* const drummer = User(guitar);
+    drummer->SetControllerType(kControllerDrum);
+    drummer->SetSlot(0);
+    User(gamepad)->SetSlot(1);
+    User(gamepad)->SetControllerType(kControllerDrum);
+    TheInputMgr->SetUser(drummer);
+    EXPECT_EQ(Told(), "pad_lost");
+    EXPECT_EQ(drummer->GetPadNum(), guitar);
+
+    User(gamepad)->SetControllerType(kControllerNone);
+    EXPECT_TRUE(TheInputMgr->CheckControllers());
+    EXPECT_EQ(drummer->GetPadNum(), gamepad);
+    EXPECT_EQ(User(gamepad)->GetPadNum(), guitar) << "they have changed places";
+    for (const int pad : {guitar, gamepad}) JoypadGetPadData(pad)->mConnected = false;
+    PadsDisconnect(guitar);
+}
+
 TEST_F(Shell, HearsABouncingStrumBarOnce) {
     Frames(4);
     EXPECT_EQ(PressBy(0, kPadDown, kActionDown), kActionDown);
@@ -127,6 +155,42 @@ TEST_F(Shell, OneDialogGivesWayToTheNext) {
     Told();
     TheUIEventMgr->TriggerEvent("lost_connection");
     EXPECT_EQ(TheUIEventMgr->CurrentEvent(), "error_message");
+}
+
+TEST_F(Shell, WhatCannotBeReadIsTold) {
+    mUI->Handle(Message("content_file_read_failed", "lanterns", 1), true);
+    EXPECT_EQ(Told(), "1lanterns");
+    TheUIEventMgr->DismissEvent();
+    mUI->Handle(Message("content_file_read_failed", "lanterns", 0), true);
+    EXPECT_EQ(Told(), "0") << "the song has no name to show";
+    TheUIEventMgr->DismissEvent();
+
+    // A film that stopped; but first the players arrive.
+    mUI->GotoScreen(mMain.Find<UIScreen>("other"), false, false);
+    ThePlatformMgr.Export(DiskErrorMsg(DiskErrorMsg::kMovieStopped), false);
+    EXPECT_EQ(Told(), "0");
+    Settle();
+    Frame();
+    EXPECT_EQ(Told(), "disc_error");
+}
+
+TEST_F(Shell, ABusyLineHoldsButtonsBackForAMoment) {
+    auto* const panel = Make<NetworkBusyPanel>("line", "(min_duration 500)");
+    User(0)->SetSlot(0);
+    const auto isHeardAfter = [&](int frames) {
+        while (frames-- > 0) {
+            Frame();
+            panel->Poll();
+        }
+        return PressBy(0, kPadSouth, kActionConfirm) != 0;
+    };
+    EXPECT_TRUE(isHeardAfter(1));
+    Run("{line set_busy 1}");
+    EXPECT_FALSE(isHeardAfter(60)) << "as long as it is busy";
+    Run("{line set_busy 1}");
+    Run("{line set_busy 0}");
+    EXPECT_FALSE(isHeardAfter(25)) << "so that nothing flickers";
+    EXPECT_TRUE(isHeardAfter(10));
 }
 
 TEST_F(Shell, DialogsGetEverybodysButtons) {

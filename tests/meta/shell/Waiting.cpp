@@ -3,11 +3,13 @@
 
 #include "game/GamePanel.h"
 #include "meta/shell/ClipDB.h"
+#include "meta/shell/ContentLoadingPanel.h"
 #include "meta/shell/ContextChecker.h"
 #include "meta/shell/GameTimePanel.h"
 #include "meta/shell/LoadingPanel.h"
 #include "meta/shell/MicInputPanel.h"
 #include "meta/shell/PreloadPanel.h"
+#include "render/Group.h"
 #include "synth/Synth.h"
 #include "system/FileCache.h"
 
@@ -49,6 +51,38 @@ TEST_F(Waiting, OffersWhatFitsAndWhatIsNewFirst) {
     EXPECT_TRUE(RandomContextSensitiveItem(Context("none (w_8 (song b))")).Null());
 }
 
+TEST_F(Waiting, TipsCanDependOnTheBandAndTheSong) {
+    GameConfig config;
+    AddSongs("(duet (song_id 4) (singer female male) (songtype slow) (new_qm_console 1) " SONG_SOUND ")");
+    Play("duet");
+    MetaPerformer::Current()->SetVenue("ellisport");
+    Seat(kTrackGuitar, kDifficultyHard);
+    const std::pair<const char*, bool> kConditions[] = {
+        {"singer male", true},     {"singer nobody", false},    {"songtype fast slow", true},
+        {"songtype fast", false},  {"new_qm_console 1", true},  {"new_qm_console 0", false},
+        {"venue ellisport", true}, {"venue brackwane", false},  {"diff easy hard", true},
+        {"diff expert", false},    {"instrument guitar", true}, {"instrument drum", false},
+        {"last_song duet", false}, {"num_restarts 0", false}, // nothing is played
+    };
+    for (const auto& [condition, holds] : kConditions) {
+        const std::string tips = std::string("tips (w (") + condition + "))";
+        EXPECT_EQ(GetNumRandomContextSensitiveItemChoices(Context(tips.c_str())), holds) << condition;
+    }
+    MetaPerformer::Current()->AdvanceSong(5);
+    EXPECT_EQ(GetNumRandomContextSensitiveItemChoices(Context("tips (w (song duet) (last_song duet))")), 1)
+        << "after the last song that one counts";
+}
+
+TEST_F(Waiting, ScriptsPickTipsTheSameWay) {
+    ContextCheckerInit();
+    Run("{seed_random_context 7}");
+    EXPECT_EQ(Run("{random_context_count (s_tips (s_1) (s_2 (song b)))}").Int(), 2)
+        << "whatever they ask for";
+    Run("{handle_context_used s_3}");
+    EXPECT_EQ(Run("{random_context (s_tips (s_3) (s_4))}").Sym(), "s_4") << "the other was shown already";
+    EXPECT_TRUE(Run("{random_context_allow_failure (s_tips (s_5 (song b)))}").Sym().Null());
+}
+
 TEST_F(Waiting, KnowsASongsOwnRecordings) {
     const DataArrayPtr lines = Context("lines (any (song_specific loading_sounds current_song))");
     EXPECT_EQ(GetNumRandomContextSensitiveItemChoices(lines), 2);
@@ -78,6 +112,36 @@ TEST_F(Waiting, APackThatVanishedIsToldAtOnce) {
     };
     EXPECT_FALSE(loads("gone"));
     EXPECT_FALSE(loads("a")) << "its chart is not there";
+}
+
+TEST_F(Waiting, ABarTellsHowManyPacksHaveCome) {
+    auto* const panel = Make<ContentLoadingPanel>("packs");
+    auto* const scene = new PanelDir;
+    auto* const bar = new RndGroup;
+    bar->SetName("progress.grp", scene);
+    Run("{packs load TRUE}");
+    panel->SetLoadedDir(scene, false);
+    ContentMgr::Callback& news = *panel;
+    const auto barAfter = [&](int seconds) {
+        for (int i = 0; i < 60 * seconds; ++i) {
+            Frame();
+            panel->Poll();
+        }
+        return bar->GetFrame();
+    };
+    Run("{packs allowed_to_show TRUE}");
+    news.ContentMountBegun(1);
+    EXPECT_FALSE(panel->IsShowing()) << "one comes at once";
+    news.ContentMountBegun(4);
+    EXPECT_TRUE(panel->IsShowing());
+    news.ContentMounted("a", "");
+    news.ContentFailed("b");
+    EXPECT_NEAR(barAfter(10), 55, 1) << "it runs ahead a little";
+    for (const char* pack : {"c", "d"}) news.ContentMounted(pack, "");
+    EXPECT_EQ(barAfter(1), 100);
+    news.ContentDone();
+    EXPECT_FALSE(panel->IsShowing());
+    Run("{packs unload}");
 }
 
 TEST_F(Waiting, AnEmptyLoadingScreenHoldsNobodyUp) {

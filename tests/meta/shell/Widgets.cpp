@@ -6,6 +6,7 @@
 #include "core/DirLoader.h"
 #include "core/Locale.h"
 #include "core/MemStream.h"
+#include "game/RovuUser.h"
 #include "meta/profile/SaveScreen.h"
 #include "meta/shell/RovuButton.h"
 #include "meta/shell/RovuInit.h"
@@ -15,6 +16,7 @@
 #include "meta/shell/V6Label.h"
 #include "online/Invitations.h"
 #include "render/TransAnim.h"
+#include "system/PlatformMgr.h"
 #include "ui/UILabelDir.h"
 
 namespace {
@@ -147,6 +149,26 @@ TEST_F(Widgets, LabelsTellFriendsApartByTheirCodes) {
     Make<SaveScreen>("save_screen");
     Run("{label set_dialog_title save_screen}");
     EXPECT_STREQ(label->DisplayText(), "") << "what the last dialog was called";
+}
+
+TEST_F(Widgets, LabelsNameUsersAndScores) {
+    auto* const label = Make<V6Label>("label");
+    MemStream stream; // as another machine tells of its user
+    stream << 1 << "Robin" << OnlineID();
+    stream.Seek(0, BinStream::kSeekBegin);
+    Make<RemoteRovuUser>("robin")->SyncLoad(stream, 0);
+    Run("{label set_user_name robin}");
+    EXPECT_STREQ(label->DisplayText(), "Robin");
+    Run("{label set_user_name 0}");
+    EXPECT_STREQ(label->DisplayText(), ThePlatformMgr.GetName(0));
+    Run("{label set_intro_name robin}");
+    EXPECT_STREQ(label->DisplayText(), "Robin");
+    Run("{label set_score_or_stars '' 12345}");
+    EXPECT_STREQ(label->DisplayText(), "12,345");
+    label->SetSubtitle(DataArrayPtr(DataNode(0), DataNode(9), DataNode(Symbol("stars_3"))));
+    EXPECT_STREQ(label->DisplayText(), "***");
+    label->SetSubtitle(DataArrayPtr(DataNode(0), DataNode(9), DataNode(Symbol("no such line"))));
+    EXPECT_STREQ(label->DisplayText(), "") << "a missing line is no token on the film";
 }
 
 // From before the label's settings were the base's own

@@ -2,6 +2,7 @@
 #include "../Home.h"
 
 #include "core/MemStream.h"
+#include "net/MenuHost.h"
 
 namespace {
 
@@ -67,6 +68,10 @@ TEST_F(Setlist, GoesToTheFirstSongsVenueUnlessOneIsChosen) {
     EXPECT_EQ(Set().GetVenue(), "ellisport");
     Set().Clear();
     EXPECT_EQ(Set().GetVenue(), Symbol());
+    Set().SetSongs({"a", "b"});
+    Set().AdvanceSong(5);
+    Set().ChooseVenueForNextSong();
+    EXPECT_EQ(Set().GetVenue(), "brackwane");
 }
 
 TEST_F(Setlist, CanBePlayedIfEverySongHasAPartOfTheBand) {
@@ -76,6 +81,60 @@ TEST_F(Setlist, CanBePlayedIfEverySongHasAPartOfTheBand) {
     EXPECT_TRUE(Set().PartPlaysInSet("keys")) << "whatever comes may have it";
     Set().SetSongs({"any", "random"});
     EXPECT_TRUE(Set().IsSetPlayableWithParts(false, false, false, false));
+}
+
+// Whoever holds a guitar and has not chosen a part yet may still take the one that is missing.
+TEST_F(Setlist, BreaksABandUpThatCannotPlayIt) {
+    struct Menus : MenuHost {
+        Menus() { TheMenus.Provide(this); }
+        ~Menus() override { TheMenus.Provide(nullptr); }
+        void TriggerDisbandEvent(DisbandError error) override { mError = error; }
+        int mError = -1;
+    } menus;
+    const struct {
+        std::vector<TrackType> band;
+        std::vector<Symbol> songs;
+        bool plays;
+    } kCases[] = {
+        {{kTrackDrum, kTrackBass, kTrackBass, kTrackBass}, {"a", "b"}, true},
+        {{kTrackDrum, kTrackDrum, kTrackDrum, kTrackDrum}, {"a", "b"}, false},
+        {{kTrackDrum, kTrackDrum, kTrackDrum, kTrackDrum}, {"a", "any"}, true},
+        {{kTrackNone, kTrackDrum, kTrackDrum, kTrackDrum}, {"a", "b"}, true},
+        {{kTrackNone, kTrackBass, kTrackBass, kTrackBass}, {"a", "b"}, true},
+        {{kTrackNone, kTrackGuitar, kTrackGuitar, kTrackGuitar}, {"b", "c"}, false},
+        {{kTrackNone, kTrackNone, kTrackGuitar, kTrackGuitar}, {"a", "b"}, true},
+        {{kTrackNone, kTrackNone, kTrackGuitar, kTrackGuitar}, {"c"}, false},
+    };
+    for (const auto& each : kCases) {
+        SCOPED_TRACE(&each - kCases);
+        for (int i = 0; i < 4; ++i) mUsers->GetRovuUsers()[i]->SetTrackType(each.band[i]);
+        Set().SetSongs(each.songs);
+        menus.mError = -1;
+        EXPECT_EQ(Set().DisbandIfBadConfiguration(), !each.plays);
+        EXPECT_EQ(menus.mError, each.plays ? -1 : kDisbandUnplayableSet);
+    }
+}
+
+TEST_F(Setlist, CanBeFailedByAnybodyAboveEasy) {
+    Set().SetSongs({"a"});
+    EXPECT_FALSE(Set().IsPossibleToFail()) << "nobody plays";
+    Seat(kTrackGuitar, kDifficultyEasy);
+    EXPECT_FALSE(Set().IsPossibleToFail());
+    Seat(kTrackDrum, kDifficultyMedium);
+    EXPECT_TRUE(Set().IsPossibleToFail());
+    Set().SetUseNoFail(true);
+    EXPECT_FALSE(Set().IsPossibleToFail());
+}
+
+TEST_F(Setlist, KnowsWhetherASongHasHarmonies) {
+    AddSongs("(choir (song_id 4) (rank (vocals 100.0)) (song (name \"songs/x/x\") (tracks ((drum (0))))"
+             " (vocal_parts 3)))");
+    Set().SetSongs({"a", "b", "any"});
+    EXPECT_FALSE(Set().SetHasVocalHarmony());
+    EXPECT_TRUE(Set().PartPlaysInSong("drum"));
+    EXPECT_FALSE(Set().PartPlaysInSong("vocals"));
+    Set().SetSongs({"a", "choir"});
+    EXPECT_TRUE(Set().SetHasVocalHarmony());
 }
 
 TEST_F(Setlist, TravelsWholeOrNotAtAll) {

@@ -2,6 +2,9 @@
 #include "StoryHome.h"
 
 #include "core/MemStream.h"
+#include "meta/story/AccomplishmentManager.h"
+#include "meta/story/TitleAccomplishments.h"
+#include "net/NetMessage.h"
 
 namespace {
 
@@ -44,6 +47,33 @@ TEST_F(Followers, SeeTheSaveAndTheSet) {
 
     for (std::size_t size = 0; size < whole.size(); size += 97) Receive(whole.substr(0, size));
     EXPECT_EQ(mStory->GetPerformer()->Song(), "lanterns") << "a damaged one changes nothing";
+}
+
+// The leader's console tells of what its story awards, and can give nothing else away.
+TEST_F(Followers, EarnWhatTheLeadersStoryAwards) {
+    Begin();
+    TheAccomplishmentMgr.Init();
+    const DataArrayPtr instruments(DataReadString("(instrument_mapping (pad_mic 2))", ScriptTrust::kDisc));
+    SystemConfig("joypad")->Append(instruments->Node(0));
+    JoypadData& pad = *JoypadGetPadData(Singer().GetPadNum());
+    pad.mConnected = true;
+    pad.mControllerType = "pad_mic";
+    const auto earns = [](Symbol name) {
+        const unsigned char code = TheNetMessageFactory.GetNetMessageByteCode("AccomplishmentMsg");
+        const std::unique_ptr<NetMessage> message(TheNetMessageFactory.CreateNetMessage(code));
+        MemStream stream;
+        stream << name;
+        stream.Seek(0, BinStream::kSeekBegin);
+        message->Load(stream);
+        message->Dispatch();
+        return TheProfile().HasAccomplishment(name);
+    };
+    EXPECT_FALSE(earns(TitleAccomplishments::kHalfDay)) << "this console leads its own story";
+    mStory->CreateAndSetRemotePerformer();
+    EXPECT_FALSE(earns("best_band_ever"));
+    EXPECT_TRUE(earns(TitleAccomplishments::kHalfDay));
+    pad.mConnected = false;
+    TheAccomplishmentMgr.SetName(nullptr, nullptr); // it outlives the directory
 }
 
 TEST_F(Followers, TakeOnlyWhatTheyKnow) {

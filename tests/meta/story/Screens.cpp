@@ -213,10 +213,24 @@ TEST_F(StoryScreens, LeafThroughWhatTheBandHas) {
     EXPECT_EQ(list->SelectedSym(), "memo_town_harbour") << "round the end, past headers";
     EXPECT_TRUE(Press(panel, kActionDown));
     EXPECT_EQ(list->SelectedSym(), "memo_3star_lanterns");
+    const auto words = [&] { return panel->Handle(Message("is_showing_zoomed_info"), true).Int(); };
+    for (const bool on : {false, true}) {
+        EXPECT_TRUE(Press(panel, kActionOption));
+        EXPECT_EQ(words(), on);
+    }
     EXPECT_TRUE(Press(panel, kActionCancel));
     panel->Poll();
     EXPECT_FALSE(shown());
-    panel->Handle(Message("goto_next_category"), true);
+    const auto find = [&](const char* owner) {
+        panel->Handle(Message("select_associated_photo_for_song", DataNode(Symbol(owner))), true);
+        return std::string(list->SelectedSym().Str());
+    };
+    for (const char* message : {"goto_next_category", "goto_previous_category"}) {
+        EXPECT_EQ(find("harbour"), "memo_town_harbour");
+        panel->Handle(Message(message), true);
+        EXPECT_EQ(list->SelectedSym(), "memo_3star_lanterns") << "the marsh has none yet";
+    }
+    EXPECT_EQ(find("lanterns"), "memo_3star_lanterns") << "the first of them";
     panel->Exit();
     panel->Unload();
 }
@@ -247,6 +261,12 @@ TEST_F(StoryScreens, MoveFromCardToCard) {
     EXPECT_EQ(frame(), 0);
     press(kActionUp, 2);
     EXPECT_EQ(frame(), 0);
+    for (const auto& [chapter, rests] :
+         {std::pair(4, 30), {77, 30}, {1, 0}}) { // as the leader's console tells
+        ChapterSelectMsg(chapter).Dispatch();
+        for (int i = 0; i < 90; ++i) Frame(), panel->Poll();
+        EXPECT_EQ(frame(), rests) << chapter;
+    }
     press(kActionDown, 2);
     panel->Handle(Message("component_select"), false);
     EXPECT_EQ(Performer().CurChapter(), &Chapter("marsh"));
