@@ -1,5 +1,7 @@
 #include "core/FaceTable.h"
 
+#include "core/PropNames.h"
+
 namespace Face {
 
 template <class Line> Table<Line>::Table() = default;
@@ -24,6 +26,10 @@ template <class Line> void Table<Line>::BuildIndex() const {
 
 template <class Line> inline const Line* Table<Line>::Find(Symbol name) const {
     if (mIndex.empty()) BuildIndex();
+    if constexpr (std::is_same_v<Line, PropertyLine>) {
+        if (name.Null())
+            for (const Line& line : mLines) OfferPropertyName(line.name);
+    }
     return SlotOf(name).line;
 }
 

@@ -5,6 +5,7 @@
 #include "core/FileUtil.h"
 #include "core/Geo.h"
 #include "core/Object.h"
+#include "core/PropNames.h"
 #include "core/Rot.h"
 #include "core/Str.h"
 #include "core/Trig.h"
@@ -33,6 +34,7 @@ bool SyncParts(std::initializer_list<Part> parts, DataNode& value, DataArray* pa
     const Symbol name = path->Sym(index);
     for (const Part& part : parts) {
         if (name == part.name) return PropSync(*part.field, value, path, index + 1, op);
+        if (name.Null()) OfferPropertyName(part.name);
     }
     return false;
 }

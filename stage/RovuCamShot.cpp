@@ -179,7 +179,7 @@ bool RovuCamShot::Walk(std::vector<RovuCamShot*>& shots) {
     for (auto at = mNextShots.begin(); at != mNextShots.end() && shots.size() < kMaxShots;) {
         const std::size_t length = shots.size();
         shots.push_back(*at);
-        if ((*at)->Walk(shots)) {
+        if (*at && (*at)->Walk(shots)) {
             ++at;
         } else {
             shots.resize(length);

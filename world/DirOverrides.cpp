@@ -72,11 +72,13 @@ void WorldDir::ApplyOverrides(bool on) {
 }
 
 void WorldDir::Apply(ObjPtrList<RndDrawable>& hidden, bool on) {
-    for (RndDrawable* const draw : hidden) draw->SetShowing(!on);
+    for (RndDrawable* const draw : hidden)
+        if (draw) draw->SetShowing(!on);
 }
 
 void WorldDir::Apply(ObjPtrList<CamShot>& disabled, bool on) {
-    for (CamShot* const shot : disabled) shot->SetEnabled(!on);
+    for (CamShot* const shot : disabled)
+        if (shot) shot->SetEnabled(!on);
 }
 
 // Whoever lives with the replacement knows why it uses the one or the other.

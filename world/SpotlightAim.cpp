@@ -134,6 +134,7 @@ void Spotlight::CheckFloorSpotTransform() {
 
 void Spotlight::UpdateSlaves() {
     for (RndLight* const slave : mSlaves) {
+        if (!slave) continue;
         Transform place = WorldXfm();
         if (RndTransformable* const parent = slave->TransParent()) {
             Transform inverse;
@@ -147,5 +148,6 @@ void Spotlight::UpdateSlaves() {
 }
 
 void Spotlight::CloseSlaves() {
-    for (RndLight* const slave : mSlaves) slave->SetShadowCasters(nullptr);
+    for (RndLight* const slave : mSlaves)
+        if (slave) slave->SetShadowCasters(nullptr);
 }
