@@ -6,6 +6,7 @@
 #include "core/Msg.h"
 #include "game/RovuUserMgr.h"
 #include "net/Net.h"
+#include "net/NetGameData.h"
 #include "net/NetLink.h"
 #include "net/NetMessenger.h"
 #include "net/NetSession.h"
@@ -121,12 +122,15 @@ public:
             void OnCompletion(Yrn::Object*) override { TheNetSession->OnConnectSessionJobComplete(true); }
         };
         std::unique_ptr<Job> PrepareConnectSessionJob() override { return std::make_unique<Connected>(); }
+        void WriteStats(const std::vector<UserStat>& stats) override { mStats = stats; }
+        std::vector<UserStat> mStats;
     };
     static std::unique_ptr<NetSession> MakeSession() { return std::make_unique<TestSession>(); }
 
 private:
     bool HasSession() const override { return mOpen; }
     bool OpenSession(bool own) override {
+        if (mPollsToOpen > 0) return --mPollsToOpen, false;
         mMaster = own ? kHere : kFriend;
         return mOpen = true;
     }
@@ -161,6 +165,7 @@ public:
     std::vector<std::unique_ptr<RemoteRovuUser>> mRemotes; // as their own console has them
     std::vector<unsigned> mDeparted;
     bool mOpen = false;
+    int mPollsToOpen = 0;
     unsigned mMaster = kHere;
     unsigned long long mTime = 1000;
 

@@ -8,7 +8,9 @@
 #include "net/PlayerLists.h"
 #include "net/SessionPanel.h"
 #include "system/JoypadMsgs.h"
+#include "ui/PanelDir.h"
 #include "ui/UI.h"
+#include "ui/UISlider.h"
 
 #include <gtest/gtest.h>
 
@@ -81,6 +83,49 @@ TEST_F(Screens, AGuestFollowsTheLeaderWhereConsolesGoTogether) {
     Lead(NetGotoScreenMsg(&mShop, false, false));
     EXPECT_EQ(mUI.CurrentScreen(), &mLobby) << "that one is nobody else's business";
     EXPECT_EQ(Sent(), "20:LockResponseMsg ") << "and nobody waits for it";
+}
+
+TEST_F(Screens, AGuestFollowsOntoAPushedScreenAndBack) {
+    SetHost(kFriend);
+    TheSessionMgr->SetLeaderUser(mFriend);
+    const auto follow = [this](StartTransitionMsg&& message) {
+        Lead(std::move(message));
+        Receive(kFriend, EndLockMsg("ui_lock_step"));
+        mUI.Poll();
+        return mUI.CurrentScreen();
+    };
+    EXPECT_EQ(follow(NetSyncScreenMsg(&mLobby, 0)), &mLobby);
+    EXPECT_EQ(follow(NetPushScreenMsg(&mSongs)), &mSongs);
+    EXPECT_EQ(mUI.BottomScreen(), &mLobby);
+    EXPECT_EQ(follow(NetPopScreenMsg(&mShop)), &mSongs) << "that one is nobody else's business";
+    EXPECT_EQ(follow(NetPopScreenMsg(nullptr)), &mLobby);
+}
+
+TEST_F(Screens, AGuestSeesWhatTheLeaderScrollsTo) {
+    SetHost(kFriend);
+    TheSessionMgr->SetLeaderUser(mFriend);
+    PanelDir scene;
+    scene.SetName("scene", &scene);
+    UISlider slider;
+    slider.SetName("volume.sld", &scene);
+    UIPanel panel;
+    panel.SetName("panel", ObjectDir::sMainDir);
+    panel.SetLoadedDir(&scene, true);
+    const DataArrayPtr type(DataReadString("(test (net_sync 1) (panels panel))", ScriptTrust::kDisc));
+    mLobby.SetTypeDef(type->Array(0));
+    Lead(NetSyncScreenMsg(&mLobby, 0));
+    Receive(kFriend, EndLockMsg("ui_lock_step"));
+    mUI.Poll();
+    ASSERT_EQ(mUI.FocusPanel(), &panel);
+
+    slider.SetCurrent(7);
+    const ComponentScrollNetMsg scrolled(mFriend, &slider);
+    slider.SetCurrent(2);
+    Receive(kOther, scrolled);
+    EXPECT_EQ(slider.Current(), 2) << "only the leader's console speaks for the leader";
+    Receive(kFriend, scrolled);
+    EXPECT_EQ(slider.Current(), 7);
+    panel.UnsetLoadedDir();
 }
 
 TEST_F(Screens, APanelWaitsForItsSession) {

@@ -39,6 +39,29 @@ TEST_F(Session, AnotherConsoleJoins) {
               "30:SyncAllMsg ");
 }
 
+TEST_F(Session, AConsoleBringsOneMoreUser) {
+    Host();
+    Join(kFriend, 5);
+    Join(kOther, 6, kControllerGuitar);
+    RemoteRovuUser another;
+    another.SetUserGuid(Song::User(7));
+    const auto ask = [&](ControllerType controller) {
+        AddUserRequestMsg request(&another);
+        request.mAuthentication = NetBlock([controller](BinStream& stream) {
+            stream << false << 1 << static_cast<unsigned char>(controller);
+        });
+        Receive(kFriend, request);
+        return Sent();
+    };
+    EXPECT_EQ(ask(kControllerDrum), "20:AddUserResponseMsg ") << "there is a drummer";
+    EXPECT_EQ(TheNetSession->NumUsers(), 3);
+    EXPECT_EQ(ask(kControllerMic), "30:NewUserMsg 20:AddUserResponseMsg ");
+    EXPECT_EQ(TheNetSession->NumUsers(), 4);
+    mDeparted = {kFriend};
+    Frames();
+    EXPECT_EQ(TheNetSession->NumUsers(), 2) << "both of them went with their console";
+}
+
 struct Refusal {
     const char* mWhy;
     JoinResponseError mError;
@@ -119,6 +142,16 @@ TEST_F(Session, JoinsAnotherConsole) {
     EXPECT_TRUE(TheNetSession->HasUser(GetUser(1)));
 }
 
+TEST_F(Session, WhoeverCannotWaitGetsASessionAtOnce) {
+    mMode.SetMode("qp_online");
+    mPollsToOpen = 2;
+    TheNetSession->Reset(GetUser(0), false);
+    EXPECT_TRUE(mOpen);
+    EXPECT_EQ(TheNetSession->GetState(), NetSession::kInSession);
+    EXPECT_TRUE(TheNetSession->HasUser(GetUser(0)));
+    EXPECT_EQ(GetUser(0)->StationID(), kHere);
+}
+
 TEST_F(Session, EverybodyStartsAtOneMoment) {
     Host();
     Join(kFriend, 5);
@@ -148,6 +181,42 @@ TEST_F(Session, ARankedGameWaitsForEveryConsole) {
     EXPECT_EQ(TheNetSession->GetState(), NetSession::kCountingDown);
 }
 
+TEST_F(Session, AGuestSaysThatItIsReadyToBeJudged) {
+    Host();
+    Join(kFriend, 5);
+    SetHost(kFriend);
+    TheSessionMgr->SetLeaderUser(mUsers.GetRovuUser(Song::User(5), true));
+    for (int song : {1, 2}) {
+        Sent();
+        Receive(kFriend, BeginArbitrationMsg());
+        EXPECT_EQ(Sent(), "20:FinishedArbitrationMsg ") << song;
+        EXPECT_EQ(TheNetSession->GetState(), NetSession::kArbitrating) << song;
+        Receive(kFriend, StartGameOnTimeMsg(mTime));
+        Frames(1);
+        EXPECT_TRUE(TheNetSession->IsInGame()) << song;
+    }
+}
+
+TEST_F(Session, WhoeverLeavesARankedDuelLosesIt) {
+    Host();
+    Join(kFriend, 5);
+    mMode.SetMode("h2h_score_duel_ranked");
+    GetUser(0)->SetTrackType(kTrackGuitar);
+    TheNetSession->StartGame();
+    Receive(kFriend, FinishedArbitrationMsg(kFriend));
+    Frames(1002);
+    ASSERT_TRUE(TheNetSession->IsInGame());
+    const User* theirs = mUsers.GetUserFromSlot(1);
+    mDeparted = {kFriend};
+    Frames(1);
+    const auto& stats = dynamic_cast<TestSession*>(TheNetSession)->mStats;
+    ASSERT_EQ(stats.size(), 2u);
+    EXPECT_EQ(stats[0].mUser, GetUser(0));
+    EXPECT_EQ(stats[1].mUser, theirs);
+    EXPECT_TRUE(stats[0].mWon && !stats[1].mWon);
+    EXPECT_EQ(stats[0].mLeaderboard, 0xFFFF0005);
+}
+
 TEST_F(Session, AConsoleLeavesWithAllItsUsers) {
     Host();
     Receive(kFriend, Request(5, 2, kControllerGuitar));
@@ -175,6 +244,20 @@ TEST_F(Session, WhatIsKnownOfAUserFollowsTheirOwnConsole) {
     EXPECT_TRUE(TheNetSession->HasUser(GetUser(0)));
     Receive(kFriend, UserLeftMsg(drummer));
     EXPECT_FALSE(TheNetSession->HasUser(drummer));
+}
+
+TEST_F(Session, ScriptsSpeakToOtherConsoles) {
+    Host();
+    Join(kFriend, 5);
+    Join(kOther, 6, kControllerMic);
+    const DataNode command(DataArrayPtr(DataNode(Symbol("song_select_panel")), DataNode(Symbol("play"))));
+    const DataNode user(static_cast<Yrn::Object*>(mUsers.GetRovuUser(Song::User(6), true)));
+    TheNetSession->Handle(Message("send_msg", user, command, 1), true);
+    EXPECT_EQ(Sent(), "30:DataArrayMsg ");
+    TheNetSession->Handle(Message("send_msg_to_all", command, 1), true);
+    EXPECT_EQ(Sent(), "20:DataArrayMsg 30:DataArrayMsg ");
+    TheNetSession->Handle(Message("restart_game"), true);
+    EXPECT_EQ(Sent(), "20:RestartGameMsg 30:RestartGameMsg ");
 }
 
 // ---- Whom a console believes

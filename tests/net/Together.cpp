@@ -2,6 +2,7 @@
 // who sits where.
 #include "Console.h"
 
+#include "game/ContentMgr.h"
 #include "game/Scoring.h"
 #include "net/GameMessages.h"
 #include "net/LockStepMgr.h"
@@ -167,6 +168,75 @@ TEST_F(Together, ListsOfSongsSurviveTheWay) {
     packet.Seek(0, BinStream::kSeekBegin);
     packet << 1000; // it will not inflate to so much
     EXPECT_EQ(load(), std::vector{-1});
+}
+
+struct NoPacks : ContentMgr {
+    std::vector<Symbol> ListContent() override { return {}; }
+    bool Mount(Symbol) override { return false; }
+    void Unmount() override {}
+    const char* MountFolder() const override { return ""; }
+};
+
+// Who waits for songs must not wait for those who have gone.
+TEST_F(Together, SongsAreSharedByThoseWhoStay) {
+    Join(kOther, 6, kControllerMic);
+    NoPacks content;
+    SongSyncPanel panel;
+    panel.Load();
+    while (!content.RefreshDone()) content.PollRefresh();
+    EXPECT_FALSE(panel.IsLoaded());
+    EXPECT_EQ(Sent(), "20:ReadyForSongsMsg 30:ReadyForSongsMsg ");
+    Receive(kFriend, LocalSongsMsg({mFriend->GetUserGuid()}, {}));
+    EXPECT_FALSE(panel.IsLoaded());
+    mDeparted = {kOther};
+    Frames(1);
+    EXPECT_EQ(Sent(), "20:UserLeftMsg 20:SharedSongsMsg ");
+    EXPECT_TRUE(panel.IsLoaded());
+    panel.Unload();
+}
+
+TEST_F(Together, AGuestPlaysItsOwnSongsWhenTheLeaderLeaves) {
+    SetHost(kFriend);
+    TheSessionMgr->SetLeaderUser(mFriend);
+    NoPacks content;
+    SongSyncPanel panel;
+    panel.Load();
+    while (!content.RefreshDone()) content.PollRefresh();
+    EXPECT_FALSE(panel.IsLoaded());
+    Sent();
+    Receive(kFriend, ReadyForSongsMsg());
+    EXPECT_FALSE(panel.IsLoaded());
+    EXPECT_EQ(Sent(), "20:LocalSongsMsg ");
+    mDeparted = {kFriend};
+    Frames(1);
+    EXPECT_TRUE(panel.IsLoaded());
+    panel.Unload();
+}
+
+// ---- Who plays what
+
+TEST_F(Together, AUsersOwnConsoleChangesWhatTheyPlay) {
+    LocalRovuUser *here = GetUser(0), *idle = GetUser(1);
+    const auto ask = [](const NetMessage& message) { Receive(kFriend, message); };
+    ask(SetUserTrackTypeMsg(here, "bass"));
+    ask(SetUserDifficultyMsg(here, "hard"));
+    EXPECT_EQ(here->GetTrackType(), kTrackBass);
+    EXPECT_EQ(here->GetDifficulty(), kDifficultyHard);
+    ask(SetUserDifficultyMsg(here, "impossible"));
+    EXPECT_EQ(here->GetDifficulty(), kDifficultyHard);
+    ask(ReassignUserTrackTypeMsg(here, kTrackGuitar));
+    for (const int none : {-1, 5, 1 << 30}) ask(ReassignUserTrackTypeMsg(here, none));
+    EXPECT_EQ(here->GetTrackType(), kTrackGuitar);
+    const TrackType before = idle->GetTrackType();
+    ask(SetUserTrackTypeMsg(idle, "vocals"));
+    EXPECT_EQ(idle->GetTrackType(), before) << "who is not in the session";
+
+    Sent();
+    TheSession->ReassignUserTrackType(mFriend, kTrackBass);
+    EXPECT_EQ(mFriend->GetTrackType(), kTrackBass) << "at once, so that nobody asks twice";
+    TheSession->SetUserDifficulty(mFriend, "easy");
+    TheSession->SetUserTrackType(mFriend, "drum");
+    EXPECT_EQ(Sent(), "20:ReassignUserTrackTypeMsg 20:SetUserDifficultyMsg 20:SetUserTrackTypeMsg ");
 }
 
 // ---- Mirrored objects
