@@ -43,7 +43,11 @@ SessionMgr::SessionMgr()
 SessionMgr::~SessionMgr() { TheSessionMgr = nullptr; }
 
 void SessionMgr::Poll() {
-    if (mSeats.Poll()) mMatchmaker->UpdateMatchmakingSettings(); // the band needs others now
+    if (mSeats.Poll()) {
+        mMatchmaker->UpdateMatchmakingSettings(); // the band needs others now
+        TheMenus->UpdateLobby();
+        TheMenus->UpdateMultiFocusScreen();
+    }
     mMatchmaker->Poll();
 }
 

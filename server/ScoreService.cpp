@@ -66,7 +66,8 @@ String ScoreService::RecordSoloScore(const qVector<uint32_t>& players, int8_t ty
     const bool isBetter = mLobby.mBoards.Record(song, type, standing);
     standing.mScore = careerScore;
     mLobby.mBoards.Record(Boards::kCareer, type, standing);
-    if (!wantsRank) return String();
+    const bool isAlone = amongFriends && mLobby.mFriends.GetFriends(caller).empty();
+    if (!wantsRank || isAlone) return String();
     return Describe(FindPlace(mLobby.mBoards.Get(song, type), amongFriends), rankBefore, isBetter);
 }
 

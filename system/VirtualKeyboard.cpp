@@ -188,7 +188,8 @@ void VirtualKeyboard::Redraw() {
     constexpr float kInner = kPictureWidth - 2 * kMargin;
     constexpr OSPicture::Box kField = {kMargin, 110, kInner, 96};
     mPicture->Clear();
-    mPicture->Label({kMargin, 10, kInner, 80}, mTitle.substr(0, kMaxLength), {32, 190});
+    const float titleSize = std::min(32.0f, kInner / static_cast<float>(mTitle.size() + 1));
+    mPicture->Label({kMargin, 10, kInner, 80}, mTitle, {titleSize, 190});
     mPicture->Fill(kField, 16, 90);
     mPicture->Fill({kField.mX + 3, kField.mY + 3, kField.mWidth - 6, kField.mHeight - 6}, 13, 0);
     mPicture->Label(kField, int(mText.size()) < mMaxLength ? mText + '_' : mText, {32});

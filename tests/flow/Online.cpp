@@ -226,14 +226,16 @@ TEST(Online, ASongsScoreGoesUpAndIsOnTheBoard) {
     session.TakePicture("online");
     EXPECT_STREQ(Script("{news motd}").Str(), "Rehearsal at eight");
 
+    Script("{profile_mgr set_default_lb_type 0}"); // among all players, for there are no friends yet
     session.Play("gaslight", {{"guitar"}});
     session.UntilSongMs(100);
     TheRovuUserMgr->GetUserFromSlot(0)->SetAutoplay(false); // as far as the profile knows
     session.UntilScreen("results_screen");
     session.Until("the rank", [] { return Script("{meta_performer has_poltiva_data}").Int() != 0; });
     session.Frames(120);
-    EXPECT_STREQ(Script("{meta_performer get_poltiva}").Str(), "You are the 1st of your friends!");
+    EXPECT_STREQ(Script("{meta_performer get_poltiva}").Str(), "You are the 1st of all players!");
     session.TakePicture("ranked");
+    Script("{profile_mgr set_default_lb_type 1}");
 
     session.Tap(0, kPadSouth);
     session.UntilScreen("song_select_screen");
@@ -418,9 +420,7 @@ TEST(Online, FriendsFindEachOtherByCodeAndInviteEachOther) {
     session.Tap(0, kPadNorth);
     Answer(session, Invitations::MakeDashed(Invitations::CodeOfPlayer(kim.mID).c_str()).c_str());
     session.Frames(30);
-    EXPECT_EQ(Script("{friends_provider get_friends_count}").Int(), 0) << "until she has answered";
-    session.Tap(0, kPadRight);
-    session.Frames(30);
+    EXPECT_TRUE(Script("{friends_panel get pending}").Int()) << "until she has answered";
     EXPECT_STREQ(Script("{friends_provider get_friend_nickname 0}").Str(), "Kim");
     session.TakePicture("pending");
     kim.AddFriend(robin);

@@ -56,7 +56,7 @@ TEST_F(ScoreLobby, TellsTheRankAtOnce) {
 
     Befriend(ann, bob);
     EXPECT_EQ(Play(ann, "song", 350, true), "e|2|Bob|400"); // Eve does not count
-    EXPECT_EQ(Play(eve, "song", 0, true), "b|1|Eve|300");
+    EXPECT_EQ(Play(eve, "song", 0, true), ""); // who has no friends is not the first of them
 }
 
 TEST_F(ScoreLobby, ListsRowsInOrder) {
