@@ -3,6 +3,7 @@
 #include "core/DataFile.h"
 #include "core/DataFunc.h"
 #include "core/DataUtl.h"
+#include "core/Debug.h"
 #include "core/MemStream.h"
 #include "core/Record.h"
 #include "core/Task.h"
@@ -43,6 +44,15 @@ protected:
         const DataArrayPtr text(DataReadString(script, ScriptTrust::kDisc));
         const DataThisScope scope(&dir);
         return text->Command(0)->Execute();
+    }
+
+    // What it writes into the log about itself.
+    static std::string Printed(Yrn::Object* object) {
+        String text;
+        TextStream* const former = TheDebug.SetLog(&text);
+        object->Print();
+        TheDebug.SetLog(former);
+        return text.c_str();
     }
 
     // Through its record into a new object of the class.

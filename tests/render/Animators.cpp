@@ -507,6 +507,43 @@ TEST_F(Animators, FiltersPlayAnotherAnimationDifferently) {
     a.SetFrame(5, 1); // comes to an end
 }
 
+// For whoever looks for a fault in a scene. The keys are the animator's own, whomever it follows.
+TEST_F(Animators, AreDescribedInTheLog) {
+    auto *cam = Add<RndCamAnim>("cam"), *owner = Add<RndCamAnim>("owner");
+    cam->SetTarget(Add<RndCam>("a.cam"));
+    cam->SetKeysOwner(owner);
+    owner->FovKeys().Add(0.5f, 7, true);
+    owner->FovKeys().Add(0.75f, 9, true);
+    EXPECT_EQ(Printed(cam), "   cam: a.cam\n   keysOwner: owner\n   fovKeys: (size:0)\n");
+    EXPECT_EQ(Printed(owner), "   cam: NULL\n   keysOwner: owner\n   fovKeys: (size:2)\n"
+                              "0\t(frame:7.00 value:0.50)\n1\t(frame:9.00 value:0.75)\n");
+
+    const auto expectLine = [](Yrn::Object* object, const char* line) {
+        EXPECT_NE(Printed(object).find(line), std::string::npos) << Printed(object);
+    };
+    auto* light = Add<RndLightAnim>("light");
+    light->ColorKeys().Add({1, 0, 0}, 2, true);
+    expectLine(light, "   colorKeys: (size:1)\n0\t(frame:2.00 value:(r:1.00 g:0.00 b:0.00 a:1.00))\n");
+    auto* env = Add<RndEnvAnim>("env");
+    env->FogRangeKeys().Add({1, 2}, 3, true);
+    expectLine(env, "   fogRangeKeys: (size:1)\n0\t(frame:3.00 value:(x:1.00 y:2.00))\n");
+    auto* mat = Add<RndMatAnim>("mat");
+    mat->GetTexKeys().Add(Add<RndTex>("a.tex"), 4, true);
+    expectLine(mat, "   texKeys: (size:1)\n0\t(frame:4.00 value:a.tex)\n   keysOwner: mat\n");
+    auto* mesh = Add<RndMeshAnim>("mesh");
+    mesh->VertTexsKeys().Add({{1, 0}, {0, 1}}, 5, true);
+    expectLine(mesh, "   vertTexsKeys: (size:1)\n0\t(frame:5.00 value:(x:1.00 y:0.00) (x:0.00 y:1.00) )\n");
+    auto* parts = Add<RndParticleSysAnim>("parts");
+    parts->LifeKeys().Add({6, 7}, 8, true);
+    expectLine(parts, "   lifeKeys: (size:1)\n0\t(frame:8.00 value:(x:6.00 y:7.00))\n");
+    auto* trans = Add<RndTransAnim>("trans");
+    trans->GetStyle().mRepeatTrans = true;
+    expectLine(trans, "   rotSpline: false\n   repeatTrans: true\n   followPath: false\n");
+    auto* morph = Add<RndMorph>("morph");
+    morph->SetNumPoses(1);
+    expectLine(morph, "   poses: (size:1)\n0\tmesh:NULL weightKeys:(size:0)\n   target: NULL\n");
+}
+
 // ---- Arrays
 
 TEST_F(Animators, AFrameThatIsNoNumberShowsTheFirstKey) {

@@ -2,7 +2,6 @@
 // what happens when the things that they touch go away.
 #include "render/PropAnim.h"
 
-#include "core/Debug.h"
 #include "core/MakeString.h"
 #include "render/EventTrigger.h"
 #include "tests/render/AnimScene.h"
@@ -262,29 +261,22 @@ TEST_F(PropAnim, AKeyIsWhatTheTargetShowed) {
 }
 
 TEST_F(PropAnim, TracksAreDescribedInTheLog) {
-    struct Log : TextStream {
-        void Print(const char* text) override { mText += text; }
-        std::string mText;
-    } log;
     Track(PropKeys::kColor, "tint")->SetKeyVal(1, 0xFF);
     PropKeys* const mood = Track(PropKeys::kSymbol, "mood");
     mood->SetKeyVal(2, Symbol("calm"));
     Run("{anim set_interp_handler lamp (mood) mix}");
     EXPECT_EQ(Run("{anim interp_handler lamp (mood)}").Sym(), Symbol("mix"));
     EXPECT_EQ(Run("{anim interp_type lamp (tint)}").Int(), PropKeys::kLinear);
-    TextStream* const former = TheDebug.SetLog(&log);
-    anim->Print();
-    TheDebug.SetLog(former);
-    EXPECT_EQ(log.mText, "   Keys 0\n"
-                         "      target: lamp\n"
-                         "      property: ('tint')\n"
-                         "      interpolation: 1\n"
-                         "      1.00 -> (r:1.00 g:0.00 b:0.00 a:1.00)\n"
-                         "   Keys 1\n"
-                         "      target: lamp\n"
-                         "      property: ('mood')\n"
-                         "      interpolation: 0\n"
-                         "      2.00 -> calm\n");
+    EXPECT_EQ(Printed(anim), "   Keys 0\n"
+                             "      target: lamp\n"
+                             "      property: ('tint')\n"
+                             "      interpolation: 1\n"
+                             "      1.00 -> (r:1.00 g:0.00 b:0.00 a:1.00)\n"
+                             "   Keys 1\n"
+                             "      target: lamp\n"
+                             "      property: ('mood')\n"
+                             "      interpolation: 0\n"
+                             "      2.00 -> calm\n");
 }
 
 // ---- Records
