@@ -8,6 +8,7 @@
 #include "render/Line.h"
 #include "render/MeshDeform.h"
 #include "render/MultiMesh.h"
+#include "render/Text.h"
 #include "render/Wind.h"
 #include "tests/render/AnimScene.h"
 
@@ -233,6 +234,25 @@ TEST_F(Geometry, DeformersMoveTheirMeshOnce) {
         EXPECT_EQ(Vector3(mesh->Verts(1).pos), Vector3(0.5f, 0.5f, 0));
         EXPECT_EQ(mesh->Verts(0).norm, Normal3s8());
     }
+}
+
+TEST_F(Geometry, ObjectsAreDescribedInTheLog) {
+    auto* line = Add<RndLine>("line");
+    line->SetNumPoints(2);
+    line->SetPointPos(1, {1, 2, 3});
+    auto* mesh = Add<RndMesh>("mesh");
+    mesh->SetMutable(31);
+    auto* multi = Add<RndMultiMesh>("multi");
+    multi->SetMesh(mesh);
+    const std::pair<Yrn::Object*, const char*> kLines[] = {
+        {line, "\n1\t\n\tv:(x:1.00 y:2.00 z:3.00)\n\tc:(r:1.00 g:1.00 b:1.00 a:1.00)\n   width: 1.00\n"},
+        {mesh, "   mat: NULL\n   geomOwner: mesh\n   mutable: 31\n"},
+        {multi, "   mesh: mesh\n   instances: (size:0)\n   modulate color: false\n"},
+        {Add<RndMeshDeform>("deform"), "num_verts 0\n"},
+        {Add<RndText>("text"), "   font: NULL\n   align: 17\n   text: \n   wrap width: 0.00\n"},
+    };
+    for (const auto& [object, text] : kLines)
+        EXPECT_NE(Printed(object).find(text), std::string::npos) << Printed(object);
 }
 
 // ---- Wind

@@ -1,6 +1,8 @@
 // Gems, tails and lines on the highway of an instrument.
 #include "Highway.h"
 
+#include "render/PropAnim.h"
+
 #include <gtest/gtest.h>
 
 using Beats = std::vector<float>;
@@ -147,6 +149,25 @@ TEST(GemTrack, DrumFillsLieInTheirLanesAndEndWithACrash) {
     EXPECT_EQ(band.Scene().Beats("drum_mash_1.wid"), Beats({3}));
     EXPECT_EQ(band.Scene().Widget("drum_mash_1.wid").Instances().front().xfm.v.x, 2);
     EXPECT_EQ(band.Scene().Beats("drum_crash.wid"), Beats({4.5f}));
+}
+
+TEST(GemTrack, WhereFillsHaveNoLanesOneMarkLiesAcrossTheTrack) {
+    BandOnHighway band("drum");
+    ScoringBlock("star_power").FindArray("fills")->Node(1) = DataNode(0);
+    DataArray* const crashLane = SystemConfig("track_graphics", "gem", "gems", "drum")->Array(5);
+    crashLane->Insert(crashLane->Size(), DataNode(DataArrayPtr(Symbol("beard"), Symbol("beard.wid"))));
+    band.Chart().Track("PART DRUMS");
+    band.Gem(1, 1).Gem(8, 1);
+    for (int note = 120; note <= 124; ++note) band.Phrase(3, 1.5f, note);
+    band.Begin();
+    auto& stretch = *Make<RndPropAnim>("deploy_beard.anim", band.Scene());
+    band.Gems().EnableFills(0);
+    for (float beat = 0; beat < 3; beat += 0.1f) band.Show(beat);
+    EXPECT_EQ(band.Scene().Beats("beard.wid"), Beats({3}));
+    EXPECT_EQ(band.Scene().Beats("drum_mash_1.wid"), Beats());
+    const float length = band.Scene().SecondsToY(1.5f * kBeatMs / 1000);
+    EXPECT_FLOAT_EQ(stretch.GetFrame(), length);
+    EXPECT_FLOAT_EQ(band.Scene().Widget("beard.wid").Property("base_length")->Float(), length);
 }
 
 TEST(GemTrack, DeployingTakesTheFillsAwayButNotTheBigEnding) {
