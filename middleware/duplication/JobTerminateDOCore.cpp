@@ -38,6 +38,15 @@ static bool SessionIsOver() {
     return !session || session->GetSystemState() == Session::kTerminating;
 }
 
+// A station that was still joining, which gets no other master in place of the one that it cannot reach.
+static bool HasLostItsHost() {
+    const Session* session = Session::GetInstance();
+    const Station* local = Station::GetLocalInstance();
+    const Station* host = session ? Station::Find(session->GetMasterStation()) : nullptr;
+    const bool takesPart = local && local->GetState() == Station::kParticipating;
+    return !takesPart && !(host && (host->IsLocal() || host->IsConnected()));
+}
+
 void JobTerminateDOCore::WaitUntilReadyToTerminate() {
     TerminateComponent(DOCore::GetInstance()->GetJoinState(), &JobTerminateDOCore::SyncTermination);
 }
@@ -45,7 +54,8 @@ void JobTerminateDOCore::WaitUntilReadyToTerminate() {
 // Asks the session's master until that agrees. All of it is one step, so that it does not take for ever.
 void JobTerminateDOCore::SyncTermination() {
     const bool isAgreed = mSyncCall && mSyncCall->GetState() == CallContext::CallSuccess && mMayTerminate;
-    if (SessionIsOver() || isAgreed) return SetStep(&JobTerminateDOCore::SetTerminatingState);
+    if (SessionIsOver() || isAgreed || HasLostItsHost())
+        return SetStep(&JobTerminateDOCore::SetTerminatingState);
     SetToWaiting(kPeriod);
     if (mSyncCall && !mSyncCall->CallIsComplete()) return;
     mSyncCall = MakeRef<RMCContext>();

@@ -1,7 +1,12 @@
 // Stations in sessions: alone, together, and when one leaves or is cut off.
 
+#include "middleware/duplication/JobProcessFault.h"
+#include "middleware/duplication/JobProcessJoinRequest.h"
 #include "middleware/duplication/ObjDupProtocol.h"
+#include "middleware/duplication/SessionSpace.h"
 #include "tests/middleware/Member.h"
+
+#include <cmath>
 
 using namespace Nimbrel;
 
@@ -30,6 +35,47 @@ TEST(Sessions, LetOthersIn) {
     EXPECT_EQ(alice.Others(), "1 2");
     EXPECT_EQ(bob.Others(), "1 2");
     EXPECT_NEAR(double(alice.Clock()), double(bob.Clock()), 2);
+}
+
+TEST(Sessions, MaySetTheirTimeAndHowFastItRuns) {
+    Stations stations;
+    Member alice(stations);
+    ASSERT_TRUE(alice.Create());
+    stations.Run(10);
+    const int64_t begin = alice.Clock();
+    const auto setRatio = [&](float ratio) {
+        return alice.At([&] { return SessionClock::GetInstance()->SetRealTimeRatio(ratio); });
+    };
+    EXPECT_TRUE(setRatio(2));
+    EXPECT_EQ(alice.Clock(), begin) << "without a jump";
+    stations.Run(500);
+    EXPECT_EQ(alice.Clock(), begin + 1000);
+    EXPECT_FALSE(setRatio(-1));
+    EXPECT_FALSE(setRatio(NAN));
+    EXPECT_TRUE(setRatio(1));
+    alice.At([] { SessionClock::GetInstance()->SetTime(Time(90000)); });
+    stations.Run(500);
+    EXPECT_EQ(alice.Clock(), 90500);
+}
+
+// The ways to run a session that a program may choose.
+TEST(Sessions, FormWithEachOption) {
+    for (bool* option :
+         {&JobProcessJoinRequest::s_bWaitInitializedURLsToJoin, &SessionSpace::s_bUseSessionSpace,
+          &Session::s_bMasterSignalsFaultsToAll, &JobProcessFault::s_bTreatFaultAsPartial}) {
+        *option = true;
+        {
+            Stations stations;
+            Member alice(stations), bob(stations), carol(stations);
+            EXPECT_TRUE(alice.Create() && bob.Join(alice) && carol.Join(alice));
+            stations.Run(2000);
+            ExpectAgreement({&alice, &bob, &carol}, "1 2 3");
+            EXPECT_TRUE(alice.At([&] { return alice.mFacade->Terminate(); }));
+            stations.Run(2000);
+            ExpectAgreement({&bob, &carol}, "2 3");
+        }
+        *option = false;
+    }
 }
 
 class Trio : public testing::Test {
@@ -96,6 +142,41 @@ TEST_F(Trio, GoesOnWhenOneVanishesWhileItLeaves) {
     }
 }
 
+// However far the join has come, nobody waits for the one who gave it up, nor does that one for them.
+TEST_F(Trio, GoesOnWhenSomebodyGivesUpJoining) {
+    for (const uint32_t milliseconds : {1, 3, 30, 60, 110, 170}) {
+        SCOPED_TRACE(milliseconds);
+        Member dave(mStations);
+        ASSERT_TRUE(dave.BeginToJoin(*mAlice));
+        mStations.Run(milliseconds);
+        CallContext departure;
+        dave.At([&] {
+            ObjDupProtocol::GetInstance()->StopToListen();
+            Station::ForEach([](Station& station) {
+                if (station.IsAPeer()) station.SignalFault(false);
+            });
+            dave.mFacade->Terminate(departure);
+            EXPECT_TRUE(dave.mCall->Cancel());
+        });
+        EXPECT_EQ(dave.mCall->GetState(), CallContext::CallCancelled);
+        EXPECT_TRUE(mStations.RunUntil([&] { return departure.CallIsComplete(); }, 1000));
+        dave.At([&] { dave.mFacade.emplace(); });
+        EXPECT_TRUE(dave.Join(*mAlice));
+        EXPECT_TRUE(dave.At([&] { return dave.mFacade->Terminate(); }));
+        mStations.Run(2000);
+        ExpectAgreement({&*mAlice, &*mBob, &*mCarol}, "1 2 3");
+    }
+}
+
+TEST_F(Trio, BelievesItsMasterAboutFaults) {
+    Session::s_bMasterSignalsFaultsToAll = true;
+    mStations.mNetwork.Cut(mAlice->mStation, mBob->mStation);
+    mStations.Run(40000);
+    Session::s_bMasterSignalsFaultsToAll = false;
+    ExpectAgreement({&*mAlice, &*mCarol}, "1 3");
+    EXPECT_EQ(mBob->Others(), "2");
+}
+
 TEST_F(Trio, GoesOnWhenOneIsCutOff) {
     for (const auto& other : {&mAlice, &mCarol}) mStations.mNetwork.Cut(mBob->mStation, (*other)->mStation);
     mStations.Run(30000);
@@ -118,6 +199,14 @@ TEST(Messages, CanBeDescribed) {
         {CreateMessage(DeleteMsg{{0xFFC00001}}), "DELETE message for object Invalid DOClass ffc00001"},
         {CreateMessage(CallOutcomeMsg{7, DOCallContext::ErrorInvalidRole}),
          "CALL_OUTCOME message for call 7. Outcome is ErrorInvalidRole"},
+        {CreateMessage(JoinResponseMsg{JoinResponseMsg::kDenied}), "JOIN_RESPONSE message. Response is 3"},
+        {CreateMessage(ActionMsg{station, 6}), "ACTION message for object Station c00002. MethodID: 6"},
+        {CreateMessage(RMCCallMsg{9, 2, {station}, station, 6}),
+         "RMC_CALL message RMC_ID: 9, Flags: 2, Source: c00002, TargetObject: c00002, MethodID: 6"},
+        {CreateMessage(RMCResponseMsg{9, {}}), "RMC_RESPONSE message RMC_ID: 9"},
+        {CreateMessage(FetchMsg{9, station, {station}}),
+         "FETCH message for object Station c00002, SourceStation: c00002"},
+        {CreateMessage(EndOfStreamMsg{{station}}), "EOS message for station c00002"},
         {CreateMessage(GetParticipantsRequestMsg{}), "GET_PARTICIPANTS_REQUEST message"},
         {Message(), "unknown message"},
     };

@@ -3,6 +3,7 @@
 #include "middleware/duplication/DDLDeclarations.h"
 #include "middleware/duplication/DuplicationSpace.h"
 #include "middleware/duplication/MessageBundle.h"
+#include "middleware/duplication/MigrationContext.h"
 #include "tests/middleware/Member.h"
 
 using namespace Nimbrel;
@@ -68,6 +69,39 @@ bool Rooms::PSMatch(DuplicatedObject& publisher, DuplicatedObject& subscriber, b
     return static_cast<InRoom&>(publisher).mPlace.mRoom == static_cast<InRoom&>(subscriber).mPlace.mRoom;
 }
 
+// Whoever is in a hall sees the others there. The station that has the hall brings them together.
+class Halls : public DuplicationSpace {
+public:
+    Halls() : DuplicationSpace(8) {}
+    bool PSMatch(DuplicatedObject& one, DuplicatedObject& other, bool) override {
+        return static_cast<InRoom&>(one).mPlace.mRoom == static_cast<InRoom&>(other).mPlace.mRoom;
+    }
+    bool CellMatch(DuplicatedObject& guest, DuplicatedObject& hall, bool judging) override {
+        return PSMatch(guest, hall, judging);
+    }
+};
+Halls gHalls;
+
+class Hall : public InRoom {
+public:
+    static const DOFace kFace;
+};
+const DOFace Hall::kFace = {.mName = "Hall",
+                            .mParent = &InRoom::kFace,
+                            .mCreate = DOFace::New<Hall>,
+                            .mTraits = DOFace::kGlobal | DOFace::kUserObject,
+                            .mSpaceRoles = {{&gHalls, DuplicationSpace::kCell}}};
+
+class Guest : public InRoom {
+public:
+    static const DOFace kFace;
+};
+const DOFace Guest::kFace = {.mName = "Guest",
+                             .mParent = &InRoom::kFace,
+                             .mCreate = DOFace::New<Guest>,
+                             .mTraits = DOFace::kUserObject,
+                             .mSpaceRoles = {{&gHalls, DuplicationSpace::kMember}}};
+
 // Three stations, each with an eye on the room of its number.
 class Spaces : public testing::Test {
 protected:
@@ -88,26 +122,29 @@ protected:
             return object->GetHandle();
         });
     }
-    template <class Work> auto WithLamp(int station, DOHandle lamp, Work work) {
-        return mMembers[size_t(station)]->At([&] { return work(DuplicatedObject::Find<Lamp>(lamp)); });
+    template <class T = Lamp, class Work> auto With(int station, DOHandle object, Work work) {
+        return mMembers[size_t(station)]->At([&] { return work(DuplicatedObject::Find<T>(object)); });
     }
     // "13": the stations that have it.
-    std::string Where(DOHandle lamp) {
+    std::string Where(DOHandle object) {
         std::string where;
         for (int i = 0; i < 3; i++)
-            if (WithLamp(i, lamp, [](Lamp* here) { return here && here->HoldsMainReference(); }))
+            if (With<InRoom>(i, object, [](InRoom* here) { return here && here->HoldsMainReference(); }))
                 where += std::to_string(i + 1);
         return where;
     }
-    void Move(DOHandle lamp, int32_t room) {
-        WithLamp(0, lamp, [&](Lamp* here) {
+    void Move(DOHandle object, int32_t room, int master = 0) {
+        With<InRoom>(master, object, [&](InRoom* here) {
             here->mPlace.mRoom = room;
             here->Update(here->mPlace);
         });
         mStations.Run(2000);
     }
 
-    DDLDeclarations mClasses{false, 3, {{0, &InRoom::kFace}, {1, &Lamp::kFace}, {2, &Eye::kFace}}};
+    DDLDeclarations mClasses{
+        false,
+        5,
+        {{0, &InRoom::kFace}, {1, &Lamp::kFace}, {2, &Eye::kFace}, {3, &Hall::kFace}, {4, &Guest::kFace}}};
     Stations mStations;
     std::optional<Member> mMembers[3];
 };
@@ -122,29 +159,74 @@ TEST_F(Spaces, GiveObjectsToThoseWhomTheyConcern) {
     EXPECT_EQ(Where(lamp), "1");
 }
 
+TEST_F(Spaces, CellsBringTheirGuestsTogether) {
+    Put<Hall>(0, 5);
+    const DOHandle one = Put<Guest>(1, 5), other = Put<Guest>(2, 5), outside = Put<Guest>(2, 6);
+    mStations.Run(4000);
+    EXPECT_EQ(Where(one), "123");
+    EXPECT_EQ(Where(other), "123");
+    EXPECT_EQ(Where(outside), "3");
+    Move(other, 6, 2);
+    mStations.Run(2000);
+    EXPECT_EQ(Where(other), "3");
+    EXPECT_EQ(Where(one), "12");
+}
+
+TEST_F(Spaces, AMasterHandsItsObjectOver) {
+    const DOHandle lamp = Put<Lamp>(0, 2);
+    mStations.Run(2000);
+    const auto migrate = [&](int from, DOHandle object, uint32_t to) {
+        const auto call = mMembers[size_t(from)]->At([] { return MakeRef<MigrationContext>(); });
+        const bool begun = mMembers[size_t(from)]->At(
+            [&] { return call->MigrateObject(object, DOHandle::Of(StationHandle::kClassID, to)); });
+        mStations.RunUntil([&] { return call->CallIsComplete(); }, 5000);
+        EXPECT_EQ(call->GetState() == CallContext::CallSuccess, begun);
+        return begun;
+    };
+    EXPECT_FALSE(migrate(0, lamp, 1)) << "to itself";
+    EXPECT_FALSE(migrate(0, lamp, 9)) << "to nobody";
+    EXPECT_FALSE(migrate(1, lamp, 3)) << "who only has a duplica";
+    EXPECT_FALSE(migrate(0, DOHandle{lamp.mValue + 1}, 2)) << "what there is not";
+    EXPECT_TRUE(migrate(0, lamp, 2));
+    mStations.Run(500);
+    for (const int station : {0, 1})
+        EXPECT_EQ(With(station, lamp, [](Lamp* here) { return here ? here->GetMasterID() : 2; }), 2u);
+}
+
+TEST_F(Spaces, AStationLeavesThoughSomebodyHoldsItsObjects) {
+    const DOHandle lamp = Put<Lamp>(0, 4);
+    Ref<Lamp> held = With(0, lamp, [](Lamp* here) { return Ref<Lamp>(here); });
+    CallContext departure;
+    mMembers[0]->At([&] { mMembers[0]->mFacade->Terminate(departure); });
+    EXPECT_TRUE(mStations.RunUntil([&] { return departure.CallIsComplete(); }, 10000));
+    mMembers[0]->At([&] { held = nullptr; });
+    mStations.Run(2000);
+    EXPECT_EQ(mMembers[1]->Others(), "2 3");
+}
+
 TEST_F(Spaces, AMasterAnswersForItsObject) {
     const DOHandle lamp = Put<Lamp>(0, 2);
     mStations.Run(2000);
     uint32_t watts = 0;
     const auto call = mMembers[1]->At([] { return MakeRef<RMCContext>(); });
     call->SetFlag(DOCallContext::kToMaster);
-    WithLamp(1, lamp, [&](Lamp* here) { here->Call<&Lamp::Dim>(*call, &watts, 20u); });
+    With(1, lamp, [&](Lamp* here) { here->Call<&Lamp::Dim>(*call, &watts, 20u); });
     mStations.RunUntil([&] { return call->CallIsComplete(); }, 5000);
     EXPECT_EQ(call->GetState(), CallContext::CallSuccess);
     EXPECT_EQ(watts, 40u);
     mStations.Run(500);
-    EXPECT_EQ(WithLamp(1, lamp, [](Lamp* here) { return here->mLight.mWatts; }), 40u);
+    EXPECT_EQ(With(1, lamp, [](Lamp* here) { return here->mLight.mWatts; }), 40u);
 }
 
 TEST_F(Spaces, BundledUpdatesArriveInOrder) {
     const DOHandle lamp = Put<Lamp>(0, 2);
     mStations.Run(2000);
     mMembers[0]->At([] { BundlingPolicy::GetInstance()->Enable(75); });
-    WithLamp(0, lamp, [](Lamp* here) {
+    With(0, lamp, [](Lamp* here) {
         for (int i = 0; i < 20; i++) here->Dim(1);
     });
     mStations.Run(500);
-    EXPECT_EQ(WithLamp(1, lamp, [](Lamp* here) { return here->mLight.mWatts; }), 40u);
+    EXPECT_EQ(With(1, lamp, [](Lamp* here) { return here->mLight.mWatts; }), 40u);
     mMembers[0]->At([] { BundlingPolicy::GetInstance()->Disable(); });
 }
 
