@@ -19,7 +19,9 @@ namespace {
 class Menus : public MenuHost {
 public:
     void SubmitAchievement(LocalRovuUser*, Symbol) override { ++mAchievements; }
+    void UpdateLobby() override { mSeated = TheRovuUserMgr->GetNumParticipants(); }
     int mAchievements = 0;
+    int mSeated = 0; // in the lobby, as it was shown last
 };
 
 // This console is a guest of a friend's, who leads.
@@ -155,6 +157,15 @@ TEST_F(Screens, ListsShowWhoIsInTheBand) {
     Frames(1);
     EXPECT_EQ(remote.NumData(), 0);
     EXPECT_EQ(everybody.NumData(), 1);
+}
+
+TEST_F(Screens, TheLobbyShowsWhoeverHasLeftNoLonger) {
+    TheSessionMgr->SetLeaderUser(GetUser(0));
+    Frames();
+    EXPECT_EQ(mMenus.mSeated, 2);
+    mDeparted = {kFriend};
+    Frames();
+    EXPECT_EQ(mMenus.mSeated, 1);
 }
 
 TEST_F(Screens, TheLeaderSharesAnAchievementAndAPreview) {
