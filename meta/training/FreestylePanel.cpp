@@ -22,12 +22,10 @@ FreestylePanel::~FreestylePanel() = default;
 void FreestylePanel::Enter() {
     DrumTrainerPanelBase::Enter();
     CreateController();
-    JoypadSubscribe(this);
 }
 
 void FreestylePanel::Exit() {
     DrumTrainerPanelBase::Exit();
-    JoypadUnsubscribe(this);
     mController.reset();
     mUser = nullptr;
 }

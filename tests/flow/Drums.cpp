@@ -4,7 +4,12 @@
 #include "game/SongDB.h"
 #include "meta/profile/ProfileMgr.h"
 #include "meta/training/DrumTrainerPanel.h"
+#include "synth/Sequence.h"
+#include "synth/Synth.h"
 #include "tests/flow/Visit.h"
+
+#include <array>
+#include <utility>
 
 namespace {
 
@@ -92,6 +97,26 @@ TEST_F(Drums, TheTrainerRepeatsABeatAndGoesFasterAfterCleanPasses) {
     EXPECT_FALSE(TheProfileMgr.GetProfile()->IsUnsaved());
 }
 
+// The trainer's song is ten minutes long, and goes on from its beginning.
+TEST_F(Drums, TheTrainerNeverEnds) {
+    GoTo("drum_trainer", "beat_screen");
+    Choose("beat.lst", 2);
+    Choose("how.lst", 1);
+    mVisit.UntilScreen("trainer_screen");
+    Play(12);
+    const int hits = UserAt(0).GetPlayer()->GetTotalHits();
+    float latest = 0;
+    for (int frame = 0; frame < 10 * 60 * 60 && TheGame->GetSongMs() >= latest; ++frame) {
+        latest = TheGame->GetSongMs();
+        mVisit.Frames();
+    }
+    EXPECT_LT(TheGame->GetSongMs(), 1000);
+    EXPECT_EQ(Script("{drum_trainer_panel tempo}").Int(), 68);
+    Play(15); // with the same time to prepare
+    EXPECT_GE(UserAt(0).GetPlayer()->GetTotalHits(), hits);
+    EXPECT_GT(hits, 10);
+}
+
 TEST_F(Drums, FreeDrummingAnswersEveryPad) {
     GoTo("freestyle", "freestyle_screen");
     for (int lane = 0; lane < 5; ++lane) {
@@ -106,6 +131,29 @@ TEST_F(Drums, FreeDrummingAnswersEveryPad) {
     }
     mVisit.TakePicture("freestyle");
     EXPECT_EQ(mVisit.Screen(), "freestyle_screen") << "no pad leads away";
+
+    // How often the metronome has sounded, on the one and on the other beats
+    const auto clicks = [this](int frames) {
+        std::array<int, 2> heard{};
+        std::array<bool, 2> sounded{};
+        constexpr const char* kCues[] = {"metronome_1.cue", "metronome.cue"};
+        while (frames-- > 0) {
+            mVisit.Frames();
+            for (int i = 0; i < 2; ++i) {
+                const bool sounds = TheSynth->Find<Sequence>(kCues[i], true)->IsPlaying();
+                heard[i] += sounds && !std::exchange(sounded[i], sounds);
+                sounded[i] = sounds;
+            }
+        }
+        return heard;
+    };
+    EXPECT_EQ(clicks(60), (std::array{0, 0}));
+    mVisit.Tap(0, kPadUp);
+    EXPECT_EQ(clicks(350), (std::array{2, 7})) << "100 a minute, and one has been heard";
+    for (int i = 0; i < 4; ++i) mVisit.Tap(0, kPadRight);
+    clicks(60);
+    const auto [ones, others] = clicks(600);
+    EXPECT_NEAR(ones + others, 20, 1) << "120";
     mVisit.Tap(0, kPadStart);
     mVisit.UntilScreen("training_screen");
 }

@@ -82,6 +82,8 @@ TEST(Practice, RepeatsTheChosenSectionsAtTheChosenSpeed) {
     const Extent practised = TheGameConfig->GetPracticeBoundsTick();
     EXPECT_EQ(practised.start, TheGameConfig->GetSectionBoundsTick(2).start);
     EXPECT_EQ(practised.end, TheGameConfig->GetSectionBoundsTick(3).end);
+    EXPECT_EQ(Script("{gamecfg practice_tick 0}").Int(), practised.start);
+    EXPECT_EQ(Script("{gamecfg section_end_tick 3}").Int(), practised.end);
 
     for (const char* const click : {"click_kick.cue", "click_hat.cue"})
         student.Until(click, [=] { return TheSynth->Find<Sequence>(click, true)->IsPlaying(); });
@@ -215,6 +217,10 @@ TEST(Practice, IsForSingersToo) {
     EXPECT_TRUE(Script("{practice_panel in_vocal_mode}").Int());
     student.UntilSongMs(TheGameConfig->GetPracticeBounds().start + 1000);
     student.Look("practice_singer");
+    for (const auto& [message, part] : {std::pair("track_out", -1), {"track_in", 0}}) {
+        Script(std::string("{practice_panel ") + message + "}");
+        EXPECT_EQ(Script("{practice_panel get_guide_part}").Int(), part) << "the guide goes with the road";
+    }
     EXPECT_EQ(student.FinishRound(), "0%") << "nobody sang";
 }
 

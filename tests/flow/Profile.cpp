@@ -3,12 +3,17 @@
 
 #include "core/DataFile.h"
 #include "core/DataUtl.h"
+#include "core/Dir.h"
 #include "game/RovuUserMgr.h"
 #include "game/SongMgr.h"
+#include "meta/profile/MemcardMgr.h"
 #include "meta/profile/ProfileMgr.h"
 #include "platform/PadSources.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <csignal>
 
 namespace {
 
@@ -47,6 +52,68 @@ TEST(SavedGame, KeepsTheScoreOfASongAndTheOptions) {
     session.UntilScreen("options_screen");
     EXPECT_EQ(TheProfileMgr.GetProfile()->GetSongHighScore(song, kScoreGuitar), score);
     EXPECT_EQ(TheProfileMgr.GetOptions().mMusicVolume, 3);
+}
+
+// Files stop growing, as on a full disc.
+class FullStorage {
+public:
+    FullStorage() {
+        std::signal(SIGXFSZ, SIG_IGN);
+        getrlimit(RLIMIT_FSIZE, &mBefore);
+        constexpr rlim_t kAlmostNothing = 1 << 20;
+        const rlimit full{kAlmostNothing, mBefore.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &full);
+    }
+    ~FullStorage() { setrlimit(RLIMIT_FSIZE, &mBefore); }
+
+private:
+    rlimit mBefore;
+};
+
+// What goes wrong is told once; then nobody is asked again until somebody saves in the options.
+TEST(SavedGame, WhenItCannotBeWrittenThePlayersDecideHowToGoOn) {
+    Session session;
+    PadsSetKind(0, PadKind::Guitar);
+    const auto title = [] {
+        return Script("{{{save_panel loaded_dir} find title.lbl} get text_token}").Sym();
+    };
+    const auto press = [&](std::initializer_list<JoypadButton> buttons) {
+        for (const JoypadButton button : buttons) session.Tap(0, button);
+        session.Frames(30);
+        return title();
+    };
+    Script("{profile_mgr set_music_volume 3}");
+    {
+        const FullStorage full;
+        Script("{autosave}");
+        session.Until("the bad news", [&] { return title() == "save_failed"; });
+    }
+    EXPECT_EQ(press({kPadSouth}), "autosave_off");
+    press({kPadSouth});
+    session.UntilScreen("start_screen");
+    EXPECT_FALSE(Script("{save_screen is_reason_to_autosave}").Int());
+    EXPECT_TRUE(TheProfileMgr.AreGlobalOptionsDirty()) << "nothing is lost yet";
+    Script("{use_save_screen 2}");
+    session.Until("the old file", [&] { return title() == "save_exists"; });
+    press({kPadUp, kPadSouth});
+    session.UntilScreen("start_screen");
+    EXPECT_FALSE(TheProfileMgr.AreGlobalOptionsDirty());
+
+    // The storage says beforehand that it has no room.
+    Script("{profile_mgr set_music_volume 4}");
+    Script("{autosave}");
+    session.Until("the save", [&] { return title() == "save_saving"; });
+    session.Frames(20);
+    ObjectDir::sMainDir->FindObject("save_screen", true)->Handle(MCResultMsg(kMCNoSpace), true);
+    session.Until("the question", [&] { return title() == "save_no_space"; });
+    session.TakePicture("storage_full");
+    EXPECT_EQ(press({kPadSouth}), "save_go_on_question") << "a hasty press doesn't end the game";
+    session.TakePicture("storage_go_on");
+    EXPECT_EQ(press({kPadSouth}), "save_no_space") << "nor does it give anything up";
+    press({kPadSouth});
+    EXPECT_EQ(press({kPadUp, kPadSouth}), "autosave_off");
+    press({kPadSouth});
+    session.UntilScreen("start_screen");
 }
 
 // Also with nothing but a strum bar, which is what the first keyboard player holds as well.
