@@ -341,6 +341,8 @@ TEST_F(Scene, AnEffectFadesToTheSideWithoutItsMap) {
     mix->Interp(with, without, 0.5f);
     EXPECT_TRUE(mix->DoRefraction());
     EXPECT_FLOAT_EQ(mix->mRefractDist, 0.02f);
+    Run("{c.pp interp a.pp b.pp 0.25}");
+    EXPECT_FLOAT_EQ(mix->mRefractDist, 0.03f);
     mix->Interp(with, without, 1);
     EXPECT_FALSE(mix->DoRefraction());
     mix->Interp(without, with, 0);

@@ -137,6 +137,18 @@ TEST_F(Texts, AreHitAndSeenWhereTheirLettersAre) {
     EXPECT_NEAR(sphere.radius, std::hypot(2, 1), 1e-4f);
 }
 
+TEST_F(Texts, ScriptsWriteAndMeasureThem) {
+    Run("{do {text set_text 'one two'} {text set_size 2} {text set_wrap_width 7} {text set_align 0x14}"
+        " {text set_color 1 0.5 0 0.25}}");
+    EXPECT_EQ(Lines(), "one|two|");
+    EXPECT_EQ(text->Lines()[1].x, -6) << "to the right";
+    EXPECT_EQ(Run("{text get_text_size}").Int(), 7);
+    EXPECT_EQ(Run("{text get_string_width 'four'}").Float(), 8);
+    EXPECT_EQ(Run("{text get alpha}").Float(), 0.25f);
+    Run("{text set_fixed_length 9}");
+    EXPECT_EQ(Run("{text get_text_size}").Int(), 9);
+}
+
 // Those that are not may come from older tools.
 TEST_F(Texts, TakeNarrowLetters) {
     text->SetTextASCII("caf\xE9");

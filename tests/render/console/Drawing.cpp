@@ -1,8 +1,11 @@
 // What materials, lights and cameras make of a mesh.
 #include "tests/render/console/StageTest.h"
 
+#include "core/MakeString.h"
 #include "platform/GXState.h"
 #include "render/Dir.h"
+#include "render/Flare.h"
+#include "render/ScreenMask.h"
 #include "render/console/WarmUp.h"
 
 // A square of (0.5, 0.25, 1) with half alpha over (0.4, 0.4, 0.4).
@@ -148,6 +151,18 @@ TEST_F(StageTest, ASceneThatIsWarmedUpNeedsNoNewShader) {
     mat->mIntensify = mat->mAlphaCut = true;
     RndMesh* const square = AddSquare("square", 2, {}, mat);
     RndCam* const cam = AddCam();
+    const auto addFlat = [&](auto* object, const char* name) {
+        auto* flat = Yrn::Object::New<RndMat>();
+        flat->SetName(MakeString("%s.mat", name), scene);
+        flat->MakeWhite();
+        flat->mAlphaCut = true;
+        object->SetName(name, scene);
+        object->SetProperty("mat", flat);
+        return object;
+    };
+    RndFlare* const flare = addFlat(Yrn::Object::New<RndFlare>(), "flare");
+    RndScreenMask* const mask = addFlat(Yrn::Object::New<RndScreenMask>(), "mask");
+    flare->SetPointTest(false);
     Draw([] {});
 
     const int cold = gx::ProgramCount();
@@ -158,6 +173,8 @@ TEST_F(StageTest, ASceneThatIsWarmedUpNeedsNoNewShader) {
         cam->Select();
         env->Select(nullptr);
         square->Draw();
+        flare->Draw();
+        mask->Draw();
     });
     EXPECT_EQ(gx::ProgramCount(), warm);
 }

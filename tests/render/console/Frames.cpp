@@ -109,6 +109,37 @@ TEST_F(FramesTest, PanesTellHowFastTheyComeAndWhatIsInThem) {
     stats->SetShowing(false);
 }
 
+TEST_F(FramesTest, TheyBeginInTheColourThatWasChosen) {
+    const auto clear = [](float r, float g, float b) {
+        TheRnd->Handle(Message("clear_color", r, g, b), true);
+    };
+    clear(0.2f, 0.4f, 0.6f);
+    Draw([] {});
+    ExpectColor(At(Draw([] {}), kMiddleX, kMiddleY), 51, 102, 153);
+    clear(0, 0, 0);
+    Draw([] {});
+}
+
+// By the player's choice, and by what the television needs on top.
+TEST_F(FramesTest, GammaBrightensThem) {
+    const struct {
+        int gamma;
+        float external;
+        int shown; // of 128
+    } kCases[] = {{1, 1, 170}, {2, 1, 186}, {2, 0.5f, 136}, {0, 2, 181}, {0, 1, 128}};
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(testing::Message() << c.gamma << " " << c.external);
+        TheRnd->Handle(Message("set_gamma", c.gamma), true);
+        TheRnd->Handle(Message("set_external_gamma", c.external), true);
+        EXPECT_EQ(TheRnd->Handle(Message("get_gamma"), true).Int(), c.gamma);
+        Draw([] {}); // the television takes it over with a picture
+        const RndBitmap picture = Draw([] {
+            TheRnd->DrawRect({0, 0, 608, 456}, {0.5f, 0.5f, 0.5f}, nullptr, nullptr, nullptr);
+        });
+        ExpectColor(At(picture, kMiddleX, kMiddleY), c.shown, c.shown, c.shown);
+    }
+}
+
 // ---- The console's own messages, on a wide screen
 
 TEST_F(FramesTest, IconsLieAboveThePicture) {
