@@ -196,6 +196,43 @@ TEST_F(Clips, GroupsGiveThemInTurn) {
     EXPECT_EQ(copy->GetClip(), group->GetClip());
 }
 
+TEST_F(Clips, GroupsAreSortedShuffledAndMarked) {
+    auto* const set = Add<CharClipSet>("set");
+    auto* const group = new CharClipGroup;
+    group->SetName("group", set);
+    for (const char* name : {"c", "a", "b"}) {
+        CharClip* const clip = AddClip(name, 1, 0, 0);
+        clip->SetFlags(1);
+        group->AddClip(clip);
+    }
+    const auto next = [&] {
+        return NamesOf(std::vector{group->GetClip(), group->GetClip(), group->GetClip()});
+    };
+    Run("{set sort_groups}");
+    EXPECT_EQ(next(), "bca");
+    group->FindClip("c")->MakeMRU();
+    EXPECT_EQ(next(), "bac") << "a and c have just been used";
+
+    std::set<std::string> orders;
+    for (int i = 0; i < 50; ++i) {
+        Run("{set randomize_groups}");
+        orders.insert(next());
+    }
+    EXPECT_GT(orders.size(), 3u);
+    for (std::string order : orders) {
+        std::sort(order.begin(), order.end());
+        EXPECT_EQ(order, "abc") << "nobody gets lost";
+    }
+
+    group->Handle(Message("set_clip_flags", 6), true);
+    EXPECT_EQ(group->FindClip("a")->Flags(), 7);
+    EXPECT_TRUE(Run("{a has_group 'group'}").Int());
+    EXPECT_FALSE(Run("{a has_group 'other'}").Int());
+    EXPECT_EQ(Run("{elem {a groups} 0}").GetObj(), group);
+    group->Handle(Message("delete_remaining", 1), true);
+    EXPECT_EQ(group->Size(), 1);
+}
+
 TEST_F(Clips, ThinningKeepsWhatIsLocked) {
     struct Case {
         std::vector<int> locked;

@@ -250,6 +250,34 @@ TEST_F(Driver, GroupsMayOverrideHowTheyArePlayed) {
     EXPECT_TRUE(std::isfinite(driver->FirstPlaying()->mTimeScale));
 }
 
+TEST_F(Driver, ScriptsPlayFromGroupsByFlags) {
+    auto* const group = new CharClipGroup;
+    group->SetName("moves", clips);
+    for (const auto& [name, flags] : {std::pair("a", 1), {"b", 2}, {"c", 2}}) {
+        CharClip* const clip = Clip(name, 0);
+        clip->SetFlags(flags);
+        group->AddClip(clip);
+    }
+    EXPECT_TRUE(Run("{main.drv play_group_flags 'moves' 2}").Int());
+    EXPECT_EQ(Stack(), "b");
+    EXPECT_EQ(Run("{main.drv get_first_flags}").Int(), 2);
+    EXPECT_FALSE(Run("{main.drv play_group_flags 'moves' 4}").Int());
+    EXPECT_TRUE(Run("{main.drv play_group 'moves'}").Int());
+    Poll(1);
+    EXPECT_EQ(Stack(), "cb");
+
+    // Another figure goes on in the same place, and from there by itself.
+    auto* const other = Add<CharDriver>("other.drv");
+    other->SetClips(clips);
+    other->SetBones(bones);
+    Run("{other.drv transfer main.drv}");
+    ASSERT_EQ(other->FirstClip(), driver->FirstClip());
+    EXPECT_EQ(other->Stack().front().mBeat, driver->Stack().front().mBeat);
+    Run("{other.drv offset 2 3}");
+    EXPECT_GE(other->Stack().front().mBeat, driver->Stack().front().mBeat + 2);
+    EXPECT_LE(other->Stack().front().mBeat, driver->Stack().front().mBeat + 3);
+}
+
 TEST_F(Driver, ReadsBackWithItsClips) {
     Clip("a", 1);
     driver->SetProperty("realign", DataNode(1));

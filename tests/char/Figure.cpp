@@ -260,6 +260,23 @@ TEST_F(Figure, WaypointsLeaveRoomAround) {
     EXPECT_EQ(Waypoint::Find(0), nullptr);
 }
 
+TEST_F(Figure, ScriptsFindWaypoints) {
+    Waypoint::Init();
+    for (const auto& [name, x, flags] : {std::tuple("near", 5, 4), {"far", 50, 4}, {"other", 0, 8}}) {
+        auto* const mark = Add<Waypoint>(name);
+        mark->SetLocalPos({static_cast<float>(x), 0, 0});
+        mark->SetFlags(flags);
+    }
+    EXPECT_EQ(Run("{waypoint_nearest figure 4}").GetObj(), dir.FindObject("near", false));
+    figure->SetLocalPos({40, 0, 0});
+    EXPECT_EQ(Run("{waypoint_nearest figure 4}").GetObj(), dir.FindObject("far", false));
+    EXPECT_EQ(Run("{waypoint_nearest figure 16}").GetObj(), nullptr);
+    Run("{waypoint_last near}");
+    EXPECT_EQ(Run("{waypoint_find 4}").GetObj(), dir.FindObject("far", false));
+    Run("{waypoint_last far}");
+    EXPECT_EQ(Run("{waypoint_find 4}").GetObj(), dir.FindObject("near", false));
+}
+
 // A figure with a pelvis, whose clip takes it two units forward each beat.
 class Walker : public Figure {
 protected:

@@ -79,6 +79,21 @@ TEST_F(Arm, TheHandGetsThereAndTheArmKeepsItsLength) {
     ExpectNear(At(hand), {0, 100, 50});
 }
 
+// The finger stays where it plays.
+TEST_F(Arm, TheWristBendsOnlySoFar) {
+    RndTransformable* const finger = Bone("finger", hand, {3, 0, 0});
+    const auto bend = [&] { return std::acos(Dot(elbow->WorldXfm().m.x, hand->WorldXfm().m.z)) - kPi / 2; };
+    Run("{hand.ik set finger finger}"), Run("{hand.ik set orientation 1}");
+    Turn(goal, {0, 60, 0});
+    Reach({12, 0, 45});
+    const Vector3 place = At(finger);
+    const float freely = std::fabs(bend());
+    Run("{hand.ik set wrist_radians 0.1}"), Run("{hand.ik set constrain_wrist 1}");
+    Reach({12, 0, 45});
+    EXPECT_LT(std::fabs(bend()), 0.7f * freely) << "the elbow makes way, which takes back some of it";
+    EXPECT_LT(Distance(At(finger), place), 0.02f);
+}
+
 TEST_F(Arm, ABuildMayMakeItLongerOrShorter) {
     RndTransformable* const body = Bone("body", nullptr, {0, 0, 0});
     shoulder->SetTransParent(body, false);

@@ -69,6 +69,25 @@ TEST_F(Loose, HairHangsDownInOnePiece) {
     EXPECT_NEAR(Tip(links[3]).x, 10, 0.5f);
 }
 
+// Of cloth, each strand keeps its distance from the next, and the last one from the first.
+TEST_F(Loose, ClothHoldsTogetherSideways) {
+    AddStrand();
+    auto* const hem = Add<RndTransformable>("hem");
+    hem->SetTransParent(anchor, false);
+    hem->SetLocalPos({4, 0, 0});
+    Run("{hair insert (strands 1) ''}"), Run("{hair set (strands 1 root) hem}");
+    Run("{hair freeze_pose}");
+    const auto side = [&](int strand, int point) {
+        return Run(MakeString("{hair get (strands %d points %d side_length)}", strand, point)).Float();
+    };
+    Run("{hair set_cloth 1}");
+    EXPECT_NEAR(side(0, 0), 4, 0.01f);
+    EXPECT_NEAR(side(1, 0), 4, 0.01f);
+    EXPECT_FLOAT_EQ(side(0, 1), -1) << "the other strand is shorter";
+    Run("{hair set_cloth 0}");
+    EXPECT_FLOAT_EQ(side(0, 0), -1);
+}
+
 TEST_F(Loose, HairStaysOutOfTheBody) {
     AddStrand();
     auto* const body = Add<CharCollide>("body");

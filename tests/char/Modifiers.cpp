@@ -1,5 +1,6 @@
 // Modifiers that work on clips: drivers that the song starts, weights, mirrors, and walks along a path.
 #include "char/CharBone.h"
+#include "char/CharClipGroup.h"
 #include "char/CharDriverMidi.h"
 #include "char/CharMirror.h"
 #include "char/CharUtl.h"
@@ -120,6 +121,26 @@ TEST_F(Modifiers, ClipsStrikeWithTheNote) {
     EXPECT_EQ(copy->Parser(), "parser");
     copy->Enter();
     EXPECT_EQ(copy->FirstClip(), rest);
+}
+
+TEST_F(Modifiers, GroupsStrikeWithTheNoteToo) {
+    auto* const driver = SetClips(Add<CharDriverMidi>("kick.dmidi"));
+    auto* const parser = Add<MsgSource>("parser");
+    CharClip *soft = ClipInSet("soft", 4), *hard = ClipInSet("hard", 4), *rest = ClipInSet("rest", 0);
+    auto* const group = new CharClipGroup;
+    group->SetName("hits", driver->GetClips());
+    hard->SetFlags(2);
+    for (CharClip* const clip : {soft, hard}) group->AddClip(clip);
+    driver->SetParser("parser");
+    Run("{kick.dmidi set_inactive_clip_name 'rest'}");
+    Run("{kick.dmidi midi_parser_group 'hits' 0}");
+    EXPECT_EQ(driver->FirstClip(), rest) << "whoever doesn't play, rests";
+    driver->Enter();
+    Run("{kick.dmidi midi_parser_flags 2}");
+    for (int i = 0; i < 2; ++i) {
+        parser->Handle(Message("midi_parser_group", DataNode("hits"), 0.0f), false);
+        EXPECT_EQ(driver->FirstClip(), hard);
+    }
 }
 
 // ---- Mirrors
