@@ -2,6 +2,7 @@
 #include "tests/ui/Interface.h"
 
 #include "core/MemStream.h"
+#include "core/Record.h"
 #include "ui/PanelDir.h"
 #include "ui/UIButton.h"
 #include "ui/UIMsgs.h"
@@ -186,6 +187,29 @@ public:
 };
 const Messages<Fade> Fade::kMessages = {};
 const Properties<Fade> Fade::kProperties = {};
+
+// Triggers were components once, with one event and one animation.
+TEST_F(Components, OldTriggersStillHoldTheScreen) {
+    Add<Fade>("fade");
+    MemStream stream(kBigEndian);
+    Record record(stream, Record::kSave);
+    stream << 0;
+    UIComponent component;
+    component.UIComponent::SyncRecord(record);
+    stream << "ui_exit"
+           << "fade" << true;
+    stream.Seek(0, BinStream::kSeekBegin);
+    auto* const trigger = Add<UITrigger>("leave.trig");
+    trigger->Load(stream);
+    EXPECT_TRUE(!stream.Fail() && stream.Eof());
+    Show();
+    Screen("next", "(panels)");
+    Run("{ui goto_screen next}");
+    Frames(45);
+    EXPECT_EQ(mUI->CurrentScreen(), screen);
+    Frames(20);
+    EXPECT_NE(mUI->CurrentScreen(), screen);
+}
 
 TEST_F(Components, ABlockingTriggerHoldsTheScreen) {
     auto* const trigger = Add<UITrigger>("leave.trig");

@@ -137,6 +137,19 @@ TEST_F(Labels, StandBesideOneAnother) {
     EXPECT_EQ(other->LocalXfm().v.z, 4);
 }
 
+TEST_F(Labels, TakeTheHeightOfTheirLines) {
+    const auto height = [&](const char* script) {
+        Run(script);
+        Run("{label adjust_height}");
+        return label->Property("height")->Float();
+    };
+    const float one = height("{do {label set width 40} {label set edit_text 'one'}}");
+    EXPECT_GT(one, 0);
+    EXPECT_FLOAT_EQ(height("{label set edit_text 'one two three'}"), 2 * one);
+    EXPECT_FLOAT_EQ(height("{label set reserve_lines 4}"), 4 * one) << "as many as it may get";
+    EXPECT_FLOAT_EQ(height("{label set fit_type 1}"), 4 * one) << "of those that do not wrap it is their own";
+}
+
 // The mouse of an editor hits the letters, not the box. Its outline blinks red when the text breaks out.
 TEST_F(Labels, AreHitAndOutlinedWhereTheyStand) {
     struct Outline : Rnd {
