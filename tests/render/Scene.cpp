@@ -396,6 +396,34 @@ TEST_F(Scene, TheFormerEnvironmentComesBackWhoeverChangedIt) {
     }
 }
 
+// A light's colour, a font's letters and an environment's fog may be another's.
+TEST_F(Scene, WhoSharesFollowsWhoeverTakesTheOwnersPlace) {
+    auto *sun = Add<RndLight>("sun"), *moon = Add<RndLight>("moon"), *star = Add<RndLight>("star");
+    auto *serif = Add<RndFont>("serif"), *thin = Add<RndFont>("thin"), *bold = Add<RndFont>("bold");
+    auto *hall = Add<RndEnviron>("hall"), *nook = Add<RndEnviron>("nook"), *yard = Add<RndEnviron>("yard");
+    sun->SetColor({1, 0, 0});
+    star->SetColor({0, 0, 1});
+    serif->SetGlyph('A', {0, 0, 1, 0.6f});
+    bold->SetGlyph('A', {0, 0, 1, 0.8f});
+    hall->FogEnd() = 10;
+    yard->FogEnd() = 90;
+    Run("{do {moon set color_owner sun} {thin set texture_owner serif} {nook set ambient_fog_owner hall}}");
+    const auto expect = [&](float red, float advance, float fog) {
+        EXPECT_EQ(moon->GetColor().r, red);
+        EXPECT_FLOAT_EQ(thin->CharAdvance('A'), advance);
+        EXPECT_EQ(nook->FogEnd(), fog);
+    };
+    expect(1, 0.6f, 10);
+    sun->ReplaceRefs(star);
+    serif->ReplaceRefs(bold);
+    hall->ReplaceRefs(yard);
+    expect(0, 0.8f, 90);
+    delete star;
+    delete bold;
+    delete yard;
+    expect(1, 0, RndEnviron().FogEnd()); // their own
+}
+
 // ---- Records
 
 TEST_F(Scene, RecordsBringObjectsBack) {
