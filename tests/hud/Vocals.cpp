@@ -1,4 +1,7 @@
+#include "tests/TempFolder.h"
 #include "tests/hud/Hud.h"
+
+#include "core/DirLoader.h"
 
 #include <limits>
 
@@ -211,6 +214,32 @@ TEST_F(VocalTrackTest, ScriptsColourTheLyricsOfAPart) {
     EXPECT_EQ(lead->GetColor().a, 0.5f);
     EXPECT_EQ(harmony->GetColor().Pack(), 0xFFFFFF);
     style->SetTypeDef(nullptr);
+}
+
+TEST_F(VocalTrackTest, AStyleBringsArrowsOfItsOwn) {
+    const TempFolder folder;
+    TheLoadMgr.RegisterFactory("tolv", DirLoader::New);
+    Yrn::Object::Register<RndGroup>();
+    PitchArrow look;
+    look.SetName("look", &look);
+    Add<RndGroup>("star.grp", &look);
+    look.SyncObjects();
+    DirLoader::SaveObjects("star.tolv", &look);
+    look.DeleteObjects();
+
+    auto *const first = Add<PitchArrow>("pitch_arrow_1", mScene),
+                *second = Add<PitchArrow>("pitch_arrow_2", mScene);
+    mScene->SyncObjects();
+    auto* const style = Add<Yrn::Object>("style", mScene);
+    for (const char* type : {"(tube_style)", "(arrow_style)"}) {
+        const DataArrayPtr def(DataReadString(type, ScriptTrust::kDisc));
+        style->SetTypeDef(def->Array(0));
+        style->SetProperty(Symbol("arrow_A"), DataNode("star.tolv"));
+        mScene->Handle(Message("apply_arrow_style", style), true);
+        EXPECT_EQ(first->Find<RndGroup>("star.grp", false) != nullptr, type == std::string("(arrow_style)"));
+        style->SetTypeDef(nullptr);
+    }
+    EXPECT_EQ(second->Find<RndGroup>("star.grp", false), nullptr);
 }
 
 // As a lesson may leave it.
