@@ -188,6 +188,27 @@ TEST_F(BandTest, TheFinalesHelpStaysForAWhile) {
     SetSystemConfig(nullptr);
 }
 
+// As if the song had not begun: no meter is there yet, and no track.
+TEST_F(BandTest, EverythingMayBeSetBackAtOnce) {
+    const std::pair<ObjectDir*, const char*> kParts[] = {{mScene, "crowd_meter.tnm"},
+                                                         {mScene, "star_meter.tnm"},
+                                                         {mGuitar, "intro_anim.grp"},
+                                                         {mVocals, "intro.tnm"}};
+    Play({kInstrumentGuitar, kInstrumentVocals});
+    for (const auto& [scene, name] : kParts) Add<RndGroup>(name, scene)->SetFrame(9, 1);
+    mScene->ResetAllImmediately();
+    for (const auto& [scene, name] : kParts) EXPECT_EQ(Frame(scene, name), 0) << name;
+}
+
+TEST_F(BandTest, CountsInAfterAPause) {
+    auto* const count = Add<LogDir>("count_in", mScene);
+    SetType(count, "(counts 0) (start {set [counts] 1}) (reset {set [counts] 0})");
+    mScene->StartPauseCountIn();
+    EXPECT_EQ(count->Property("counts")->Int(), 1);
+    mScene->ResetPauseCountIn();
+    EXPECT_EQ(count->Property("counts")->Int(), 0);
+}
+
 TEST_F(BandTest, ItsPartsAreHiddenByScript) {
     auto* const drawn = Add<RndGroup>("draw_order.grp", mScene);
     auto* const surface = Add<RndMesh>("surface.mesh", mGuitar);
