@@ -122,6 +122,59 @@ TEST_F(Director, BlendsTheLooksOfTheSong) {
     EXPECT_EQ(shown(), 3); // the one that there is
 }
 
+TEST_F(Director, TriggersFollowTheSong) {
+    const auto insert = [](Yrn::Object* to, const char* list, Yrn::Object* object) {
+        to->InsertProperty(DataArrayPtr(Symbol(list), 0), DataNode(object));
+    };
+    auto *const sparks = AddTo<RndMesh>("sparks.mesh"), *const smoke = AddTo<RndMesh>("smoke.mesh");
+    auto *const first = AddTo<EventTrigger>("sparks.trig"), *const second = AddTo<EventTrigger>("smoke.trig");
+    insert(first, "shows", sparks);
+    insert(second, "shows", smoke);
+    insert(AddTo<RndTriggerGroup>("sparks.grp"), "triggers", first);
+    for (RndMesh* const mesh : {sparks, smoke}) mesh->SetShowing(false);
+    director->SetProperty("trigger_group", Symbol("sparks.grp"));
+    EXPECT_FALSE(sparks->Showing());
+    director->Poll();
+    EXPECT_TRUE(sparks->Showing());
+    EXPECT_EQ(director->Property("trigger_group")->Sym(), "sparks.grp");
+
+    director->Handle(Message("force_trigger", Symbol("smoke.trig")), true);
+    EXPECT_TRUE(smoke->Showing());
+    director->Handle(Message("force_trigger", Symbol("nothing")), true);
+    EXPECT_FALSE(smoke->Showing()) << "the former one is taken back";
+}
+
+TEST_F(Director, ShotsCanBeHadByHandAndOnTheBigScreen) {
+    std::set<Symbol> seen;
+    director->SetConfiguration(0);
+    for (int i = 0; i < 3; ++i) {
+        Run("{$v6director cycle_shot}");
+        SelectCamera();
+        seen.insert(CurrentShot());
+    }
+    EXPECT_EQ(seen.size(), 3u);
+    Run("{$v6director force_shot nothing}");
+
+    EXPECT_FALSE(Run("{$v6director has_intro_song_shot}").Int());
+    AddTo<CamShot>("intro.shot")->SetProperty("category", Symbol("intro_song"));
+    world->GetCameraManager().SyncObjects();
+    EXPECT_TRUE(Run("{$v6director has_intro_song_shot}").Int());
+    Run("{$v6director play_intro_song_shot}");
+    outer->GetCameraManager().PrePoll();
+    EXPECT_EQ(CurrentShot(), "intro.shot");
+    EXPECT_TRUE(director->Property("pick_shot_disabled")->Int()) << "it is not cut short";
+
+    director->SetProperty("jumbotron_shot", Symbol("drums.shot"));
+    EXPECT_TRUE(director->Property("jumbotron_shot")->Sym().Null()) << "there is no screen";
+    AddTo<RndTexRenderer>("screen.rnd");
+    director->SetNewWorld(outer.get());
+    director->SetNewWorld(world.get()); // who finds its screen
+    for (const char* const shot : {"drums.shot", "far1.shot"}) {
+        EXPECT_EQ(director->Property("jumbotron_shot")->Sym(), shot);
+        director->SetProperty("jumbotron_shot", Symbol("far1.shot"));
+    }
+}
+
 TEST_F(Director, SongPreferencesKeepTheirListsInOrder) {
     auto* const pref = AddTo<V6SongPref>("V6SongPref");
     int at = 0;

@@ -121,6 +121,40 @@ TEST_F(CameraShots, KeepTheirViewWhenTheirTargetsChange) {
     EXPECT_NEAR(before.y, after.y, 0.01f);
 }
 
+TEST_F(CameraShots, FollowTheirPathBesideIt) {
+    auto* const path = AddTo<RndTransAnim>("path");
+    path->TransKeys().Add({0, 0, 0}, 0, true);
+    path->TransKeys().Add({100, 0, 0}, 20, true);
+    CamShot* const shot = AddShot("a", {{10, 0, 2}, {10, 0, 50}});
+    shot->SetProperty("path", static_cast<Yrn::Object*>(path));
+    for (const auto& [frame, x] : {std::pair(0.0f, 2.0f), {5, 27}, {15, 77}, {20, 102}})
+        EXPECT_NEAR(CameraAt(shot, frame), x, 0.01f) << frame;
+    auto* const lift = AddTo<RndTransformable>("lift");
+    lift->SetLocalPos({1000, 0, 0});
+    shot->SetProperty("relative_to", static_cast<Yrn::Object*>(lift));
+    EXPECT_NEAR(CameraAt(shot, 5), 1027, 0.01f);
+}
+
+// What animates a shot must be as long as its path; a property animation is made so.
+TEST_F(CameraShots, TakeAnimationsOfTheirPathsLength) {
+    auto* const path = AddTo<RndTransAnim>("path");
+    path->TransKeys().Add({}, 0, true);
+    path->TransKeys().Add({}, 20, true);
+    CamShot* const shot = AddShot("a", {{20, 0, 0}});
+    auto* const zoom = AddTo<RndCamAnim>("zoom");
+    auto* const sway = AddTo<RndPropAnim>("sway");
+    const auto takes = [&](const char* property, Yrn::Object* anim) {
+        shot->SetProperty(property, anim);
+        return shot->Property(property)->GetObj() == anim;
+    };
+    EXPECT_FALSE(takes("prop_anim", sway)) << "there is no path";
+    shot->SetProperty("path", static_cast<Yrn::Object*>(path));
+    EXPECT_FALSE(takes("cam_anim", zoom)) << "it has no length";
+    EXPECT_TRUE(takes("prop_anim", sway));
+    EXPECT_EQ(sway->StartFrame(), 0);
+    EXPECT_EQ(sway->EndFrame(), 20);
+}
+
 TEST_F(CameraShots, HideAndShowThingsOnlyWhileTheyRun) {
     auto *const wall = AddTo<RndMesh>("wall"), *const hidden = AddTo<RndMesh>("hidden"),
                 *const door = AddTo<RndMesh>("door");

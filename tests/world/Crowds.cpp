@@ -62,6 +62,23 @@ TEST_F(Crowds, ChosenPlacesBecomeFiguresAndComeBack) {
     EXPECT_EQ(Order(), "0123456789");
 }
 
+// In an editor, which selects the places of a crowd by objects that stand for them.
+TEST_F(Crowds, ShotsTakeTheChosenPlaces) {
+    auto* const shot = AddTo<CamShot>("shot");
+    shot->InsertProperty(DataArrayPtr(Symbol("crowds"), 0), 0);
+    shot->SetProperty(DataArrayPtr(Symbol("crowds"), 0, Symbol("crowd")), static_cast<Yrn::Object*>(crowd));
+    const auto choose = [&](int place, const char* message) {
+        RndMultiMeshProxy chosen;
+        chosen.SetMultiMesh(crowd->Characters().front().mMulti.get(), std::next(Instances().begin(), place));
+        shot->Handle(Message(message, 0), true);
+        return Order();
+    };
+    EXPECT_EQ(choose(3, "add_3d_crowd"), "012456789");
+    EXPECT_EQ(choose(7, "set_3d_crowd"), "012345679");
+    shot->Handle(Message("clear_3d_crowd", 0), true);
+    EXPECT_EQ(Order(), "0123456789");
+}
+
 TEST_F(Crowds, ShareOutCommandsByWeight) {
     for (int i = 1; i < 8; ++i) {
         crowd->Characters().push_back();

@@ -2,6 +2,7 @@
 #include "tests/world/WorldScene.h"
 
 #include "core/Trig.h"
+#include "tests/TempFolder.h"
 #include "world/World.h"
 
 namespace {
@@ -135,6 +136,42 @@ TEST_F(Lights, BeamsHaveTheRowsThatTheirLengthNeeds) {
     }
 }
 
+// A drawer that lights beams by itself wants them finer, in one of five shapes.
+TEST_F(Lights, FineBeamsFillTheirShape) {
+    struct Fine : SpotlightDrawer {
+        bool IsNG() override { return true; }
+    };
+    Fine drawer;
+    drawer.Select();
+    Spotlight* const spot = AddSpot("spot");
+    for (const auto& [property, value] : {std::pair("top_radius", 2.0f),
+                                          {"bottom_radius", 10.0f},
+                                          {"top_side_border", 0.0f},
+                                          {"bottom_side_border", 0.5f}})
+        spot->SetProperty(property, value);
+    struct Case {
+        int shape, sections, segments, verts, faces;
+    };
+    for (const Case& each : {Case{0, 0, 0, 32, 60}, Case{0, 0, 6, 20, 36}, Case{1, 0, 0, 14, 24},
+                             Case{2, 0, 0, 66, 100}, Case{2, 2, 4, 15, 16}}) {
+        SCOPED_TRACE(each.shape);
+        spot->SetProperty("length", 0.0f);
+        spot->SetProperty("shape", each.shape);
+        spot->SetProperty("sections", each.sections);
+        spot->SetProperty("segments", each.segments);
+        spot->SetProperty("length", 50.0f);
+        RndMesh& beam = *spot->BeamMesh();
+        EXPECT_EQ(beam.NumVerts(), each.verts);
+        EXPECT_EQ(beam.NumFaces(), each.faces);
+        Box box;
+        for (int i = 0; i < beam.NumVerts(); ++i) box.GrowToContain(beam.Verts(i).pos, i == 0);
+        EXPECT_FLOAT_EQ(box.min.z, -50);
+        EXPECT_FLOAT_EQ(box.max.z, 0);
+        EXPECT_GE(box.max.x, 6.49f) << "what lies within the dark border";
+        EXPECT_LE(box.max.x, 6.5f * 1.42f) << "the corners stand further out";
+    }
+}
+
 // ---- Presets
 
 TEST_F(Lights, PresetsHoldTheirLooksAndFadeBetweenThem) {
@@ -151,6 +188,45 @@ TEST_F(Lights, PresetsHoldTheirLooksAndFadeBetweenThem) {
     preset->SetProperty("looping", 1);
     for (const auto& [frame, red] : {std::pair(27.5f, 0.5f), {32, 1}, {45, 0}})
         EXPECT_NEAR(redAt(frame), red, 0.01f);
+}
+
+TEST_F(Lights, PresetsFadeTheWholeScene) {
+    auto* const environ = AddTo<RndEnviron>("stage.env");
+    auto* const light = AddTo<RndLight>("front.lit");
+    environ->AddLight(light);
+    auto* const drawer = AddTo<SpotlightDrawer>("haze.draw");
+    auto* const preset = AddTo<LightPreset>("preset");
+    preset->SetProperty("property_flags", -1);
+    preset->SyncKeyframeTargets();
+    environ->SetFogEnable(true);
+    for (const float part : {0.0f, 1.0f}) {
+        environ->AmbientColor() = {part, 0, 0};
+        environ->FogStart() = 10 * part;
+        environ->FogEnd() = 100 + 100 * part;
+        light->SetColor({0, part, 0});
+        light->SetRange(50 + 50 * part);
+        drawer->SetProperty("total", part);
+        LightPreset::Keyframe& look = preset->AddKeyframe();
+        look.mDuration = 10;
+        look.mFadeOut = 10;
+    }
+    preset->CacheFrames();
+    for (const auto& [frame, part] : {std::pair(5.0f, 0.0f), {15, 0.5f}, {25, 1}}) {
+        preset->SetFrame(frame, 1);
+        EXPECT_NEAR(environ->AmbientColor().r, part, 0.01f);
+        EXPECT_NEAR(environ->FogStart(), 10 * part, 0.1f);
+        EXPECT_NEAR(environ->FogEnd(), 100 + 100 * part, 0.1f);
+        EXPECT_NEAR(light->GetColor().g, part, 0.01f);
+        EXPECT_NEAR(light->Range(), 50 + 50 * part, 0.1f);
+        EXPECT_NEAR(drawer->Params().mTotal, part, 0.01f);
+    }
+    preset->Handle(Message("view_keyframe", 0), true);
+    EXPECT_NEAR(environ->AmbientColor().r, 0, 0.01f);
+    environ->AmbientColor() = {0.25f, 0, 0};
+    preset->Handle(Message("set_keyframe", 0), true);
+    preset->SetFrame(25, 1);
+    preset->SetFrame(5, 1);
+    EXPECT_NEAR(environ->AmbientColor().r, 0.25f, 0.01f);
 }
 
 TEST_F(Lights, TheFirstPresetOfAFrameDecides) {
@@ -281,4 +357,29 @@ TEST_F(Lights, ModifiersEndAsTheyAreTold) {
 TEST_F(Lights, HuesKeepWhatIsBright) {
     LightHue hue;
     EXPECT_EQ(hue.TranslateColor({2, 1, 0}), Yrn::Color(2, 1, 0));
+}
+
+// A map has, for each hue from left to right, what becomes of it.
+TEST_F(Lights, HuesMapColoursByABitmap) {
+    const TempFolder folder;
+    TheLoadMgr.Init();
+    const auto map = [&](const char* file, const Yrn::Color& color) {
+        LightHue hue;
+        hue.SetProperty("path", file);
+        return hue.TranslateColor(color);
+    };
+    LightHue().Handle(Message("save_default", "same.bmp"), true);
+    for (const Yrn::Color& color : {Yrn::Color(1, 0, 0), Yrn::Color(0, 1, 0), Yrn::Color(0.5f, 0, 0.5f)}) {
+        const Yrn::Color same = map("same.bmp", color);
+        EXPECT_NEAR(same.r, color.r, 0.03f);
+        EXPECT_NEAR(same.g, color.g, 0.03f);
+        EXPECT_NEAR(same.b, color.b, 0.03f);
+    }
+    RndBitmap green;
+    green.Create(8, 1, 0, 24, RndBitmap::kOrderRows, nullptr, nullptr);
+    for (int x = 0; x < 8; ++x) green.SetPixelColor(x, 0, 0, 255, 0, 255);
+    green.SaveBmp("green.bmp");
+    const Yrn::Color mapped = map("green.bmp", {2, 0, 0});
+    EXPECT_NEAR(mapped.r, 0, 0.03f);
+    EXPECT_NEAR(mapped.g, 2, 0.03f) << "as bright as before";
 }
