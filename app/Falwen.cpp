@@ -15,6 +15,7 @@
 #include "net/link/Link.h"
 #include "online/Online.h"
 #include "render/Splash.h"
+#include "render/SystemLettering.h"
 #include "render/console/PostProc.h"
 #include "render/console/Rnd.h"
 #include "stage/Stage.h"
@@ -32,16 +33,21 @@
 #include <memory>
 
 static std::unique_ptr<RovuUI> sUI;
+static std::unique_ptr<SystemLettering> sSystemLettering;
 
 static void StartInterface() {
     sUI = std::make_unique<RovuUI>();
     RovuInit(); // which finds the widgets' looks with it
     RegisterWayIn();
     sUI->Init();
+    auto* const overlay = ObjectDir::sMainDir->Find<UIPanel>("helpbar", false);
+    ObjectDir* const look = overlay ? overlay->LoadedDir() : nullptr; // lies over every screen, so it stays
+    if (look) sSystemLettering = std::make_unique<SystemLettering>(look->Find<RndFont>("title.font", false));
 }
 
 // The panels go before the game that they show.
 static void EndInterface() {
+    sSystemLettering.reset();
     std::vector<Yrn::Object*> panels;
     for (ObjDirItr<UIPanel> panel(ObjectDir::sMainDir, false); panel; ++panel) panels.push_back(panel);
     for (Yrn::Object* panel : panels) delete panel;

@@ -2,6 +2,7 @@
 
 #include "platform/GX.h"
 #include "platform/OSFont.h"
+#include "platform/OSLettering.h"
 
 #include <algorithm>
 #include <cmath>
@@ -9,6 +10,9 @@
 namespace {
 
 constexpr float kLineHeight = 1.75f; // in widths of a character
+
+const OSLettering* sLettering = nullptr;
+constexpr float kLetteringHeight = 1.5f; // of its lines, in the same measure
 
 // The font has ASCII only. From 0xC0 on, a letter is written as another with a small mark.
 constexpr unsigned char kFirstMarked = 0xC0;
@@ -20,6 +24,13 @@ static_assert(sizeof kLetters == 65 && sizeof kMarks == 65);
 float RowOnLine(char character, int row) {
     if (character == 'g') return 2 + (row - 1) * 1.2f;
     return character == 'p' || character == 'q' || character == 'y' ? 2 + (row - 2) * 1.5f : row;
+}
+
+float TextWidth(std::string_view text, const OSPicture::Pen& pen) {
+    if (!sLettering) return text.size() * pen.mSize;
+    float width = 0;
+    for (const char character : text) width += sLettering->Advance(character);
+    return width * kLetteringHeight * pen.mSize;
 }
 
 // Black becomes the night of the game's own screens, white their lamplight.
@@ -71,6 +82,8 @@ void DrawQuad(float right, float top, uint8_t extent) {
 }
 
 } // namespace
+
+void OSSetLettering(const OSLettering* lettering) { sLettering = lettering; }
 
 OSPicture::OSPicture(int width, int height) : mWidth(width), mHeight(height), mTexels(width * height) {}
 OSPicture::~OSPicture() { GXReleaseMemory(mTexels.data(), mWidth * mHeight); }
@@ -139,6 +152,18 @@ void OSPicture::WriteGlyph(float x, float y, char character, const Pen& pen) {
 }
 
 void OSPicture::Write(float x, float y, std::string_view text, const Pen& pen) {
+    if (sLettering) {
+        const float height = kLetteringHeight * pen.mSize;
+        y += (kLineHeight * pen.mSize - height) / 2;
+        for (const char character : text) {
+            const float width = sLettering->Advance(character) * height;
+            Paint({x, y, width, height}, pen.mBrightness, [&](float column, float row) {
+                return 0.5f - sLettering->Ink(character, (column - x) / height, (row - y) / height);
+            });
+            x += width;
+        }
+        return;
+    }
     for (const char character : text) {
         const int marked = static_cast<unsigned char>(character) - kFirstMarked;
         WriteGlyph(x, y, marked < 0 ? character : kLetters[marked], pen);
@@ -152,7 +177,7 @@ void OSPicture::Write(float x, float y, std::string_view text, const Pen& pen) {
 }
 
 void OSPicture::Label(const Box& box, std::string_view text, const Pen& pen) {
-    Write(box.mX + (box.mWidth - text.size() * pen.mSize) / 2,
+    Write(box.mX + (box.mWidth - TextWidth(text, pen)) / 2,
           box.mY + (box.mHeight - kLineHeight * pen.mSize) / 2, text, pen);
 }
 

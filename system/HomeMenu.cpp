@@ -63,12 +63,12 @@ void HomeMenu::OnPress(JoypadButton button) {
 
 void HomeMenu::Redraw() {
     mPicture->Clear();
-    mPicture->Label({0, 10, 720, 100}, "HOME", {48, 150});
+    mPicture->Label({0, 10, 720, 100}, "HOME", {52, 150});
     for (int item = 0; item < kNumItems; item++) {
         const OSPicture::Box box = {60, 150 + item * 120.0f, 600, 96};
         const bool selected = item == mSelected;
-        mPicture->Fill(box, 24, selected ? 255 : 28);
-        mPicture->Label(box, kItems[item], {32, static_cast<unsigned char>(selected ? 0 : 255)});
+        if (selected) mPicture->Fill(box, 48, 255);
+        mPicture->Label(box, kItems[item], {40, static_cast<unsigned char>(selected ? 0 : 255)});
     }
     mPicture->Finish();
 }
