@@ -20,6 +20,7 @@ const Messages<CalibrationPanel> CalibrationPanel::kMessages = {
     {"initialize_content", &CalibrationPanel::OnInitializeContent},
     {"start_test", &CalibrationPanel::OnStartTest},
     {"is_processing_input", [](CalibrationPanel& panel) { return panel.mState != kIdle; }},
+    {"num_strikes", [](CalibrationPanel& panel) { return int(panel.mSamples.size()); }}, // that counted
     {"get_test_quality", &CalibrationPanel::GetTestQuality},
     {"get_test_result", &CalibrationPanel::GetAverageTestTime},
     {"button_down", &CalibrationPanel::OnButtonDown},

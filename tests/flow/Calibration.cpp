@@ -213,21 +213,28 @@ TEST_F(Calibration, TakesNumbersFromWhoeverKnowsThem) {
     mVisit.UntilScreen("options_screen");
 }
 
-TEST_F(Calibration, EndsWithoutAnybodyWhoStrikesAndOnCancel) {
+TEST_F(Calibration, SaysWhatWasMissingAndEndsOnCancel) {
     GoToTheTests();
-    for (const JoypadButton button : {kPadDown, kCancel}) { // the strum comes while it still counts in
+    const auto tryWith = [&](int strikes) {
         mVisit.Tap(0, kConfirm);
         mVisit.Frames(120);
         EXPECT_EQ(Script("{cal_video_panel is_processing_input}").Int(), 1);
         mVisit.Look("cal_counting_in");
-        mVisit.Tap(0, button);
-        if (button != kCancel)
-            mVisit.Until("the end", [] { return !Script("{cal_video_panel is_processing_input}").Int(); });
-        EXPECT_EQ(Script("{cal_video_panel is_processing_input}").Int(), 0);
+        mVisit.Tap(0, kPadDown); // while it still counts in
+        mVisit.Frames(180);
+        for (int i = 0; i < strikes; ++i) {
+            mVisit.Tap(0, kPadDown);
+            mVisit.Frames(40);
+        }
+        mVisit.Until("the end", [] { return !Script("{cal_video_panel is_processing_input}").Int(); });
         EXPECT_EQ(Script("{cal_video_panel get_test_result}").Int(), 0);
-        mVisit.Frames(5);
-    }
-    mVisit.UntilScreen("cal_video_screen");
+        mVisit.Frames(2);
+        return Shown("cal_video_panel", {"status.lbl"});
+    };
+    EXPECT_EQ(tryWith(0), "You did not strike. These keys count:");
+    EXPECT_EQ(tryWith(2), "You stopped too soon to tell. Try again?");
+    mVisit.Tap(0, kConfirm);
+    mVisit.Frames(60);
     mVisit.Tap(0, kCancel);
     mVisit.UntilScreen("calibration_screen");
 }
