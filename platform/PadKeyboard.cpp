@@ -131,6 +131,17 @@ void StartKeyboardPads() {
     if (alone) Join(sPlayers[0]);
 }
 
+void PadsShareKeyboard(int pads) {
+    if (sPlayers[0].mPad == kNoPad) return;
+    int there = 0;
+    for (int pad = 0; pad < kNumPads; pad++) there += PadsKind(pad) != PadKind::None;
+    for (Player& player : sPlayers) {
+        if (player.mPad != kNoPad || there >= pads) continue;
+        Join(player);
+        there++;
+    }
+}
+
 int PadsKeyboardPlayer(int pad) {
     const Player* const player = std::ranges::find(sPlayers, pad, &Player::mPad);
     return pad == kNoPad || player == std::end(sPlayers) ? -1 : int(player - sPlayers);

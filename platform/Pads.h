@@ -79,6 +79,8 @@ unsigned PadsHeld(int pad);
 PadKind PadsKind(int pad);
 PadSource PadsSource(int pad);
 float PadsAxis(int pad, JoypadAxis axis);
+// Whoever plays at the keyboard shares it until there are so many controllers, as with F2 to F4.
+void PadsShareKeyboard(int pads);
 // Which corner of the keyboard plays it, 0 to 3; -1 for a pad that is no keyboard's.
 int PadsKeyboardPlayer(int pad);
 // What is written on that corner's key for a button, in this keyboard's language; empty when it has none. The

@@ -19,6 +19,7 @@
 const Messages<QuickPlayPanel> QuickPlayPanel::kMessages = {
     {"is_wanted", [](QuickPlayPanel& panel) { return panel.mWanted; }},
     {"quit_unplayable", &QuickPlayPanel::QuitUnplayable},
+    {"quit_early", &QuickPlayPanel::QuitEarly},
     {"quit_with_results", &QuickPlayPanel::QuitWithResults},
 };
 const Properties<QuickPlayPanel> QuickPlayPanel::kProperties = {};
@@ -72,6 +73,7 @@ bool QuickPlayPanel::SeatBand() const {
         user->SetControllerType(TrackTypeToControllerType(track));
         user->SetDifficulty(mDifficulty);
         user->SetAutoplay(mAutoplay);
+        if (!mAutoplay && track != kTrackVocals) PadsShareKeyboard(slot + 1);
     }
     return slot > 0 && !TheSongMgr->IsSongUnplayable(mSong, kEveryPartNeeded, *TheRovuUserMgr);
 }
@@ -79,7 +81,8 @@ bool QuickPlayPanel::SeatBand() const {
 // ---- The end
 
 void QuickPlayPanel::QuitWithHelp() const {
-    std::printf("-song NAME -part PART[,PART...] -difficulty easy|medium|hard|expert [-autoplay]\n");
+    std::printf(
+        "-song NAME -part guitar|bass|drum|vocals[,...] -difficulty easy|medium|hard|expert [-autoplay]\n");
     for (Symbol song : TheSongMgr->GetSongs())
         std::printf("  %-12s %s\n", song.Str(), TheSongMgr->SongName(song));
     TheDebug.Exit(EXIT_FAILURE, true);
@@ -90,15 +93,23 @@ void QuickPlayPanel::QuitUnplayable() const {
     TheDebug.Exit(EXIT_FAILURE, true);
 }
 
+void QuickPlayPanel::QuitEarly() const {
+    PrintResults("Left");
+    TheDebug.Exit(EXIT_FAILURE, true);
+}
+
 void QuickPlayPanel::QuitWithResults() const {
+    PrintResults(TheGame->GetMainPerformer()->IsLost() ? "Lost" : "Played");
+    TheDebug.Exit(EXIT_SUCCESS, true);
+}
+
+void QuickPlayPanel::PrintResults(const char* ending) const {
     const RovuPerformer& band = *TheGame->GetMainPerformer();
-    std::printf("%s\n%s after %d %%: %d points, %d stars\n", TheSongMgr->SongName(mSong),
-                band.IsLost() ? "Lost" : "Played", band.GetPercentComplete(), band.GetScore(),
-                band.GetNumStars());
+    std::printf("%s\n%s after %d %%: %d points, %d stars\n", TheSongMgr->SongName(mSong), ending,
+                band.GetPercentComplete(), band.GetScore(), band.GetNumStars());
     for (const Player* player : TheGame->GetActivePlayers())
         std::printf("  %-8s %-8s %7d points  %3.0f %% hit  longest streak %d\n",
                     player->GetUser()->GetTrackSym().Str(),
                     DifficultyToSym(player->GetUser()->GetDifficulty()).Str(), player->GetScore(),
                     100 * player->GetNotesHitFraction(), player->GetLongestStreak());
-    TheDebug.Exit(EXIT_SUCCESS, true);
 }

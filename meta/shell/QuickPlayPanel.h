@@ -20,7 +20,10 @@ private:
     // Each ends the program.
     void QuitWithHelp() const;
     void QuitUnplayable() const;
+    void QuitEarly() const; // by the pause's menu
     void QuitWithResults() const;
+
+    void PrintResults(const char* ending) const;
 
     // What the command line asks for.
     bool mWanted;
