@@ -4,6 +4,8 @@
 #include "char/CompositeCharacter.h"
 #include "tests/char/Band.h"
 
+#include <set>
+
 namespace {
 
 class Composite : public Band {
@@ -59,6 +61,50 @@ TEST_F(Composite, PlaysWhatSuitsItsState) {
     EXPECT_STREQ(figure->DircutFile("dircut21").c_str(), "stand");
     EXPECT_STREQ(figure->DircutFile("dircut22").c_str(), "none");
     EXPECT_STREQ(figure->DircutFile("dir").c_str(), "none");
+}
+
+TEST_F(Composite, SavesColoursWithItsMemory) {
+    const auto colorsOf = [&](int size) {
+        RndBitmap bitmap, view;
+        bitmap.Create(size, size, 0, 24, RndBitmap::kOrderRows, nullptr, nullptr);
+        for (int y = 0; y < size; ++y)
+            for (int x = 0; x < size; ++x)
+                bitmap.SetPixelColor(x, y, uint8_t(8 * x), uint8_t(8 * y), 99, 255);
+        auto* const texture = Part<RndTex>("jacket.tex");
+        texture->SetBitmap(bitmap, "jacket_norm.tex", false);
+        figure->ClearRam();
+        texture->LockBitmap(view, RndTex::kLockRead);
+        std::set<std::pair<int, int>> colors;
+        for (int y = 0; y < size; ++y) {
+            for (int x = 0; x < size; ++x) {
+                const GXColor pixel = view.Pixel(x, y);
+                colors.emplace(pixel.r, pixel.g);
+                EXPECT_NEAR(pixel.r, 8 * x, 24);
+                EXPECT_NEAR(pixel.g, 8 * y, 24);
+            }
+        }
+        texture->UnlockBitmap();
+        delete texture;
+        return colors.size();
+    };
+    EXPECT_LE(colorsOf(32), 256u);
+    EXPECT_GT(colorsOf(32), 100u);
+    EXPECT_EQ(colorsOf(15), 15u * 15) << "a small one stays as it is";
+}
+
+TEST_F(Composite, MakesFaces) {
+    auto* const clips = Add<CharClipSet>("faces");
+    auto* const driver = Part<CharDriver>("expression.drv");
+    driver->SetClips(clips);
+    auto* const group = new CharClipGroup;
+    group->SetName("happy", clips);
+    AddClip("smile", 4, 0, 0)->SetName("smile", clips);
+    group->AddClip(clips->Find<CharClip>("smile"));
+    figure->SyncObjects();
+    figure->Enter();
+    figure->Handle(Message("change_face_group", "happy"), true);
+    ASSERT_TRUE(driver->FirstClip());
+    EXPECT_STREQ(driver->FirstClip()->Name(), "smile");
 }
 
 TEST_F(Composite, WearsItsPrefab) {

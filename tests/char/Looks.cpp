@@ -11,6 +11,8 @@
 #include "render/Mesh.h"
 #include "tests/char/Band.h"
 
+#include <set>
+
 namespace {
 
 class Looks : public Band {
@@ -104,6 +106,34 @@ TEST_F(Looks, LayersColourTheirMaterials) {
     EXPECT_EQ(mat->GetColor().g, 1);
     set("color_idx", DataNode(5));
     EXPECT_EQ(mat->GetColor().g, 1);
+}
+
+TEST_F(Looks, EditorsHelpWithLayers) {
+    auto* const layers = Add<LayerDir>("emblem");
+    auto* const palette = Add<ColorPalette>("emblem.pal");
+    for (const int color : {0x0000FF, 0x00FF00, 0xFF0000})
+        palette->InsertProperty(DataArrayPtr(Symbol("colors"), 0), color);
+    const auto at = [](const char* name) { return DataArrayPtr(Symbol("layers"), 0, Symbol(name)); };
+    layers->InsertProperty(DataArrayPtr(Symbol("layers"), 0), 0);
+    layers->SetProperty(at("color_palette"), static_cast<Yrn::Object*>(palette));
+    std::set<int> colors;
+    for (const int allowed : {0, 1}) {
+        layers->SetProperty(at("allow_color"), allowed);
+        colors.clear();
+        for (int i = 0; i < 60; ++i) {
+            layers->Handle(Message("randomize_colors"), true);
+            colors.insert(layers->Property(at("color"))->Int());
+        }
+        EXPECT_EQ(colors.size(), allowed ? 3u : 1u);
+    }
+    EXPECT_TRUE(colors.contains(0x00FF00));
+
+    layers->InsertProperty(DataArrayPtr(Symbol("layers"), 0, Symbol("bitmap_list"), 0), "art/star.png");
+    DataVariable("tolv_prop_path") = DataNode(at("bitmap"));
+    const DataNode choices = layers->Handle(Message("get_bitmap_list"), true);
+    ASSERT_EQ(choices.LiteralArray()->Size(), 1);
+    EXPECT_EQ(choices.LiteralArray()->ForceSym(0), "star");
+    DataVariable("tolv_prop_path") = 0;
 }
 
 // ---- Stickers

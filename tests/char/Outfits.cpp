@@ -85,6 +85,28 @@ TEST_F(Outfits, AnImpossibleOutfitIsGivenUp) {
     EXPECT_EQ(Shown(), "tee ");
 }
 
+TEST_F(Outfits, ScriptsAskAndChoose) {
+    SetCategories("(category (hair (outfits (bun) (tail) (wig))) (feet (outfits (none) (boots))))");
+    const auto ask = [&](const char* script) {
+        const DataNode answer = Run(script);
+        return answer.Type() == kDataInt ? std::to_string(answer.Int()) : answer.ForceSym().Str();
+    };
+    for (const auto& [script, answer] :
+         {std::pair("{OutfitLoader.outfit find_category_index feet}", "1"),
+          {"{OutfitLoader.outfit find_category_index beard}", "-1"},
+          {"{OutfitLoader.outfit find_outfit_index hair wig}", "2"},
+          {"{OutfitLoader.outfit find_outfit_index hair 1}", "1"},
+          {"{size {OutfitLoader.outfit list_categories}}", "3"},
+          {"{do {OutfitLoader.outfit select hair tail} {OutfitLoader.outfit shown_name hair}}", "tail"},
+          {"{do {OutfitLoader.outfit select_all 5} {OutfitLoader.outfit shown_name feet}}", "boots"},
+          {"{OutfitLoader.outfit shown_index hair}", "2"},
+          {"{do {OutfitLoader.outfit set_prefab (rita (hair bun))} {OutfitLoader.outfit shown_name hair}}",
+           "bun"},
+          {"{OutfitLoader.outfit current_name hair}", "none"},
+          {"{OutfitLoader.outfit shown_index beard}", "-1"}})
+        EXPECT_EQ(ask(script), answer) << script;
+}
+
 // A record of another version of the type, or with numbers that no outfit has.
 TEST_F(Outfits, StoredChoicesMustFitTheType) {
     const auto read = [this](int8_t selected, int8_t shown, int outfits) {

@@ -1,12 +1,14 @@
 // The band plays what the chart says: measured over a whole song.
 #include "tests/flow/Visit.h"
 
+#include "char/CharDriverMidi.h"
 #include "char/CollideablePercussion.h"
 #include "char/Contact.h"
 #include "core/MakeString.h"
 #include "core/TempoMap.h"
 #include "game/Game.h"
 #include "game/SongDB.h"
+#include "render/PropAnim.h"
 #include "stage/V6Character.h"
 #include "stage/V6Director.h"
 
@@ -207,4 +209,73 @@ TEST(Musicians, PlayTheNotesOfAWholeSong) {
         EXPECT_GT(highest - heel.lower_bound(kick + kTwoFrames)->second, 0.5f)
             << "the pedal at " << kick << " ms";
     }
+}
+
+// What a song's keys write to a member is what she does from then on, and what editors read.
+TEST(Musicians, DoAsTheKeysOfASongSay) {
+    Session session;
+    session.Play("gaslight", {{"guitar"}});
+    V6Director& director = *TheV6Director;
+    const auto names = [&](const std::string& message) {
+        std::vector<std::string> list;
+        const DataNode answer = Script("{$v6director " + message + "}");
+        for (const DataNode& name : *answer.LiteralArray()) list.emplace_back(name.ForceSym().Str());
+        return list;
+    };
+    const std::vector<std::string> faces = names("get_face_overrides 2");
+    ASSERT_GT(faces.size(), 2u);
+    EXPECT_EQ(faces[1].substr(6), faces[2].substr(4)) << "BLEND_smile, then ADD_smile";
+    const std::vector<std::string> strokes = names("get_kit_clips kick.dmidi");
+    ASSERT_FALSE(strokes.front().empty());
+    const std::pair<const char*, DataNode> keys[] = {
+        {"face_clip_pomberl", Symbol(faces[1].c_str())},
+        {"brow_clip_b_pomberl", Symbol(faces[2].c_str())},
+        {"lid_weight_pomberl", 0.25f},
+        {"face_clip_balance_pomberl", 0.75f},
+        {"lookat_pomberl", 0.5f},
+        {"vox_clone_pomberl_enabled", 1},
+        {"procedural_blink_pomberl_enabled", 0},
+        {"kick_weight", 0.5f},
+        {"kick_clip", Symbol(strokes.back().c_str())},
+        {"kick_ignore_triggers", 1},
+    };
+    for (const auto& [property, value] : keys) director.SetProperty(property, value);
+    for (const auto& [property, value] : keys) EXPECT_EQ(*director.Property(property), value) << property;
+    V6Character& drummer = Member("pomberl");
+    EXPECT_EQ(drummer.Property("face_clip")->ForceSym(), faces[1].c_str() + 6);
+    EXPECT_EQ(drummer.Find<CharDriverMidi>("kick.dmidi")->Weight(), 0.5f);
+    director.SetProperty("face_clip_pomberl", Symbol());
+    EXPECT_TRUE(director.Property("face_clip_pomberl")->Sym().Null());
+
+    const std::vector<std::string> clips = names("get_song_clips 2"),
+                                   targets = names("get_interest_targets 2");
+    EXPECT_TRUE(std::ranges::count(clips, "song_solo"));
+    EXPECT_EQ(targets.back(), "FILTER_NO_AUTHORED_INTERESTS");
+    for (const std::string& target : targets)
+        director.SetProperty("attention_pomberl", Symbol(target.c_str()));
+}
+
+// The singer's mouth tells when she is to lean to her microphone, much as the song's staging has it.
+TEST(Musicians, LipsTellWhenTheySing) {
+    Session session;
+    session.Play("gaslight", {{"guitar"}});
+    RndPropAnim* staging = nullptr;
+    for (ObjRef* const ref : TheV6Director->Refs())
+        if (auto* const anim = dynamic_cast<RndPropAnim*>(ref->RefOwner())) staging = anim;
+    ASSERT_TRUE(staging);
+    PropKeys* const track = staging->GetKeys(TheV6Director, DataArrayPtr(Symbol("sing_kestovane")));
+    ASSERT_TRUE(track);
+    const Keys<float, float> staged = *track->AsFloatKeys();
+    track->AsFloatKeys()->clear();
+    Script("{$v6director detect_singing 1}");
+    const Keys<float, float>& detected = *track->AsFloatKeys();
+    ASSERT_GT(detected.size(), 4u);
+    int agree = 0, frames = 0;
+    for (float frame = 0; frame < staging->EndFrame(); ++frame, ++frames) {
+        float one = 0, other = 0;
+        staged.AtFrame(frame, one);
+        detected.AtFrame(frame, other);
+        agree += std::abs(one - other) < 0.5f;
+    }
+    EXPECT_GT(agree, 0.8f * frames);
 }

@@ -1,5 +1,11 @@
 // Which world is shown, when it is polled, and what a variant of a venue changes.
+#include "core/DirLoader.h"
+#include "core/FileUtil.h"
+#include "render/Group.h"
+#include "tests/TempFolder.h"
 #include "tests/world/WorldScene.h"
+#include "world/Instance.h"
+#include "world/World.h"
 
 #include "render/Mesh.h"
 
@@ -91,6 +97,59 @@ TEST_F(Worlds, VariantsHideReplaceAndDisable) {
 
     world->RemoveProperty(DataArrayPtr(Symbol("camshot_overrides"), 0));
     EXPECT_TRUE(shot->Enabled());
+}
+
+// Each instance of a prop has parts of its own, but for one group that they share.
+TEST_F(Worlds, PropsAreCopiedFromTheirFile) {
+    const TempFolder folder;
+    WorldInit();
+    TheLoadMgr.Init();
+    TheLoadMgr.RegisterFactory("tolv", DirLoader::New);
+    for (const auto registerClass : {&Yrn::Object::Register<RndDir>, &Yrn::Object::Register<RndGroup>,
+                                     &Yrn::Object::Register<RndTransformable>})
+        registerClass();
+    DirLoader::SetCacheMode(false);
+    RndDir prop;
+    prop.SetName("prop", &prop);
+    const auto part = [&]<class T>(T* object, const char* name) {
+        object->SetName(name, &prop);
+        return object;
+    };
+    auto *const lamp = part(new RndMesh, "lamp.mesh"), *const bulb = part(new RndMesh, "bulb.mesh");
+    bulb->SetTransParent(lamp, false);
+    part(new RndGroup, "shared.grp")->AddObject(part(new RndMesh, "pole.mesh"));
+    ASSERT_TRUE(DirLoader::SaveObjects("prop.tolv", &prop));
+    prop.DeleteObjects();
+
+    ObjectDir scene;
+    scene.SetName("scene", &scene);
+    const auto expectParts = [](ObjectDir& dir, const char* name) {
+        auto* const instance = dir.Find<WorldInstance>(name);
+        ASSERT_TRUE(instance);
+        EXPECT_STREQ(FileGetName(instance->Property("instance_file")->Str()), "prop.tolv");
+        auto* const own = instance->Find<RndMesh>("bulb.mesh");
+        ASSERT_TRUE(own);
+        EXPECT_EQ(own->TransParent(), instance->FindObject("lamp.mesh", false)) << "its own lamp";
+        EXPECT_EQ(instance->FindObject("pole.mesh", false), nullptr);
+    };
+    for (const char* const name : {"left", "right"}) {
+        auto* const instance = new WorldInstance;
+        instance->SetName(name, &scene);
+        instance->SetProperty("instance_file", "prop.tolv");
+        expectParts(scene, name);
+    }
+    EXPECT_NE(scene.Find<WorldInstance>("left")->FindObject("lamp.mesh", false),
+              scene.Find<WorldInstance>("right")->FindObject("lamp.mesh", false));
+
+    ASSERT_TRUE(DirLoader::SaveObjects("scene.tolv", &scene));
+    expectParts(scene, "left"); // it is whole again
+    ObjectDir* const read = DirLoader::LoadObjects(FilePath("scene.tolv"));
+    ASSERT_TRUE(read);
+    expectParts(*read, "right");
+    delete read;
+    scene.DeleteObjects();
+    DirLoader::SetCacheMode(true);
+    WorldTerminate();
 }
 
 TEST_F(Worlds, RecordAShotsBlur) {
