@@ -1,14 +1,22 @@
 // The figure as a whole: the order of its modifiers, how it is drawn and placed, and the way that its clips
 // take it.
+#include "char/CharBoneLinks.h"
+#include "char/CharBonesBlender.h"
 #include "char/CharDriver.h"
+#include "char/CharGuitarString.h"
+#include "char/CharIKRod.h"
+#include "char/CharMirror.h"
 #include "char/CharPollGroup.h"
 #include "char/CharServoBone.h"
+#include "char/CharSleeve.h"
 #include "char/Character.h"
 #include "char/Waypoint.h"
 #include "core/MakeString.h"
 #include "core/Trig.h"
 #include "render/Mesh.h"
 #include "tests/char/Band.h"
+
+#include <map>
 
 namespace {
 
@@ -86,6 +94,46 @@ TEST_F(Figure, ModifiersRunAfterThoseTheyReadFrom) {
     b->changes = {b};
     a->changes = {z}; // a circle of a and z
     EXPECT_EQ(Polled().size(), 3u);
+}
+
+// One frame is enough for a chain of them, whatever their names; what has nothing to work on is no trouble.
+TEST_F(Figure, LinksPassOnTheSameFramesPlaces) {
+    std::map<std::string, RndTransformable*> bones;
+    for (const char* const name : {"source", "arm", "cuff", "glove", "ring"})
+        bones[name] = Part<RndTransformable>(name);
+    bones["cuff"]->SetTransParent(bones["arm"], false);
+    bones["source"]->SetLocalPos({5, 0, 0});
+    const auto set = [](Yrn::Object* modifier,
+                        std::initializer_list<std::pair<DataArrayPtr, DataNode>> settings) {
+        for (const auto& [path, value] : settings) modifier->SetProperty(path, value);
+    };
+    const auto of = [](auto... path) { return DataArrayPtr(DataNode(path)...); };
+    const Symbol dest("dest"), bonesList("bones");
+    auto* const copy = Part<CharTransCopy>("4.copy");
+    set(copy, {{of(Symbol("src")), DataNode(bones["source"])}, {of(dest), DataNode(bones["arm"])}});
+    auto* const offset = Part<CharBoneOffset>("3.offset");
+    set(offset, {{of(dest), DataNode(bones["cuff"])}, {of(Symbol("offset"), Symbol("y")), 2.0f}});
+    auto* const blend = Part<CharBlendBone>("2.blend");
+    blend->InsertProperty(of(bonesList, 0), 0);
+    set(blend, {{of(dest), DataNode(bones["glove"])},
+                {of(bonesList, 0, Symbol("bone")), DataNode(bones["cuff"])},
+                {of(bonesList, 0, Symbol("weight")), 1.0f},
+                {of(Symbol("pos")), 1}});
+    auto* const box = Part<CharPosConstraint>("1.box");
+    box->InsertProperty(of(Symbol("targets"), 0), DataNode(bones["ring"]));
+    set(box, {{of(Symbol("source")), DataNode(bones["glove"])}});
+    for (const char* const side : {"x", "y", "z"}) {
+        box->SetProperty(of(Symbol("box"), Symbol(MakeString("min_%s", side))), -1.0f);
+        box->SetProperty(of(Symbol("box"), Symbol(MakeString("max_%s", side))), 1.0f);
+    }
+    Part<CharGuitarString>("string"), Part<CharIKRod>("rod"), Part<CharMirror>("mirror");
+    Part<CharBonesBlender>("blender"), Part<CharSleeve>("sleeve");
+    figure->SyncObjects();
+    figure->Enter();
+    figure->Poll();
+    ExpectNear(bones["cuff"]->WorldXfm().v, {5, 2, 0});
+    ExpectNear(bones["glove"]->WorldXfm().v, {5, 2, 0});
+    ExpectNear(bones["ring"]->WorldXfm().v, {4, 1, 0});
 }
 
 TEST_F(Figure, CirclesRunTheLaterNameFirst) {

@@ -72,6 +72,20 @@ TEST_F(CrowdAudio, CheersWhenTheMoodRisesAndThenLoops) {
     EXPECT_EQ(crowd->Excitement(), V6CrowdAudio::kPeak);
 }
 
+TEST_F(CrowdAudio, IsLouderFromCloseBy) {
+    AddTone("crowd_closeup.cue", 200, kRate);
+    auto* const cue = TheSynth->Find<Sequence>("crowd_closeup.cue");
+    Tell("play_crowd_closeup");
+    Play(20);
+    EXPECT_TRUE(cue->IsPlaying());
+    EXPECT_EQ(cue->Faders().GetVal(), 0);
+    Tell("stop_crowd_closeup");
+    for (int i = 0; i < 70; ++i) At(i / 60.0f), Play(1);
+    EXPECT_LT(cue->Faders().GetVal(), -50) << "it fades within a second";
+    Tell("play_crowd_closeup");
+    EXPECT_EQ(cue->Faders().GetVal(), 0);
+}
+
 TEST_F(CrowdAudio, ClapsOnTheBeatOnlyAtItsPeak) {
     Tell("music_start");
     Tell("crowd_clap");

@@ -205,6 +205,33 @@ TEST_F(BandShots, PlaceAFigureAndBringItBack) {
     EXPECT_EQ(member->LocalXfm().v, Vector3(7, 7, 7));
 }
 
+TEST_F(BandShots, AreStagedByHand) {
+    RovuCamShot* const shot = AddShot("a", 50);
+    Tell(shot, "add_target", static_cast<Yrn::Object*>(member));
+    shot->SetProperty(DataArrayPtr(Symbol("targets"), 0, Symbol("teleport")), 1);
+    member->SetLocalPos({9, 8, 7});
+    shot->Handle(Message("store"), true);
+    member->SetLocalPos({});
+    shot->Handle(Message("view"), true);
+    EXPECT_EQ(member->LocalXfm().v, Vector3(9, 8, 7));
+    EXPECT_FALSE(member->Frozen());
+    shot->Handle(Message("view_freeze"), true);
+    EXPECT_TRUE(member->Frozen()) << "a still picture";
+    Tell(shot, "remove_target", "pomberl");
+    EXPECT_EQ(shot->PropertySize(DataArrayPtr(Symbol("targets"))), 0);
+
+    // A hand that holds a drink here is to hold it there.
+    Yrn::Object* parts[3];
+    for (const auto& [i, name, x] : {std::tuple(0, "hand", 1), {1, "drink", 3}, {2, "table", 10}}) {
+        auto* const part = AddTo<RndTransformable>(name);
+        part->SetLocalPos({static_cast<float>(x), 0, 0});
+        parts[i] = part;
+    }
+    shot->Handle(Message("adjust_ik", parts[0], parts[1], parts[2]), true);
+    EXPECT_EQ(world->Find<RndTransformable>("hand")->WorldXfm().v, Vector3(8, 0, 0));
+    shot->EndAnim();
+}
+
 TEST_F(BandShots, SuitAWaitingTime) {
     RovuCamShot* const shot = AddShot("a", 50);
     const auto suits = [&](float delta) { return shot->Handle(Message("test_delta", delta), true).Int(); };

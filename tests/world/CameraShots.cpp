@@ -121,6 +121,24 @@ TEST_F(CameraShots, KeepTheirViewWhenTheirTargetsChange) {
     EXPECT_NEAR(before.y, after.y, 0.01f);
 }
 
+TEST_F(CameraShots, ShakeWithinTheirReach) {
+    CamShot* const shot = AddShot("a", {{1000, 0, 50}});
+    CamShotFrame& frame = shot->Keyframes()[0];
+    frame.mShakeNoiseFreq = 1;
+    frame.mShakeNoiseAmp = 4;
+    shot->StartAnim();
+    float furthest = 0;
+    for (int i = 1; i < 600; ++i) {
+        FrameAt(i / 60.0f);
+        const float before = cam->LocalXfm().v.x;
+        furthest = std::max(furthest, std::abs(CameraAt(shot, i / 2.0f) - 50));
+        EXPECT_TRUE(i == 1 || std::abs(cam->LocalXfm().v.x - before) < 2) << "it swings and never jumps";
+    }
+    EXPECT_GT(furthest, 0.5f);
+    EXPECT_LT(furthest, 8);
+    shot->EndAnim();
+}
+
 TEST_F(CameraShots, FollowTheirPathBesideIt) {
     auto* const path = AddTo<RndTransAnim>("path");
     path->TransKeys().Add({0, 0, 0}, 0, true);
