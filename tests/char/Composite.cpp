@@ -107,6 +107,32 @@ TEST_F(Composite, MakesFaces) {
     EXPECT_STREQ(driver->FirstClip()->Name(), "smile");
 }
 
+// Clips are many, so a figure asks only for those of its place, its manner and the song's tempo.
+TEST_F(Composite, LoadsTheClipsThatSuitIt) {
+    const DataArrayPtr type(
+        DataReadString("(clips (category (realtime (outfits (none) (banger) (spazz)))"
+                       " (tempo (outfits (none) (fast_banger) (slow_banger)))"
+                       " (shell (outfits (none) (shell))) (finale (outfits (none) (banger)))))",
+                       ScriptTrust::kDisc));
+    auto* const loader = Add<OutfitLoader>("clips.outfit");
+    loader->SetTypeDef(type->Array(0));
+    figure->SetProperty("attitude", int(CompositeCharacter::kBanger));
+    figure->SetProperty("tempo", int(CompositeCharacter::kTempoFast));
+    for (const auto& [mode, expected] : {std::pair(0, "none none none none "),
+                                         {1, "none none shell none "},
+                                         {3, "banger none none none "},
+                                         {4, "banger fast_banger none none "},
+                                         {5, "banger none none banger "}}) {
+        figure->SetProperty("clip_mode", mode);
+        figure->SyncClipLoader(loader);
+        std::string wanted;
+        for (const OutfitLoader::Category& category : loader->Categories())
+            wanted += std::string(category.OutfitName(category.selected).Str()) + " ";
+        EXPECT_EQ(wanted, expected) << mode;
+    }
+    loader->SetTypeDef(nullptr);
+}
+
 TEST_F(Composite, WearsItsPrefab) {
     const DataArrayPtr type(DataReadString("(figure (prefab"
                                            " (rita (gender female) (attitude 512) (skin_color_index 9) "

@@ -2,7 +2,9 @@
 // take it.
 #include "char/CharBoneLinks.h"
 #include "char/CharBonesBlender.h"
+#include "char/CharClipSet.h"
 #include "char/CharDriver.h"
+#include "char/CharEyes.h"
 #include "char/CharGuitarString.h"
 #include "char/CharIKRod.h"
 #include "char/CharMirror.h"
@@ -17,6 +19,7 @@
 #include "tests/char/Band.h"
 
 #include <map>
+#include <set>
 
 namespace {
 
@@ -308,6 +311,24 @@ TEST_F(Figure, WaypointsLeaveRoomAround) {
     EXPECT_EQ(Waypoint::Find(0), nullptr);
 }
 
+// Its own parts don't interest it.
+TEST_F(Figure, LooksForWhatIsInteresting) {
+    auto* const eyes = Part<CharEyes>("CharEyes.eyes");
+    Part<CharInterest>("own.intr");
+    auto* const friendly = Add<Character>("friend");
+    auto *const face = new CharInterest, *const lamp = Add<CharInterest>("lamp.intr");
+    face->SetName("face.intr", friendly);
+    figure->FindInterestObjects(&dir);
+    std::set<std::string> found;
+    for (int i = 0; i < eyes->PropertySize(DataArrayPtr(Symbol("interests"))); ++i)
+        found.insert(
+            eyes->Property(DataArrayPtr(Symbol("interests"), i, Symbol("interest")))->GetObj()->Name());
+    EXPECT_EQ(found, (std::set<std::string>{"face.intr", "lamp.intr"}));
+    EXPECT_TRUE(figure->SetFocusInterest(lamp, 1));
+    EXPECT_EQ(eyes->GetCurrentInterest(), lamp);
+    EXPECT_FALSE(friendly->SetFocusInterest(lamp, 1)) << "it has no eyes";
+}
+
 TEST_F(Figure, ScriptsFindWaypoints) {
     Waypoint::Init();
     for (const auto& [name, x, flags] : {std::tuple("near", 5, 4), {"far", 50, 4}, {"other", 0, 8}}) {
@@ -391,6 +412,22 @@ TEST_F(Walker, ArrivesOnItsMark) {
         EXPECT_LT(std::fabs(figure->WorldXfm().v.x - 10), 1.5f) << "frames of " << frame;
         EXPECT_LT(std::fabs(figure->WorldXfm().v.y - 8), 4) << "frames of " << frame;
     }
+}
+
+TEST_F(Walker, GoesBackToItsMarkWhenTold) {
+    auto* const mark = Add<Waypoint>("mark");
+    mark->SetLocalPos({30, 40, 0});
+    Run("{figure recenter}");
+    ExpectNear(figure->WorldXfm().v, {0, 0, 0});
+    servo->SetProperty("regulate", static_cast<Yrn::Object*>(mark));
+    Run("{figure recenter}");
+    ExpectNear(figure->WorldXfm().v, {30, 40, 0});
+
+    driver->SetClips(Add<CharClipSet>("clips"));
+    EXPECT_FALSE(Run("{figure play_clip 'walk'}").Int());
+    walk->SetName("walk", driver->GetClips());
+    EXPECT_TRUE(Run("{figure play_clip 'walk'}").Int());
+    EXPECT_EQ(driver->FirstClip(), walk);
 }
 
 TEST_F(Walker, JumpsToAWaypoint) {

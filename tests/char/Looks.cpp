@@ -198,6 +198,26 @@ TEST_F(Patches, PackTheStickersThatThereAre) {
     }
 }
 
+TEST_F(Patches, OldOnesWereNotPacked) {
+    MemStream stream(kBigEndian);
+    stream << 0 << 2;
+    for (const char* const category : {"signs", "birds"})
+        stream << Symbol(category) << 1 << 0 << Vector3(5, 0, -7) << 90.0f << 1.0f << -2.0f << 0.0f;
+    stream.Seek(0, BinStream::kSeekBegin);
+    PatchDir read;
+    read.Load(stream);
+    EXPECT_FALSE(stream.Fail());
+    EXPECT_TRUE(stream.Eof());
+    ASSERT_EQ(read.Layers().size(), 2u);
+    const PatchLayer& bird = read.Layers().back();
+    EXPECT_EQ(bird.StickerCategory(), "birds");
+    EXPECT_NEAR(bird.Rotation(), 90, 1);
+    EXPECT_NEAR(bird.ScaleY(), -2, 0.01f);
+    EXPECT_TRUE(read.HasLayers());
+    read.Clear();
+    EXPECT_FALSE(read.HasLayers());
+}
+
 TEST_F(Patches, RenderersDrawABlankOneWithoutStickers) {
     auto* const renderer = Add<PatchRenderer>("torso.patch");
     PatchDir patch;

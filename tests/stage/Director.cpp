@@ -1,4 +1,5 @@
 // The director: what a song's keys make of the stage, and whom it believes.
+#include "tests/TempFolder.h"
 #include "tests/world/WorldScene.h"
 
 #include "stage/RovuCamShot.h"
@@ -7,6 +8,7 @@
 #include "world/World.h"
 
 #include <map>
+#include <set>
 
 namespace {
 
@@ -189,6 +191,23 @@ TEST_F(Director, SongPreferencesKeepTheirListsInOrder) {
 }
 
 // The keys and the shots of a song say what the band will play: nothing else needs its samples.
+TEST_F(Director, SongPreferencesOfferTheScenesThereAre) {
+    TempFolder folder;
+    for (const char* const file :
+         {"world/harbour/harbour.tolv", "world/harbour/harbour_props.tolv",
+          "world/quillmere01/quillmere01.tolv", "world/greenscreen/greenscreen.tolv"})
+        folder.Write(file, "");
+    auto* const pref = AddTo<V6SongPref>("pref");
+    const auto offered = [&](int all) {
+        const DataNode names = pref->Handle(Message("get_scenes", "world/*.tolv", all), true);
+        std::set<std::string> sorted;
+        for (const DataNode& name : *names.LiteralArray()) sorted.insert(name.ForceSym().Str());
+        return sorted;
+    };
+    EXPECT_EQ(offered(0), std::set<std::string>{"harbour"});
+    EXPECT_EQ(offered(1).size(), 4u);
+}
+
 TEST_F(Director, KnowsTheClipsThatASongPlays) {
     auto* const member = AddTo<V6Character>("pomberl");
     auto* const shot = AddTo<RovuCamShot>("solo.shot");

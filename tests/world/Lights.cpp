@@ -5,6 +5,8 @@
 #include "tests/TempFolder.h"
 #include "world/World.h"
 
+#include <set>
+
 namespace {
 
 class Lights : public WorldScene {
@@ -334,6 +336,51 @@ TEST_F(Lights, TheBestPresetsForTheWantedWordsArePicked) {
     delete warm; // a script's slip: nothing points at it any more
     FrameAt(1);
     EXPECT_EQ(manager.CurrentPreset(), nullptr);
+}
+
+TEST_F(Lights, PresetsOfAPoolComeInTurn) {
+    for (const char* const name : {"a", "b", "c"})
+        AddTo<LightPreset>(name)->SetProperty("category", Symbol("verse"));
+    world->SyncObjects();
+    world->Enter();
+    const LightPresetManager& manager = world->GetLightPresetManager();
+    Run("{$world set_lighting verse () 0}");
+    const auto shown = [&] { return std::string(manager.CurrentPreset()->Name()); };
+    std::string seen = shown();
+    for (int i = 0; i < 5; ++i) {
+        Run("{$world next_lighting}");
+        seen += shown();
+    }
+    EXPECT_EQ(seen.substr(0, 3), seen.substr(3));
+    EXPECT_EQ(std::set<char>(seen.begin(), seen.end()).size(), 3u);
+    Run("{$world ignore_lighting_events 1}");
+    Run("{$world next_lighting}");
+    EXPECT_EQ(shown(), seen.substr(5));
+}
+
+// An editor's mouse hits the can of a lamp, where it hangs, though it is hidden.
+TEST_F(Lights, AreHitAtTheirCan) {
+    Spotlight* const spot = AddSpot("spot", {0, 0, 100});
+    auto* const can = AddTo<RndMesh>("can.mesh");
+    can->SetNumVerts(3);
+    for (const auto& [i, x, z] : {std::tuple(0, -5, -5), {1, 5, -5}, {2, 0, 5}})
+        can->Verts(i).pos = Vector3(static_cast<float>(x), 0, static_cast<float>(z));
+    can->SetNumFaces(1);
+    can->Faces()[0] = {0, 1, 2};
+    can->Sync(RndMesh::kSyncPos | RndMesh::kSyncFaces);
+    can->SetSphere({{}, 10});
+    can->SetShowing(false);
+    float distance = 0;
+    Plane plane;
+    const auto hit = [&](float z) {
+        return spot->CollideShowing({{0, -50, z}, {0, 50, z}}, distance, plane);
+    };
+    EXPECT_EQ(hit(100), nullptr);
+    spot->SetProperty("light_can", static_cast<Yrn::Object*>(can));
+    EXPECT_EQ(hit(100), spot);
+    EXPECT_NEAR(distance, 0.5f, 0.01f);
+    EXPECT_EQ(hit(0), nullptr);
+    EXPECT_FALSE(can->Showing());
 }
 
 TEST_F(Lights, ModifiersEndAsTheyAreTold) {
