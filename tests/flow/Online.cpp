@@ -5,18 +5,23 @@
 #include "core/DataFile.h"
 #include "core/DataUtl.h"
 #include "core/MakeString.h"
+#include "core/MemStream.h"
+#include "core/Record.h"
 #include "game/RovuUserMgr.h"
 #include "meta/profile/ProfileMgr.h"
 #include "meta/shell/UIEventMgr.h"
 #include "middleware/lobby/BackEndServices.h"
 #include "middleware/lobby/FriendsClient.h"
+#include "middleware/lobby/MatchMakingClient.h"
 #include "middleware/lobby/MessagingClient.h"
 #include "net/NetSession.h"
+#include "net/SessionSearcher.h"
 #include "online/Invitations.h"
 #include "online/Leaderboard.h"
 #include "online/LeaderboardsMgr.h"
 #include "online/Server.h"
 #include "online/Vessary.h"
+#include "online/protocols/KelvaneGathering.h"
 #include "platform/PadSources.h"
 #include "server/Server.h"
 #include "system/PlatformMgr.h"
@@ -78,10 +83,12 @@ public:
         At([&] {
             mFriends.emplace().Bind(mCredentials.Get());
             mMessaging.emplace(true).Bind(mCredentials.Get());
+            mBands.emplace().Bind(mCredentials.Get());
         });
     }
     ~Neighbour() {
         At([&] {
+            mBands.reset();
             mMessaging.reset();
             mFriends.reset();
             mCredentials = nullptr;
@@ -94,11 +101,30 @@ public:
         Await([&](auto& call) { return mFriends->AddFriend(call, player, 0, ""); });
     }
     void Invite(unsigned player, const char* body) {
+        Nimbrel::TextMessage invitation;
+        invitation.mBody = body;
         for (const bool isStored : {false, true})
             Await([&](auto& call) {
                 return mMessaging->DeliverMessage(call, {player, Nimbrel::MessageRecipient::kPlayer},
-                                                  {.mMessage = {}, .mBody = body}, isStored, 900);
+                                                  invitation, isStored, 900);
             });
+    }
+
+    // Answers with its number. The lobby knows it, but no game is there that would let anybody in.
+    uint32_t OpenBand() {
+        MemStream description(kLittleEndian);
+        Record record(description, Record::kSave);
+        NetSearchResult().SyncRecord(record);
+        Nimbrel::KelvaneGathering band;
+        band.mBase.mMaxParticipants = 4;
+        band.mSession = Nimbrel::Buffer(std::span(reinterpret_cast<const uint8_t*>(description.Buffer()),
+                                                  static_cast<size_t>(description.Size())));
+        uint32_t id = 0;
+        const Nimbrel::AnyGathering gathering(Nimbrel::KelvaneGathering::kType, band);
+        Await([&](auto& call) { return mBands->RegisterGathering(call, gathering, &id); });
+        Await([&](auto& call) { return mBands->Participate(call, id, ""); });
+        Await([&](auto& call) { return mBands->LaunchSession(call, id, ""); });
+        return id;
     }
 
     uint32_t mID = 0;
@@ -121,6 +147,7 @@ private:
     Nimbrel::Ref<Nimbrel::Credentials> mCredentials;
     std::optional<Nimbrel::FriendsClient> mFriends;
     std::optional<Nimbrel::MessagingClient> mMessaging;
+    std::optional<Nimbrel::MatchMakingClient> mBands;
 };
 
 // Chooses a row of the list that has the focus.
@@ -455,6 +482,54 @@ TEST(Online, FriendsFindEachOtherByCodeAndInviteEachOther) {
     session.Tap(0, kPadSouth);
     session.Frames(30);
     session.TakePicture("invitation");
+}
+
+TEST(Online, AnInvitationToABandThatIsGoneOrSilentLeadsBack) {
+    Lobby::Name();
+    Session session;
+    Lobby lobby;
+    PadsSetKind(0, PadKind::Guitar);
+    SignIn(session);
+    Neighbour kim(session, lobby, "Kim");
+    kim.AddFriend(TheServer.GetPlayerID(0));
+    Script(MakeString("{invitations add_friend \"%s\"}", Invitations::CodeOfPlayer(kim.mID).c_str()));
+    session.Frames(60);
+    const auto accept = [&](const char* invitation) {
+        kim.Invite(TheServer.GetPlayerID(0), invitation);
+        session.Frames(30);
+        Choose(session, "online_panel", "invitations");
+        session.UntilScreen("messages_screen");
+        session.Frames(30);
+        session.Tap(0, kPadSouth);
+        session.Frames(10);
+        Choose(session, "messages_panel", "accept_invitation");
+    };
+    accept("qp_online;4660");
+    session.Until("the message", [] { return TheUIEventMgr->CurrentEvent() == "error_message"; });
+    session.Frames(60);
+    session.TakePicture("band_gone");
+    session.Tap(0, kPadSouth);
+    session.Until("the answer", [] { return TheUIEventMgr->CurrentEvent().Null(); });
+    session.GotoScreen("online_screen");
+    session.UntilScreen("online_screen");
+
+    accept(MakeString("qp_online;%u", kim.OpenBand()));
+    session.UntilScreen("finding_screen");
+    const auto joins = [] { return TheNetSession->IsJoining(); };
+    session.Until("the attempt", joins);
+    session.Until("its end", [] { return Script("{with finding_panel {next.lst get showing}}").Int() != 0; });
+    EXPECT_EQ(Script("{with finding_panel {note.lbl get text_token}}").Sym(),
+              "finding_presence_cannot_connect");
+    session.Frames(10);
+    session.TakePicture("band_silent");
+
+    Choose(session, "finding_panel", "try_again");
+    session.Until("another attempt", joins);
+    session.Frames(30);
+    session.Tap(0, kPadEast);
+    session.UntilScreen("online_screen");
+    EXPECT_TRUE(TheNetSession->IsDisabled());
+    OpenBand(session);
 }
 
 } // namespace

@@ -148,9 +148,15 @@ TEST_F(BandLobby, TellsOnlyParticipantsWhereTheHostIs) {
         return bob.Call(SecureConnectionProtocol::kID, SecureConnectionProtocol::kRequestURLs,
                         {nullptr, urls}, 0, ann.GetID());
     };
+    qVector<ConnectionData> data;
+    const auto askOtherwise = [&] {
+        return bob.Call(SecureConnectionProtocol::kID, SecureConnectionProtocol::kRequestConnectionData,
+                        {nullptr, &data}, 0, ann.GetID());
+    };
     const uint32_t band = Publish(ann, Band());
     qVector<StationURL> urls;
     EXPECT_EQ(ask(&urls), kAccessDenied);
+    EXPECT_EQ(askOtherwise(), kAccessDenied);
     EXPECT_EQ(Host(bob, MatchMakingProtocol::kParticipate, band, String()), qResult::kSuccess);
     ASSERT_EQ(ask(&urls), qResult::kSuccess);
     ASSERT_FALSE(urls.empty());
@@ -160,6 +166,8 @@ TEST_F(BandLobby, TellsOnlyParticipantsWhereTheHostIs) {
         EXPECT_EQ(url.GetSQConnectionID(), ann.mCredentials->GetConnectionID());
     }
     EXPECT_EQ(urls.back().GetType(), StationURL::kPublic);
+    EXPECT_EQ(askOtherwise(), qResult::kSuccess);
+    EXPECT_EQ(data.size(), urls.size());
 }
 
 // Ann wants to reach Bob: the server has Bob probe her, so that both sides have sent something.

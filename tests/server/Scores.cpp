@@ -56,7 +56,7 @@ TEST_F(ScoreLobby, TellsTheRankAtOnce) {
 
     Befriend(ann, bob);
     EXPECT_EQ(Play(ann, "song", 350, true), "e|2|Bob|400"); // Eve does not count
-    EXPECT_EQ(Play(eve, "song", 0, true), ""); // who has no friends is not the first of them
+    EXPECT_EQ(Play(eve, "song", 0, true), "");              // who has no friends is not the first of them
 }
 
 TEST_F(ScoreLobby, ListsRowsInOrder) {
@@ -86,6 +86,10 @@ TEST_F(ScoreLobby, ListsRowsInOrder) {
     EXPECT_EQ(mini(eve, 0), "1 Bob 200, 2 Eve 100"); // among friends, in their order
     EXPECT_EQ(mini(eve, 1), "2 Bob 200, 3 Eve 100");
     EXPECT_EQ(mini(ann, 0), "1 Ann 300");
+    const qVector<uint32_t> together = {eve.GetID(), ann.GetID()};
+    EXPECT_EQ(Ask(ann, kGetMiniLeaderboardStatsMU, together, kType, String("song"), int8_t(1), int8_t(1)),
+              "3 Eve 100")
+        << "about the first of them";
     EXPECT_EQ(Ask(ann, kGetMiniLeaderboardStats, bob.GetID(), kType, String("song"), int8_t(0), int8_t(2)),
               "1 Ann 300"); // who Bob's friends are is his own affair
 }
@@ -95,6 +99,10 @@ TEST_F(ScoreLobby, KeepsTheGreatestCareer) {
     Play(ann, "two", 100, false, 4000);
     Play(bob, "two", 200, false, 4500);
     EXPECT_EQ(Ask(bob, DK::kGetSoloCareerHighScoresByRankRange, kType, 1u, 9u), "1 Ann 5000, 2 Bob 4500");
+    EXPECT_EQ(Ask(eve, DK::kGetSoloCareerHighScoresByPlayer, bob.GetID(), kType, int16_t(1), int16_t(0)),
+              "2 Bob 4500");
+    const DK::Players named = {{"Bob"}, {"Eve"}};
+    EXPECT_EQ(Ask(ann, DK::kGetSoloCareerHighScoresByFriends, named, kType), "2 Bob 4500");
 }
 
 TEST_F(ScoreLobby, BelievesPlayersOnlyAboutThemselves) {

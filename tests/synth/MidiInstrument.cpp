@@ -73,3 +73,14 @@ TEST_F(MidiInstrumentTest, VoicesOfAGroupGlide) {
     Play(10);
     EXPECT_EQ(Level(Play(2).left), 0);
 }
+
+TEST_F(MidiInstrumentTest, LetsGoOfAllNotesAtOnce) {
+    instrument->PressNote(48, 127);
+    instrument->PressNote(72, 127, 1);
+    EXPECT_GT(Level(Play(4).left), 0.1);
+    instrument->ReleaseAll();
+    Play(10);
+    EXPECT_EQ(Level(Play(2).left), 0);
+    instrument->PressNote(60, 127, 1); // a new one, for the group's last is on its way out
+    EXPECT_GT(Level(Play(4).left), 0.1);
+}

@@ -81,6 +81,24 @@ TEST_F(SequenceTest, GroupsPlayTogetherInTurnOrOneOf) {
     }
 }
 
+TEST_F(SequenceTest, AGroupPausesAndStopsWithItsChildren) {
+    GroupSeq* group = Add<GroupSeq>("group");
+    for (const char* name : {"one", "other"})
+        group->InsertProperty(DataArrayPtr(Symbol("children"), 0), DataNode(AddTone(name, 500, 12 * 800)));
+    group->SetProperty("order", DataNode(GroupSeq::kInTurn));
+    group->Play(0, 0, 0);
+    EXPECT_GT(Level(Play(3).left), 0.1);
+    group->Pause(true);
+    Play(1);
+    EXPECT_EQ(Level(Play(30).left), 0);
+    EXPECT_TRUE(group->IsPlaying());
+    group->Pause(false);
+    EXPECT_GT(Level(Play(3).left), 0.1);
+    group->Stop(false);
+    Play(1);
+    EXPECT_EQ(Level(Play(30).left), 0) << "the other has not begun either";
+}
+
 TEST_F(SequenceTest, AGroupInsideItselfEnds) {
     GroupSeq* a = Add<GroupSeq>("a");
     GroupSeq* b = Add<GroupSeq>("b");

@@ -1,5 +1,6 @@
 #include "synth/StandardStream.h"
 
+#include "synth/NullStream.h"
 #include "synth/SlipTrack.h"
 #include "synth/VorbisReader.h"
 #include "tests/synth/Sound.h"
@@ -199,4 +200,22 @@ TEST_F(StandardStreamTest, PlaysOnThroughFramesThatComeLate) {
         if (frame++ % 24 == 0) song.stream.SynthPoll();
     });
     EXPECT_GT(Fidelity(song.sound[0], 0, heard.left), 25);
+}
+
+TEST_F(StandardStreamTest, AMissingFileIsSilentAndKeepsTheTime) {
+    NullStream stream(1000);
+    const auto pass = [](int frames) { Listen(frames, [] {}); };
+    stream.Play();
+    pass(60);
+    EXPECT_NEAR(stream.GetTime(), 2000, 2);
+    stream.SetSpeed(0.5f);
+    pass(60);
+    EXPECT_NEAR(stream.GetTime(), 2500, 2);
+    stream.Stop();
+    pass(60);
+    EXPECT_NEAR(stream.GetTime(), 2500, 2);
+    stream.Resync(300);
+    stream.Play();
+    pass(60);
+    EXPECT_NEAR(stream.GetTime(), 800, 2);
 }

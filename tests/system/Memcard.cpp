@@ -85,6 +85,38 @@ TEST(SaveStream, AShortFileIsCorruptAndAMissingOneIsMissing) {
     }
 }
 
+TEST(SaveStream, ReadsFromAnyPlaceBehindTheLast) {
+    ASSERT_EQ(Save(5000, true), kMCNoError);
+    char buffer[64];
+    BufStreamNAND stream(buffer, sizeof buffer, kFileSize, "./save.dat", kLittleEndian);
+    int value = 0;
+    stream >> value;
+    stream.Seek(kFileSize - 8, BinStream::kSeekBegin);
+    EXPECT_EQ(stream.Tell(), kFileSize - 8);
+    stream.Seek(4, BinStream::kSeekCur);
+    stream >> value;
+    EXPECT_EQ(value, 0);
+    EXPECT_TRUE(stream.Eof() && !stream.Fail());
+    stream.Seek(0, BinStream::kSeekBegin);
+    EXPECT_TRUE(stream.Fail()) << "it cannot go back";
+}
+
+TEST(SaveFile, IsReadWholeOrNotAtAll) {
+    auto container = TheMC.CreateContainer(-1);
+    char text[8] = {};
+    EXPECT_EQ(container->Read(text, 4), kMCInvalid) << "nothing is open";
+    container->Open("./note.dat", kAccessWrite, kCreateAlways);
+    container->Write("sixsix", 6);
+    EXPECT_EQ(container->Close(), kMCNoError);
+    EXPECT_EQ(container->Open("./note.dat", kAccessRead, kCreateNever), kMCNoError);
+    EXPECT_EQ(container->Read(text, 6), kMCNoError);
+    EXPECT_STREQ(text, "sixsix");
+    EXPECT_EQ(container->Read(text, 1), kMCCorrupt);
+    container->Close();
+    EXPECT_EQ(container->DeleteFile("./note.dat"), kMCNoError);
+    EXPECT_EQ(container->Open("./note.dat", kAccessRead, kCreateNever), kMCNoFile);
+}
+
 TEST(SaveStream, RoomIsCheckedBeforeASave) {
     auto container = TheMC.CreateContainer(-1);
     EXPECT_EQ(container->CheckTotalSpace(1, 1), kMCNoError);
