@@ -1,8 +1,12 @@
 // Clips, what they hold beside their pose, and how they are chosen.
 #include "char/CharClipGroup.h"
 #include "char/CharClipSet.h"
+#include "core/Rot.h"
 #include "core/Trig.h"
 #include "tests/char/Band.h"
+
+#include <map>
+#include <set>
 
 namespace {
 
@@ -74,6 +78,48 @@ TEST_F(Clips, BecomeRelativeToAnotherOnesFirstPose) {
     bones.Zero();
     rest->ScaleAdd(bones, 1, 1, 0);
     EXPECT_FLOAT_EQ(HipX(bones), 6) << "its own first pose, as it was";
+}
+
+TEST_F(Clips, BecomeRelativeInTheirTurnsToo) {
+    CharClipSamples* clips[2];
+    for (const int i : {0, 1}) {
+        clips[i] = Add<CharClipSamples>(i ? "nod" : "rest");
+        clips[i]->Full().Set({{"bone_arm.quat"}, {"bone_leg.rotx"}}, 1, CharBones::kCompressionOff);
+        Yrn::Matrix3 turn;
+        MakeRotMatrixX(i ? 0.75f : 0.5f, turn);
+        const Yrn::Quat quat(turn);
+        clips[i]->Full().SetChannel(&quat, clips[i]->Full().FindOffset("bone_arm.quat"), 0);
+        Turn(clips[i]->Full(), "bone_leg.rotx", 0, i ? 3 : 1);
+    }
+    clips[1]->SetRelative(clips[0]);
+    Yrn::Quat arm;
+    float leg = 0;
+    clips[1]->EvaluateChannel(&arm, clips[1]->GetChannel("bone_arm.quat"), 0);
+    clips[1]->EvaluateChannel(&leg, clips[1]->GetChannel("bone_leg.rotx"), 0);
+    Yrn::Matrix3 quarter;
+    MakeRotMatrixX(0.25f, quarter);
+    ExpectTurn(arm, Yrn::Quat(quarter));
+    EXPECT_FLOAT_EQ(leg, 2);
+}
+
+TEST_F(Clips, WeighTheirChannels) {
+    CharClipSamples* const clip = AddClip("walk", 4, 0, 8);
+    clip->One().Set({{"bone_arm.rotx"}}, 1, CharBones::kCompressionOff);
+    const auto weights = [&] {
+        std::list<CharBones::Bone> channels;
+        clip->ListBones(channels);
+        std::map<std::string, float> found;
+        for (const CharBones::Bone& channel : channels) found[channel.name.Str()] = channel.weight;
+        return std::pair(found["bone_hip.pos"], found["bone_arm.rotx"]);
+    };
+    EXPECT_FALSE(clip->BoneWeights());
+    Run("{walk set_weights (bone_hip.pos) 0.5 0}");
+    EXPECT_EQ(weights(), std::pair(0.5f, 1.0f));
+    Run("{walk set_weights (bone_hip.pos) 0.25 1}"); // all others
+    EXPECT_EQ(weights(), std::pair(0.5f, 0.25f));
+    EXPECT_TRUE(clip->BoneWeights());
+    clip->SetWeights(1);
+    EXPECT_FALSE(clip->BoneWeights());
 }
 
 // ---- Whether there is data

@@ -2,6 +2,8 @@
 #include "char/CharBoneDir.h"
 #include "char/CharClipGroup.h"
 #include "char/CharDriver.h"
+#include "core/DirLoader.h"
+#include "tests/TempFolder.h"
 #include "tests/char/Band.h"
 
 namespace {
@@ -287,6 +289,33 @@ TEST_F(Driver, ReadsBackWithItsClips) {
     EXPECT_TRUE(copy->Play(DataNode("a"), 0));
     copy->Transfer(*driver);
     EXPECT_TRUE(copy->Starved());
+}
+
+TEST_F(Driver, ScriptsLoadItsClips) {
+    const TempFolder folder;
+    TheLoadMgr.Init();
+    TheLoadMgr.RegisterFactory("tolv", DirLoader::New);
+    Yrn::Object::Register<CharClipSet>();
+    Yrn::Object::Register<CharClipSamples>();
+    DirLoader::SetCacheMode(false);
+    CharClipSet set;
+    set.SetName("moves", &set);
+    AddClip("jump", 4, 3, 3)->SetName("jump", &set);
+    ASSERT_TRUE(DirLoader::SaveObjects("moves.tolv", &set));
+    set.DeleteObjects();
+
+    Run("{main.drv load_clips 'moves.tolv' 1}");
+    for (int i = 0; i < 100 && driver->GetClips() == clips; ++i) {
+        TheLoadMgr.Poll();
+        Poll(0);
+    }
+    DirLoader::SetCacheMode(true);
+    EXPECT_STREQ(driver->Property("clips")->Str(), "moves.tolv");
+    EXPECT_TRUE(Run("{main.drv play 'jump' 0}").Int());
+    Poll(1);
+    EXPECT_FLOAT_EQ(HipX(*bones), 3);
+    driver->SetClips(clips);
+    EXPECT_STREQ(driver->Property("clips")->Str(), "") << "these are no file's";
 }
 
 } // namespace
