@@ -105,6 +105,7 @@ TEST_P(Mashing, LeavesAGameThatStillPlays) {
     }
 
     ASSERT_NO_FATAL_FAILURE(GoBackToTheStart(visit));
+    Script("{meta_performer use_no_fail FALSE}"); // which the mob may have chosen
     visit.GoToTheParts();
     visit.Tap(0, kConfirm);
     for (JoypadButton onwards = kPadDown;
