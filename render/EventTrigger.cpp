@@ -190,7 +190,8 @@ void EventTrigger::TriggerSelf() {
     const ObjPtr<EventTrigger> self(nullptr, this);
     if (!CallProxies()) return;
     StartAnims();
-    for (Sequence* sound : mSounds) sound->Play(0, 0, 0);
+    for (Sequence* sound : mSounds)
+        if (sound) sound->Play(0, 0, 0);
     Show();
     UnpauseMovies();
     Hide();
@@ -242,7 +243,7 @@ void EventTrigger::StartAnims() {
 
 void EventTrigger::Show() {
     for (RndDrawable* drawable : mShows) {
-        if (drawable->Showing()) continue;
+        if (!drawable || drawable->Showing()) continue;
         if (!mFired) mShown.push_back(drawable);
         drawable->SetShowing(true);
     }
@@ -292,7 +293,8 @@ void EventTrigger::BasicReset() {
     StartAnew();
     for (const ProxyCall& entry : mProxyCalls)
         if (entry.mProxy && entry.mEvent) entry.mEvent->BasicReset();
-    for (Sequence* sound : mSounds) sound->Stop(false);
+    for (Sequence* sound : mSounds)
+        if (sound) sound->Stop(false);
     if (mNextLink) mNextLink->BasicReset();
     mResetting = false;
 }

@@ -131,6 +131,7 @@ TEST_F(Director, TriggersFollowTheSong) {
     auto *const sparks = AddTo<RndMesh>("sparks.mesh"), *const smoke = AddTo<RndMesh>("smoke.mesh");
     auto *const first = AddTo<EventTrigger>("sparks.trig"), *const second = AddTo<EventTrigger>("smoke.trig");
     insert(first, "shows", sparks);
+    for (const char* const list : {"shows", "sounds"}) insert(first, list, nullptr); // a script's slip
     insert(second, "shows", smoke);
     insert(AddTo<RndTriggerGroup>("sparks.grp"), "triggers", first);
     for (RndMesh* const mesh : {sparks, smoke}) mesh->SetShowing(false);
