@@ -172,6 +172,8 @@ void SignIn(Session& session) {
     session.UntilScreen("online_screen");
 }
 
+Symbol SignInTitle() { return Script("{with login_panel {title.lbl get text_token}}").Sym(); }
+
 // Alone in a band that others could join.
 void OpenBand(Session& session) {
     PadsSetKind(0, PadKind::Guitar);
@@ -207,7 +209,7 @@ TEST(Online, WithoutAServerTheMenuSaysHowToNameOne) {
     session.UntilScreen("login_screen");
     session.Frames(30);
     session.TakePicture("no_server");
-    EXPECT_EQ(Script("{with login_panel {title.lbl get text_token}}").Sym(), "no_server");
+    EXPECT_EQ(SignInTitle(), "no_server");
     session.Tap(0, kPadSouth);
     session.UntilScreen("start_screen");
 
@@ -224,6 +226,24 @@ TEST(Online, WithoutAServerTheMenuSaysHowToNameOne) {
     session.Frames(10);
     session.Tap(0, kPadEast);
     session.UntilScreen("start_screen");
+}
+
+TEST(Online, WhoGoesOfflineStaysThereUntilTheySaySo) {
+    Lobby::Name();
+    Session session;
+    Lobby lobby;
+    SignIn(session);
+    Choose(session, "online_panel", "go_offline");
+    session.UntilScreen("start_screen");
+    Choose(session, "start_panel", "online");
+    session.UntilScreen("login_screen");
+    session.Frames(120);
+    session.TakePicture("offline");
+    EXPECT_EQ(SignInTitle(), "networking_off");
+    EXPECT_FALSE(TheServer.IsConnected());
+    Choose(session, "login_panel", "go_online");
+    session.UntilScreen("online_screen");
+    EXPECT_TRUE(TheServer.IsConnected());
 }
 
 TEST(Online, AScreenThatWaitsForAPlayerHearsOfEachWhoComes) {

@@ -332,6 +332,16 @@ TEST(WayIn, FourAtOneKeyboardSeeTheirOwnKeysAndGetWhatTheyChose) {
     visit.Keys({SDL_SCANCODE_Z});
     EXPECT_EQ(UserAt(3).GetTrackType(), kTrackBass) << "the guitar is taken";
 
+    // At different machines, two can take a part at the same moment. The first in line keeps it.
+    UserAt(3).SetTrackType(kTrackGuitar);
+    Script("{part_panel settle}");
+    visit.Frames(10);
+    EXPECT_EQ(UserAt(0).GetTrackType(), kTrackGuitar);
+    EXPECT_EQ(UserAt(3).GetTrackType(), kTrackNone);
+    visit.Look("parts_settled");
+    visit.Keys({SDL_SCANCODE_Z});
+    EXPECT_EQ(UserAt(3).GetTrackType(), kTrackBass) << "who chooses again";
+
     // The next time each may choose anew, and finds the last choice.
     visit.Keys({SDL_SCANCODE_X, SDL_SCANCODE_X});
     visit.UntilScreen("song_select_screen");
