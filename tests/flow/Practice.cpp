@@ -4,6 +4,7 @@
 #include "game/GameConfig.h"
 #include "game/Player.h"
 #include "game/SongDB.h"
+#include "render/Mesh.h"
 #include "synth/Sequence.h"
 #include "synth/Synth.h"
 #include "tests/beatmatch/MidiWriter.h"
@@ -73,6 +74,30 @@ TEST(Practice, RepeatsTheChosenSectionsAtTheChosenSpeed) {
     Student student;
     student.GoToTheSections(PadKind::Guitar);
     student.Look("practice_sections");
+    student.Choose("sel_section.lst", 3);
+    // The frame around what is chosen: its first row on the screen, and how many it holds
+    const auto framed = [](int row, int rows) {
+        const auto& frame = dynamic_cast<const RndMesh&>(
+            *Script("{{section_panel loaded_dir} find full_selection.mesh}").GetObj());
+        constexpr float kFirst = 140, kSpacing = 34;
+        return frame.Showing() && frame.LocalXfm().v.z == kFirst - kSpacing * row &&
+               frame.Verts(0).pos.z - frame.Verts(1).pos.z == kSpacing * rows;
+    };
+    const auto scroll = [&](JoypadButton button, int rows) {
+        while (rows-- > 0) {
+            student.Tap(0, button);
+            student.Frames(20);
+        }
+    };
+    EXPECT_TRUE(framed(2, 1));
+    scroll(kPadDown, 3);
+    student.Look("practice_framed");
+    EXPECT_TRUE(framed(2, 4));
+    scroll(kPadDown, 4);
+    EXPECT_TRUE(framed(1, 8)) << "the list has moved";
+    scroll(kPadUp, 8);
+    EXPECT_EQ(Shown("section_panel", {"note.lbl"}), "Choose where to begin.")
+        << "above it, nothing is chosen";
     student.Choose("sel_section.lst", 3);
     student.Choose("sel_section.lst", 4);
     student.Look("practice_how");
