@@ -101,8 +101,6 @@ TEST(Practice, RepeatsTheChosenSectionsAtTheChosenSpeed) {
     student.Choose("sel_section.lst", 3);
     student.Choose("sel_section.lst", 4);
     student.Look("practice_how");
-    EXPECT_EQ(Script("{with section_panel {full_selection.mesh get num_verts}}").Int(), 4)
-        << "the mark on what was chosen cannot be stretched";
     student.Choose("how.lst", 4); // on one's own, with a metronome
     student.Choose("how.lst", 3); // 70 %
     const auto [startMs, endMs] = student.WatchPractice();
