@@ -504,6 +504,47 @@ TEST(Online, FriendsFindEachOtherByCodeAndInviteEachOther) {
     session.TakePicture("invitation");
 }
 
+TEST(Online, ARankedDuellistChoosesAPartAndLooksForSomebody) {
+    Lobby::Name();
+    Session session;
+    Lobby lobby;
+    PadsSetKind(0, PadKind::Guitar);
+    SignIn(session);
+    Choose(session, "online_panel", "find_ranked_opponent");
+    session.Frames(30);
+    Choose(session, "online_panel", "expert");
+    session.UntilScreen("matchmaking_screen");
+    session.Tap(0, kPadSouth);
+    session.Until("the session", [] { return TheNetSession->GetState() == NetSession::kInSession; });
+    session.Frames(30);
+    session.TakePicture("choose_part");
+    const RovuUser* const robin = TheRovuUserMgr->GetUserFromSlot(0);
+    ASSERT_TRUE(robin);
+    EXPECT_EQ(robin->GetTrackType(), kTrackNone);
+    session.Tap(0, kPadDown);
+    session.Tap(0, kPadSouth);
+    session.Until("the part", [robin] { return robin->GetTrackType() == kTrackBass; });
+    session.Frames(30);
+
+    const auto isFinding = [] { return Script("{matchmaker is_finding}").Int() != 0; };
+    EXPECT_FALSE(isFinding());
+    session.Tap(0, kPadSouth);
+    session.Until("the search", isFinding);
+    session.Frames(60);
+    session.TakePicture("looking_for_opponent");
+    session.Tap(0, kPadSouth);
+    session.Until("its end", [&] { return !isFinding(); });
+
+    session.Tap(0, kPadEast);
+    EXPECT_EQ(robin->GetTrackType(), kTrackNone) << "the part is given back first";
+    session.Frames(30);
+    session.Tap(0, kPadEast);
+    session.Until("the place to be free", [] { return !TheRovuUserMgr->GetUserFromSlot(0); });
+    session.Frames(30);
+    session.Tap(0, kPadEast);
+    session.UntilScreen("online_screen");
+}
+
 TEST(Online, AnInvitationToABandThatIsGoneOrSilentLeadsBack) {
     Lobby::Name();
     Session session;
