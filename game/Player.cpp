@@ -53,6 +53,11 @@ const Messages<Player> Player::kMessages = {
          if (!p.mDeploying) p.LocalDeployRovuEnergy();
      }},
     {"set_permanent_overdrive", [](Player&) {}},
+    {"forget_streak",
+     [](Player& p) {
+         p.EndStreak();
+         p.Hud().BreakStreak(true);
+     }},
 
     // The enabled state
     {"enabled_state", &Player::GetEnabledState},

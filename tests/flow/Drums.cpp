@@ -91,7 +91,7 @@ TEST_F(Drums, TheTrainerRepeatsABeatAndGoesFasterAfterCleanPasses) {
     mVisit.TakePicture("trainer_long");
     mVisit.Tap(0, kPadStart);
     mVisit.UntilScreen("beat_screen");
-    Script("{beat_panel leave}");
+    mVisit.Tap(0, kPadEast);
     mVisit.UntilScreen("training_screen");
     mVisit.Frames(30);
     EXPECT_FALSE(TheProfileMgr.GetProfile()->IsUnsaved());
