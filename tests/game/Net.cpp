@@ -1,6 +1,13 @@
 #include "Band.h"
+#include "core/DataFile.h"
+#include "core/DataUtl.h"
+#include "core/MakeString.h"
 
 #include <gtest/gtest.h>
+
+#include <array>
+#include <fstream>
+#include <sstream>
 
 namespace {
 
@@ -119,6 +126,64 @@ TEST(NetPlayer, ATambourineSoloPaysForItsGems) {
         Session::Send(band.GetPlayer(0), Message("remote_solo_end", percent, gems));
         EXPECT_EQ(panel.mBonus, bonus) << percent << " " << gems;
     }
+}
+
+// One script gives each message a number, and another one finds it again at the other machine.
+TEST(NetPlayer, HearsThereWhatWasSentHere) {
+    struct Line : Session {
+        void SendGameplay(User*, const RovuUser&, bool, int what, int a, int b, int c) override {
+            mSent = {what, a, b, c};
+        }
+        std::array<int, 4> mSent{};
+    } line;
+    struct Copy : Yrn::Object { // of the player, and the user who has it
+        DataNode Handle(DataArray* message, bool) override {
+            if (message->Sym(1) == "get_player") return DataNode(static_cast<Yrn::Object*>(this));
+            String text;
+            for (int i = 1; i < message->Size(); ++i)
+                message->Value(i).Print(text << (i > 1 ? " " : ""), true);
+            mHeard = text.c_str();
+            return 0;
+        }
+        std::string mHeard;
+    } copy;
+    std::stringstream text;
+    text << std::ifstream(FALWEN_SOURCE_DIR "/data/ui/lobby/relay.dta").rdbuf();
+    const DataArrayPtr relay(DataReadString(text.str().c_str(), ScriptTrust::kDisc));
+    Yrn::Object::Register<Yrn::Object>();
+    const std::unique_ptr<Yrn::Object> there(relay->Value(0).GetObj());
+    DataVariable("there") = DataNode(there.get());
+    DataVariable("copy") = DataNode(static_cast<Yrn::Object*>(&copy));
+    DataVariable("here") = DataNode(static_cast<Yrn::Object*>(&line.GetPlayer(0)));
+    const auto run = [](const std::string& command) {
+        DataArrayPtr(DataReadString(command.c_str(), ScriptTrust::kDisc))->Value(0);
+    };
+    for (const std::string message : {"hit 7 1200 0.50",
+                                      "penalize 0 1200 0.25",
+                                      "deploy 2",
+                                      "enabled_state 1 480 2",
+                                      "hit_last_unison_gem 3 1",
+                                      "fail_unison_phrase 3 1",
+                                      "hit_last_coda_gem 900",
+                                      "blow_coda",
+                                      "coda_hit 300 4",
+                                      "fill_hit 4 2 1",
+                                      "solo_start",
+                                      "solo_hit 85",
+                                      "solo_end 85 20",
+                                      "whammy -0.50",
+                                      "guitar_fx 3",
+                                      "miss_noises 1",
+                                      "finale_hit 2",
+                                      "vocal_state 1 2 3",
+                                      "score_phrase 4 1 1",
+                                      "tambourine_succeeding 1 50"}) {
+        run("{$here send_" + message + "}");
+        const auto [what, a, b, c] = line.mSent;
+        run(MakeString("{$there incoming_msg %d $copy %d %d %d}", what, a, b, c));
+        EXPECT_EQ(copy.mHeard, "remote_" + message);
+    }
+    for (const char* name : {"here", "there", "copy"}) DataVariable(name) = DataNode(0);
 }
 
 TEST(NetPlayer, ATambourineIsSeenFromAfar) {
