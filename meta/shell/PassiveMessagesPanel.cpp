@@ -61,15 +61,22 @@ void PassiveMessagesPanel::Poll() {
     mMessenger.Poll();
 }
 
-// It stands out of the way while a song is played, and afterwards.
+static bool Shows(const UIScreen& screen, Symbol panel) {
+    return std::ranges::any_of(screen.Panels(), [panel](const UIScreen::PanelRef& ref) {
+        return ref.mPanel && Symbol(ref.mPanel->Name()) == panel;
+    });
+}
+
+// It stands out of the way of the tracks while a song is played, and of the headline above its results.
 void PassiveMessagesPanel::PlaceMessage() {
+    enum Place { kMenus, kSong, kResults }; // frames of the animation
     if (!LoadedDir()) return;
     const UIScreen* const screen = TheUI->CurrentScreen();
-    const bool playing = screen && std::ranges::any_of(screen->Panels(), [](const UIScreen::PanelRef& ref) {
-                             return ref.mPanel && Symbol(ref.mPanel->Name()) == "game_panel";
-                         });
+    Place place = kMenus;
+    if (screen && Shows(*screen, "game_panel")) place = kSong;
+    if (screen && Shows(*screen, "after_song_panel")) place = kResults;
     if (auto* const position = LoadedDir()->Find<RndAnimatable>("message_pos.tnm", false))
-        position->SetFrame(playing ? 1 : 0, 1);
+        position->SetFrame(place, 1);
 }
 
 void PassiveMessagesPanel::SetupMessage(const DataArray* message) {
