@@ -1,6 +1,7 @@
 // A session over real sockets of the loopback interface, while the network has a thread of its own. Worth
 // running under the thread sanitizer.
 
+#include "middleware/duplication/ObjDupProtocol.h"
 #include "middleware/duplication/ProductFacade.h"
 #include "middleware/duplication/Session.h"
 #include "middleware/duplication/SessionClock.h"
@@ -32,6 +33,10 @@ TEST(RealTimeSession, OfTwoStations) {
                 Platform::Sleep(1);
             }
         });
+        struct Stop { // even if the test ends early
+            ~Stop() { mFlag = true; }
+            std::atomic<bool>& mFlag;
+        } const end{stop};
         std::optional<Fenlo> host, joiner;
         host.emplace();
         {
@@ -39,9 +44,11 @@ TEST(RealTimeSession, OfTwoStations) {
             joiner.emplace();
         }
         network.Launch();
+        Session::s_bUseDynamicPort = true; // a game in another test may have the well-known one everywhere
         ASSERT_TRUE(Session::CreateSession("real", true));
         StationURL url;
-        url.SetInetAddress(InetAddress(address.GetAddress(), 9103));
+        url.SetInetAddress(
+            InetAddress(address.GetAddress(), ObjDupProtocol::GetInstance()->GetListeningPort()));
         {
             const ContextScope scope(context);
             EXPECT_TRUE(Session::JoinSessionImpl({&url, 1}));
@@ -56,8 +63,8 @@ TEST(RealTimeSession, OfTwoStations) {
         EXPECT_LT(std::abs(difference), 100);
         EXPECT_TRUE(host->Terminate());
         host.reset();
-        stop = true;
     }
+    Session::s_bUseDynamicPort = false;
     InstanceControl::DeleteContext(context);
     unsetenv("FALWEN_ADDRESS");
 }
