@@ -4,7 +4,10 @@ packages="$FALWEN_PACKAGES g++ cmake ninja-build pkg-config ccache lld zlib1g-de
     libvorbis-dev libtheora-dev libsoundtouch-dev libtomcrypt-dev libfreetype-dev libharfbuzz-dev libsqlite3-dev libgtest-dev
     espeak-ng
     fonts-inter fonts-league-spartan fonts-bebas-neue fonts-motoya-l-cedar"
-missing=$(for package in $packages; do dpkg -s "$package" >/dev/null 2>&1 || echo "$package"; done)
+installed=" $(dpkg-query -Wf '${db:Status-Status}:${Package} ' $packages 2>/dev/null || true)"
+missing=$(for package in $packages; do
+    case $installed in *" installed:$package "*) ;; *) echo "$package" ;; esac
+done)
 if [ -n "$missing" ]; then
     echo "Installing" $missing
     as_root=$([ "$(id -u)" = 0 ] || echo sudo)
