@@ -3,6 +3,7 @@
 #include "middleware/duplication/JobProcessFault.h"
 #include "middleware/duplication/JobProcessJoinRequest.h"
 #include "middleware/duplication/ObjDupProtocol.h"
+#include "middleware/duplication/PromotionReferee.h"
 #include "middleware/duplication/SessionSpace.h"
 #include "tests/middleware/Member.h"
 
@@ -175,6 +176,44 @@ TEST_F(Trio, BelievesItsMasterAboutFaults) {
     Session::s_bMasterSignalsFaultsToAll = false;
     ExpectAgreement({&*mAlice, &*mCarol}, "1 3");
     EXPECT_EQ(mBob->Others(), "2");
+}
+
+// Somebody must master what a lost station did. Whoever wins may still turn out to be unable to.
+TEST_F(Trio, ElectsTheNextWhenAWinnerDeclines) {
+    const DOHandle object = g_hdoSession, lost = DOHandle::Of(StationHandle::kClassID, 9);
+    const auto ask = [](const Member& member, auto method, auto... arguments) {
+        return member.At([&] {
+            const auto call = MakeRef<RMCContext>();
+            PromotionReferee::PrepareCall(*call);
+            method(*PromotionReferee::GetInstance(), *call, arguments...);
+            return call;
+        });
+    };
+    const auto offer = [&](const Member& member, PromotionReferee::Election& election, uint8_t affinity) {
+        return ask(member, [&](PromotionReferee& referee, RMCContext& call) {
+            referee.Call<&PromotionReferee::ElectNewMaster>(call, &election, object, lost, uint8_t(1),
+                                                            StationHandle{Station::GetLocalStation()},
+                                                            affinity, uint16_t(0));
+        });
+    };
+    const auto decline = [&](const Member& member) {
+        const auto call = ask(member, [&](PromotionReferee& referee, RMCContext& call) {
+            referee.Call<&PromotionReferee::DeclinePromotion>(call, nullptr, object, lost);
+        });
+        mStations.Run(500);
+        return call->GetOutcome();
+    };
+    constexpr uint8_t kWinsAtOnce = 255;
+    PromotionReferee::Election bobs, carols;
+    const auto bob = offer(*mBob, bobs, kWinsAtOnce);
+    mStations.Run(500);
+    EXPECT_EQ(bobs.mNewMaster.GetDOID(), 2u);
+    const auto carol = offer(*mCarol, carols, 100);
+    EXPECT_EQ(decline(*mCarol), DOCallContext::ErrorAccessDenied) << "it is not hers";
+    EXPECT_FALSE(carol->CallIsComplete());
+    EXPECT_EQ(decline(*mBob), DOCallContext::Success);
+    EXPECT_TRUE(carol->CallIsComplete());
+    EXPECT_EQ(carols.mNewMaster.GetDOID(), 3u);
 }
 
 TEST_F(Trio, GoesOnWhenOneIsCutOff) {

@@ -1,8 +1,12 @@
 // Players come to the lobby and leave it again.
 
+#include "middleware/lobby/AccountManagementClient.h"
 #include "middleware/lobby/AuthenticationClient.h"
+#include "middleware/lobby/NATTraversalClient.h"
 #include "middleware/lobby/SecureStream.h"
+#include "middleware/transport/Packet.h"
 #include "middleware/transport/TransportResult.h"
+#include "tests/middleware/Party.h"
 #include "tests/middleware/lobby/TestLobby.h"
 
 #include <gtest/gtest.h>
@@ -69,6 +73,35 @@ public:
 
 private:
     String Greet(const String& name) { return "hello " + name; }
+};
+
+// Notes what it is sent.
+class AccountService : public ServerProtocol {
+public:
+    AccountService() {
+        using namespace AccountManagementProtocol;
+        SetProtocolID(kID);
+        Serve(kCreateAccount, &AccountService::CreateAccount);
+        Serve(kCreateAccountWithCustomData, &AccountService::CreateAccountWithCustomData);
+        Serve(kChangePasswordByGuest, &AccountService::ChangePasswordByGuest);
+    }
+
+    qResult mAnswer = qResult::kSuccess;
+    String mNoted;
+
+private:
+    qResult CreateAccount(const String& name, const String& key, uint32_t value, const String& email) {
+        mNoted = name + " " + key + " " + Format("%u ", value) + email;
+        return mAnswer;
+    }
+    void CreateAccountWithCustomData(const String& name, const String& key, uint32_t value,
+                                     const String& email, const AnyObject& one, const AnyObject& other) {
+        CreateAccount(name, key, value, email);
+        mNoted += " " + one.GetType() + " " + other.GetType();
+    }
+    void ChangePasswordByGuest(const String& name, const String& other, const String& key) {
+        mNoted = name + " " + other + " " + key;
+    }
 };
 
 } // namespace
@@ -150,6 +183,74 @@ TEST_F(Login, KeepsTheFirstOfTwo) {
     EXPECT_EQ(ann.Login(lobby.As("bob", "other")), kAlreadyLoggedIn);
     EXPECT_TRUE(ann.mBackEnd->IsConnected());
     EXPECT_EQ(ann.mBackEnd->GetCredentials()->GetName(), "ann");
+}
+
+TEST_F(Login, MakesAccountsAsTheGuest) {
+    lobby.mAccounts["guest"] = {100, "come in"};
+    const auto service = MakeRef<AccountService>();
+    stations.At(lobby.mHallStation, [&] { lobby.mHall->Add(service); });
+    const HostCredentials host = lobby.As("", "");
+    const auto create = [&](const char* guestPassword) {
+        return ann.Await([&] {
+            return AccountManagementClient::CreateAccount(ann.mCall, {host.mHost, host.mPort, guestPassword},
+                                                          {"carol", "her secret", 7, "carol@example.org"});
+        });
+    };
+    const String key = MD5KeyDerivation::InitializeKey("her secret").ToString();
+    EXPECT_EQ(create("come in"), qResult::kSuccess);
+    EXPECT_EQ(service->mNoted, "carol " + key + " 7 carol@example.org");
+    EXPECT_EQ(lobby.mHall->mLeft, 1) << "the guest";
+
+    service->mAnswer = kInvalidUsername;
+    EXPECT_EQ(create("come in"), kInvalidUsername);
+    EXPECT_EQ(lobby.mHall->mLeft, 2);
+    service->mNoted = "";
+    EXPECT_EQ(create("let me in"), kInvalidPassword);
+    EXPECT_EQ(service->mNoted, "");
+}
+
+TEST_F(Login, SendsAKeyForEveryPassword) {
+    const auto service = MakeRef<AccountService>();
+    stations.At(lobby.mHallStation, [&] { lobby.mHall->Add(service); });
+    ASSERT_EQ(ann.Login(lobby.As("ann", "secret")), qResult::kSuccess);
+    std::optional<AccountManagementClient> client;
+    ann.At([&] { client.emplace().Bind(ann.mCredentials.Get()); });
+    const String key = MD5KeyDerivation::InitializeKey("new secret").ToString();
+
+    EXPECT_EQ(ann.Await([&] { return client->ChangePassword(ann.mCall, "ann", "other", "new secret"); }),
+              qResult::kSuccess);
+    EXPECT_EQ(service->mNoted, "ann other " + key);
+    EXPECT_EQ(ann.Await([&] {
+        return client->CreateAccount(ann.mCall, {"carol", "new secret", 7, "mail"}, AnyObject("One", 1),
+                                     AnyObject("Other", 2));
+    }),
+              qResult::kSuccess);
+    EXPECT_EQ(service->mNoted, "carol " + key + " 7 mail One Other");
+    ann.At([&] { client.reset(); });
+}
+
+// The lobby finds out by it what an address translator does.
+TEST_F(Login, PreparesAnEchoForTheLobby) {
+    std::optional<NATTraversalClient> client;
+    const auto echo = [&] {
+        return ann.At([&] {
+            Buffer datagram;
+            StationURL to;
+            static_cast<NATEchoInterface&>(*client).PrepareMessage(*BufferOf("hello"), datagram, to);
+            ByteStream stream(&datagram);
+            PacketIn packet;
+            EXPECT_TRUE(packet.Unpack(stream));
+            EXPECT_EQ(packet.source, VirtualPort(Stream::kNATEcho, 1));
+            EXPECT_EQ(TextOf(*packet.payload), "hello");
+            return to.GetInetAddress();
+        });
+    };
+    ann.At([&] { client.emplace(); });
+    EXPECT_EQ(echo(), InetAddress()) << "there is no lobby yet";
+    ASSERT_EQ(ann.Login(lobby.As("ann", "secret")), qResult::kSuccess);
+    ann.At([&] { client->Bind(ann.mCredentials.Get()); });
+    EXPECT_EQ(echo(), lobby.mHallURL.GetInetAddress());
+    ann.At([&] { client.reset(); });
 }
 
 TEST_F(Login, CanBeTerminatedAtAnyTime) {
