@@ -120,6 +120,8 @@ bool SongStatusMgr::GetSongStatusFlag(Symbol song, SongStatusFlagType flags) con
 
 // ---- The leaderboards
 
+static bool IsServiceThere() { return Vessary.State() == VessaryGateway::kLoggedIn; }
+
 void SongStatusMgr::MarkForUpload(int song, ScoreType type) {
     const auto found = mSongs.find(song);
     if (found != mSongs.end()) found->second.mResults[type].mNeedsUpload = true;
@@ -129,7 +131,7 @@ bool SongStatusMgr::FindNextUpload() {
     for (auto& [id, status] : mSongs) {
         for (int type = 0; type < kNumScoreTypes; ++type) {
             SongStatus::Result& result = status.mResults[type];
-            if (!result.mNeedsUpload) continue;
+            if (!result.mNeedsUpload || mRefused.contains({id, type})) continue;
             if (mCatalogue.GetShortNameFromSongID(id, false).Null()) {
                 result.mNeedsUpload = false; // no leaderboard knows the song
                 continue;
@@ -142,28 +144,33 @@ bool SongStatusMgr::FindNextUpload() {
     return false;
 }
 
-// An answer may come while the call is made, so the next upload starts here and not where one ends.
 void SongStatusMgr::UpdateLeaderboards() {
-    if (mUploading || mUploadedSong != 0 || (TheContentMgr && !TheContentMgr->RefreshDone())) return;
+    if (mUploading || mUploadedSong != 0) return;
+    mRefused.clear();
+    Upload();
+}
+
+// An answer may come while the call is made, so the next upload starts here and not where one ends.
+void SongStatusMgr::Upload() {
+    if (mUploading || (TheContentMgr && !TheContentMgr->RefreshDone())) return;
     mUploading = true;
-    bool failed = false;
-    while (!failed && mUploadedSong == 0 && FindNextUpload()) {
+    do {
+        if (!FindNextUpload()) break;
         const SongStatus::Result result = Get(mUploadedSong, mUploadedType);
-        const int song = mUploadedSong;
-        const ScoreType type = mUploadedType;
-        Vessary.SubmitPlayerScore(mCatalogue.GetShortNameFromSongID(song, false), type, result.mDifficulty,
-                                  result.mScore, GetTotalScore(type, false), {mUser ? mUser->GetPad() : 0},
-                                  result.mNumPlayers, this, false, nullptr);
-        failed = mUploadedSong == 0 && Get(song, type).mNeedsUpload;
-    }
+        Vessary.SubmitPlayerScore(mCatalogue.GetShortNameFromSongID(mUploadedSong, false), mUploadedType,
+                                  result.mDifficulty, result.mScore, GetTotalScore(mUploadedType, false),
+                                  {mUser ? mUser->GetPad() : 0}, result.mNumPlayers, this, false, nullptr);
+    } while (mUploadedSong == 0 && IsServiceThere());
     mUploading = false;
 }
 
+// What the service refuses is offered again on the next occasion, and holds up no other score.
 void SongStatusMgr::OnUploaded(bool success) {
     const auto found = mSongs.find(mUploadedSong);
     if (found != mSongs.end()) found->second.mResults[mUploadedType].mNeedsUpload = !success;
+    if (!success) mRefused.insert({mUploadedSong, mUploadedType});
     mUploadedSong = 0;
-    if (success) UpdateLeaderboards();
+    if (success || IsServiceThere()) Upload();
 }
 
 void SongStatusMgr::CancelUpload() {

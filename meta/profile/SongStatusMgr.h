@@ -8,6 +8,8 @@
 #include "game/TrackType.h"
 
 #include <array>
+#include <set>
+#include <utility>
 
 class LocalRovuUser;
 class SongMgr;
@@ -83,7 +85,7 @@ public:
 
     // The leaderboards
     void MarkForUpload(int song, ScoreType type);
-    void UpdateLeaderboards(); // starts the next upload, unless one is under way
+    void UpdateLeaderboards(); // starts to upload, unless that is under way
     void ContentDone() override { UpdateLeaderboards(); }
 
     // The record. Reading adds to what is there, or takes its place.
@@ -99,6 +101,7 @@ private:
 
     const SongStatus::Result& Get(int song, ScoreType type) const;
     bool FindNextUpload();
+    void Upload();
     void CancelUpload();
     void OnUploaded(bool success);
 
@@ -108,5 +111,6 @@ private:
 
     int mUploadedSong = 0; // 0 while nothing is under way
     ScoreType mUploadedType = kScoreDrum;
-    bool mUploading = false; // inside UpdateLeaderboards, which an answer may reach at once
+    std::set<std::pair<int, int>> mRefused; // songs and types that failed since UpdateLeaderboards was called
+    bool mUploading = false;                // inside Upload, which an answer may reach at once
 };

@@ -52,5 +52,5 @@ DataNode MirrorScroll(PanelDir* scene, const char* name, int selected, int first
         list->SetSelected(selected, firstShowing);
     else if (auto* slider = dynamic_cast<UISlider*>(component))
         slider->SetCurrent(selected);
-    return component ? DataNode(1) : DataNode::Unhandled();
+    return scene ? DataNode(1) : DataNode::Unhandled(); // no other component of that name is meant
 }

@@ -8,6 +8,7 @@
 #include "core/MemStream.h"
 #include "core/Record.h"
 #include "game/RovuUserMgr.h"
+#include "game/SongMgr.h"
 #include "meta/profile/ProfileMgr.h"
 #include "meta/shell/UIEventMgr.h"
 #include "middleware/lobby/BackEndServices.h"
@@ -55,6 +56,9 @@ public:
     // Whether somebody who plays anything finds a band of that mode.
     bool HasBand(int gameMode) {
         return !mServer.GetLobby().mBands.Find({.mGameMode = gameMode, .mValues = {0, 0, 0, 0}}, 0).empty();
+    }
+    bool HasScore(const char* song, ScoreType type) {
+        return !mServer.GetLobby().mBoards.Get(song, int8_t(type)).GetAll().empty();
     }
 
 private:
@@ -390,6 +394,28 @@ TEST(Online, AScoreWaitsForAServerThatIsGone) {
     session.Until("the sign-in", [] { return Vessary.State() == VessaryGateway::kLoggedIn; });
     session.Frames(60);
     ExpectOnTheBoard(session, "Robin");
+}
+
+TEST(Online, AScoreThatTheServerRefusesHoldsUpNoOther) {
+    Lobby::Name();
+    Session session;
+    Lobby lobby;
+    SignIn(session);
+    const int song = TheSongMgr->GetSongIDFromShortName("gaslight", true);
+    SongStatusMgr& scores = TheProfileMgr.GetProfile()->GetSongStatusMgr();
+    for (const auto& [type, players] : {std::pair(kScoreDrum, 0), {kScoreBass, 1}, {kScoreGuitar, 1}})
+        scores.UpdateSong(song, type, 1000, kDifficultyHard, players, 3, false);
+    for (int occasion = 0; occasion < 2; ++occasion) {
+        scores.UpdateLeaderboards();
+        session.Frames(60);
+        EXPECT_FALSE(lobby.HasScore("gaslight", kScoreDrum)) << "which nobody has played";
+        EXPECT_TRUE(lobby.HasScore("gaslight", kScoreBass));
+        EXPECT_TRUE(lobby.HasScore("gaslight", kScoreGuitar));
+    }
+    const auto& results = scores.GetSongStatus(song)->mResults;
+    EXPECT_TRUE(results[kScoreDrum].mNeedsUpload);
+    EXPECT_FALSE(results[kScoreGuitar].mNeedsUpload);
+    EXPECT_EQ(Vessary.State(), VessaryGateway::kLoggedIn);
 }
 
 TEST(Online, QuittingDoesNotWaitForASilentServer) {
