@@ -216,6 +216,16 @@ TEST_F(Trio, ElectsTheNextWhenAWinnerDeclines) {
     EXPECT_EQ(carols.mNewMaster.GetDOID(), 3u);
 }
 
+// Two that have lost each other must not both stay: the later one leaves them all.
+TEST_F(Trio, PartsWithTheLaterOfTwoWhereFaultsArePartial) {
+    JobProcessFault::s_bTreatFaultAsPartial = true;
+    mStations.mNetwork.Cut(mBob->mStation, mCarol->mStation);
+    mStations.Run(60000);
+    JobProcessFault::s_bTreatFaultAsPartial = false;
+    ExpectAgreement({&*mAlice, &*mBob}, "1 2");
+    EXPECT_EQ(mCarol->Others(), "3");
+}
+
 TEST_F(Trio, GoesOnWhenOneIsCutOff) {
     for (const auto& other : {&mAlice, &mCarol}) mStations.mNetwork.Cut(mBob->mStation, (*other)->mStation);
     mStations.Run(30000);

@@ -193,6 +193,33 @@ TEST_F(Spaces, AMasterHandsItsObjectOver) {
         EXPECT_EQ(With(station, lamp, [](Lamp* here) { return here ? here->GetMasterID() : 2; }), 2u);
 }
 
+TEST_F(Spaces, AnObjectMadeBeforeTheSessionIsPublishedInIt) {
+    Member dave(mStations);
+    Ref<Lamp> lamp = dave.At([] { return Ref<Lamp>(DuplicatedObject::Create<Lamp>()); });
+    lamp->mPlace.mRoom = 2;
+    const auto publish = [&] { return dave.At([&] { return lamp->Publish(); }); };
+    EXPECT_FALSE(publish());
+    ASSERT_TRUE(dave.Join(*mMembers[0]));
+    EXPECT_TRUE(publish());
+    EXPECT_FALSE(publish()) << "once is enough";
+    mStations.Run(2000);
+    EXPECT_EQ(Where(lamp->GetHandle()), "2");
+    dave.At([&] { lamp = nullptr; });
+}
+
+TEST_F(Spaces, ADuplicaThatSomebodyStillHoldsCanBeBroughtBack) {
+    const DOHandle lamp = Put<Lamp>(0, 2);
+    mStations.Run(2000);
+    With(1, lamp, [](Lamp* here) {
+        const Ref<Lamp> held = here;
+        EXPECT_FALSE(held->UndeleteMainRef()) << "it is there";
+        EXPECT_TRUE(held->DeleteDuplicaMainRef());
+        EXPECT_FALSE(held->HoldsMainReference());
+        EXPECT_TRUE(held->UndeleteMainRef());
+        EXPECT_TRUE(held->HoldsMainReference());
+    });
+}
+
 TEST_F(Spaces, AStationLeavesThoughSomebodyHoldsItsObjects) {
     const DOHandle lamp = Put<Lamp>(0, 4);
     Ref<Lamp> held = With(0, lamp, [](Lamp* here) { return Ref<Lamp>(here); });

@@ -229,6 +229,20 @@ TEST_F(Login, SendsAKeyForEveryPassword) {
     ann.At([&] { client.reset(); });
 }
 
+TEST_F(Login, TellsAClientWhetherItsServiceIsThere) {
+    ASSERT_EQ(ann.Login(lobby.As("ann", "secret")), qResult::kSuccess);
+    std::optional<AccountManagementClient> client;
+    ann.At([&] { client.emplace().Bind(ann.mCredentials.Get()); });
+    EXPECT_TRUE(client->IsConnected() && !client->IsFaulty());
+    stations.mNetwork.Cut(ann.mStation, lobby.mHallStation);
+    stations.Run(120'000);
+    EXPECT_TRUE(client->IsFaulty());
+    EXPECT_FALSE(client->IsConnected());
+    ann.At([&] { client->Unbind(); });
+    EXPECT_FALSE(client->IsFaulty() || client->IsConnected());
+    ann.At([&] { client.reset(); });
+}
+
 // The lobby finds out by it what an address translator does.
 TEST_F(Login, PreparesAnEchoForTheLobby) {
     std::optional<NATTraversalClient> client;
