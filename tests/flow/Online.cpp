@@ -528,6 +528,25 @@ TEST(Online, FriendsFindEachOtherByCodeAndInviteEachOther) {
     session.Tap(0, kPadSouth);
     session.Frames(30);
     session.TakePicture("invitation");
+    Choose(session, "messages_panel", "refuse_invitation");
+    session.Frames(60);
+    EXPECT_EQ(Script("{messaging_provider get_messages_count}").Int(), 0);
+
+    // Those who have answered, and those who haven't
+    const Neighbour max(session, lobby, "Max");
+    Script(MakeString("{invitations add_friend \"%s\"}", Invitations::CodeOfPlayer(max.mID).c_str()));
+    session.Frames(60);
+    const auto count = [&](const char* whom) {
+        Script(MakeString("{friends_provider enumerate_%s}", whom));
+        session.Frames(60);
+        return Script("{friends_provider get_friends_count}").Int();
+    };
+    EXPECT_EQ(count("friends"), 1);
+    EXPECT_EQ(count("pending"), 1);
+    Script("{invitations clear_all_friends}");
+    session.Frames(60);
+    EXPECT_EQ(count("friends"), 0);
+    EXPECT_EQ(count("pending"), 0);
 }
 
 TEST(Online, ARankedDuellistChoosesAPartAndLooksForSomebody) {
