@@ -205,3 +205,29 @@ TEST_F(BandLobby, HasOthersProbeACaller) {
     ann.At([&] { anns.reset(); });
     bob.At([&] { bobs.reset(); });
 }
+
+// Whomever she names in her place
+TEST_F(BandLobby, HasOthersProbeNobodyButTheCaller) {
+    std::optional<NATTraversalClient> anns, bobs;
+    ann.At([&] { anns.emplace().Bind(ann.mCredentials.Get()); });
+    bob.At([&] { bobs.emplace().Bind(bob.mCredentials.Get()); });
+    std::set<uint32_t> probed;
+    stations.mNetwork.mWatch = [&](const TestNetwork::Datagram& datagram) {
+        if (datagram.mFrom.GetAddress() == TestNetwork::AddressOf(bob.mStation))
+            probed.insert(datagram.mTo.GetAddress());
+        return true;
+    };
+    StationURL url;
+    url.SetSQConnectionID(bob.mCredentials->GetConnectionID());
+    ann.At([&] {
+        static_cast<NATRelayInterface&>(*anns).RelayProbeRequest({&url, 1},
+                                                                 "prudp:/address=1.2.3.4;port=9103;SQCID=77");
+    });
+    stations.Run(2000);
+    EXPECT_TRUE(probed.contains(TestNetwork::AddressOf(ann.mStation)));
+    EXPECT_FALSE(probed.contains(0x01020304));
+
+    stations.mNetwork.mWatch = nullptr;
+    ann.At([&] { anns.reset(); });
+    bob.At([&] { bobs.reset(); });
+}
