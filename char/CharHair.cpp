@@ -243,7 +243,8 @@ void CharHair::SimulateStrand(Strand& strand, Strand& next, const Step& step) {
         Vector3 rest, facing;
         ScaleAdd(frame.v, frame.m.y, point.length, rest);
         Interp(point.facing, frame.m.z, mTorsion, facing);
-        for (CharCollide* const shape : point.collides) Collide(point, *shape, facing);
+        for (CharCollide* const shape : point.collides)
+            if (shape) Collide(point, *shape, facing);
 
         Subtract(point.position, frame.v, stretch);
         if (LengthSquared(stretch) > 0 && LengthSquared(facing) > 0) MakeRotMatrix(stretch, facing, frame.m);

@@ -175,7 +175,8 @@ void GemTrackDir::SetupWidgetLOD() {
     TrackPanelDirBase* const panel = MyTrackPanelDir();
     const bool crowded = panel && panel->ManyGemTracks();
     if (panel) ShowFrame(mLodAnim, crowded);
-    for (TrackWidget* widget : mGlowWidgets) widget->SetMaxMeshes(crowded ? 1 : 2);
+    for (TrackWidget* widget : mGlowWidgets)
+        if (widget) widget->SetMaxMeshes(crowded ? 1 : 2);
 }
 
 // ---- Coming and going

@@ -143,7 +143,7 @@ void RndDir::PollCustom() {
     while (!polls.empty()) {
         RndPollable* const poll = polls.front();
         polls.erase(polls.begin());
-        poll->Poll();
+        if (poll) poll->Poll();
     }
 }
 

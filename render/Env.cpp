@@ -62,7 +62,7 @@ void RndEnviron::AddLight(RndLight* light) {
 
 RndLight* RndEnviron::FirstPointLight() const {
     for (RndLight* light : mLights)
-        if (light->GetType() == RndLight::kPoint) return light;
+        if (light && light->GetType() == RndLight::kPoint) return light;
     return nullptr;
 }
 

@@ -32,7 +32,7 @@ void TransLayout::Update(float frame, const Transform& base, const ObjPtrList<Rn
         Transform slot;
         MakeTransform(index++, targets.size(), slot);
         Multiply(slot, base, slot);
-        target->SetLocalXfm(slot);
+        if (target) target->SetLocalXfm(slot);
     }
 }
 

@@ -146,8 +146,11 @@ private:
 
 std::vector<Sequence*> GroupSeq::PickChildren() {
     std::vector<Sequence*> children(mChildren.begin(), mChildren.end());
+    std::erase(children, nullptr);
     if (mOrder != kOneOf || children.empty()) return children;
-    if (children.size() > 1) std::erase(children, mLast);
+    // One that is listed twice may be all there is.
+    if (std::ranges::any_of(children, [this](const Sequence* child) { return child != mLast; }))
+        std::erase(children, mLast);
     mLast = children[size_t(RandomInt(0, int(children.size())))];
     return {mLast};
 }

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 
 namespace {
 
@@ -41,7 +42,7 @@ private:
 void ImmediateWidgetImp::DrawInstances(const ObjPtrList<RndMesh>& meshes, int maxMeshes) {
     for (RndMesh* mesh : meshes) {
         if (maxMeshes-- == 0) break;
-        Draw(*mesh);
+        if (mesh) Draw(*mesh);
     }
 }
 
@@ -82,6 +83,7 @@ public:
     void DrawInstances(const ObjPtrList<RndMesh>& meshes, int maxMeshes) override {
         for (RndMesh* mesh : meshes) {
             if (maxMeshes-- == 0) break;
+            if (!mesh) continue;
             mMultiMesh->SetMesh(mesh);
             mMultiMesh->DrawShowing();
         }
@@ -169,7 +171,7 @@ void TrackWidget::DrawShowing() {
 
 void TrackWidget::Mats(std::list<RndMat*>& mats, bool) {
     for (RndMesh* mesh : mMeshes) {
-        if (!mesh->Mat()) continue;
+        if (!mesh || !mesh->Mat()) continue;
         const bool billboard =
             mesh->TransConstraint() == RndTransformable::kConstraintFastBillboardXYZ && mMultiMesh;
         const unsigned kind = !mMultiMesh ? kSingleKind : billboard ? kMultiBillboardKind : kMultiKind;
@@ -220,16 +222,15 @@ void TrackWidgetColored::DrawShowing() {
     if (Instances().empty()) return;
     mFormer.clear();
     for (RndMat* mat : mMats) {
-        mFormer.push_back({mat->GetColor(), mat->DiffuseTex()});
+        if (!mat) continue;
+        mFormer.push_back({mat, mat->GetColor(), mat->DiffuseTex()});
         mat->SetColor(mColor);
         if (mTex) mat->SetDiffuseTex(mTex);
     }
     TrackWidget::DrawShowing();
-    auto former = mFormer.rbegin(); // backwards, in case a material is listed twice
-    for (auto mat = mMats.end(); mat != mMats.begin(); ++former) {
-        --mat;
-        (*mat)->SetColor(former->mColor);
-        if (mTex) (*mat)->SetDiffuseTex(former->mTex);
+    for (const Look& former : std::views::reverse(mFormer)) { // in case a material is listed twice
+        former.mMat->SetColor(former.mColor);
+        if (mTex) former.mMat->SetDiffuseTex(former.mTex);
     }
 }
 

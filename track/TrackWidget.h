@@ -71,6 +71,7 @@ public:
 
 private:
     struct Look {
+        RndMat* mMat;
         Yrn::Color mColor;
         RndTex* mTex;
     };

@@ -240,9 +240,12 @@ void UIList::Poll() {
 void UIList::FinishValueChange() {
     const UIListProvider& provider = *mListState.Provider();
     const int display = SelectedDisplay(), data = SelectedData();
-    for (UILabel* label : mExtendedLabels) provider.UpdateExtendedText(display, data, label);
-    for (RndMesh* mesh : mExtendedMeshes) provider.UpdateExtendedMesh(display, data, mesh);
-    for (Yrn::Object* object : mExtendedCustoms) provider.UpdateExtendedCustom(display, data, object);
+    for (UILabel* label : mExtendedLabels)
+        if (label) provider.UpdateExtendedText(display, data, label);
+    for (RndMesh* mesh : mExtendedMeshes)
+        if (mesh) provider.UpdateExtendedMesh(display, data, mesh);
+    for (Yrn::Object* object : mExtendedCustoms)
+        if (object) provider.UpdateExtendedCustom(display, data, object);
     UITransitionHandler::FinishValueChange();
 }
 

@@ -242,7 +242,7 @@ void CamShot::DoHide() {
     const auto set = [](const ObjPtrList<RndDrawable>& wanted, bool showing,
                         ObjPtrList<RndDrawable>& changed) {
         for (RndDrawable* const draw : wanted) {
-            if (draw->Showing() == showing) continue;
+            if (!draw || draw->Showing() == showing) continue;
             draw->SetShowing(showing);
             changed.push_back(draw);
         }

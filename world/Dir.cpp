@@ -175,14 +175,16 @@ void WorldDir::DrawWorld() {
     TheRnd->EndWorld();
     if (shot && !shot->PostProcOverrides().empty()) {
         SelectView();
-        for (RndDrawable* const draw : shot->PostProcOverrides()) draw->Draw();
+        for (RndDrawable* const draw : shot->PostProcOverrides())
+            if (draw) draw->Draw();
     }
 }
 
 void WorldDir::DrawContents(CamShot* shot) {
     if (!shot || shot->DrawOverrides().empty()) return RndDir::DrawShowing();
     if (!(TheRnd->ProcCmds() & kProcessWorld)) return;
-    for (RndDrawable* const draw : shot->DrawOverrides()) draw->Draw();
+    for (RndDrawable* const draw : shot->DrawOverrides())
+        if (draw) draw->Draw();
 }
 
 void WorldDir::DrawGlow(const CamShot& shot) {

@@ -297,7 +297,8 @@ void LightPreset::SyncKeyframeTargets() {
     for (ObjDirItr<Spotlight> spot(Dir(), true); spot; ++spot) take.operator()<SpotlightEntry>(spot);
     for (ObjDirItr<RndEnviron> environ(Dir(), true); environ; ++environ) {
         take.operator()<EnvironmentEntry>(environ);
-        for (RndLight* const light : environ->Lights()) take.operator()<EnvLightEntry>(light);
+        for (RndLight* const light : environ->Lights())
+            if (light) take.operator()<EnvLightEntry>(light);
     }
     for (ObjDirItr<SpotlightDrawer> drawer(Dir(), true); drawer; ++drawer)
         take.operator()<SpotlightDrawerEntry>(drawer);

@@ -21,6 +21,7 @@ void WorldReflection::DrawShowing() {
     mCam->Select();
     static const Message sStart("start_reflect"), sEnd("end_reflect");
     for (RndDrawable* const draw : mDraws) {
+        if (!draw) continue;
         auto* const figure = dynamic_cast<Character*>(draw);
         if (figure) figure->Handle(sStart, false);
         draw->Draw();

@@ -191,7 +191,7 @@ void Spotlight::DrawDirectly() {
 
 void Spotlight::DrawAdditionalObjects() {
     for (RndDrawable* const draw : mAdditionalObjects)
-        if (draw != this) draw->Draw();
+        if (draw && draw != this) draw->Draw();
 }
 
 void Spotlight::DrawBoard(const Board& board) {

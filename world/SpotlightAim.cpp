@@ -39,7 +39,8 @@ RndTransformable* Spotlight::GetSubpart() { return mTargetSubpart.Null() ? nullp
 // ---- The aim
 
 void Spotlight::Poll() {
-    for (RndLight* const slave : mSlaves) slave->SetOn(Showing());
+    for (RndLight* const slave : mSlaves)
+        if (slave) slave->SetOn(Showing());
     if (!Showing() || mIntensity == 0) return;
     if (mHasPendingRotation) {
         Yrn::Matrix3 rotation;

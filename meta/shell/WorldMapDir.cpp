@@ -35,7 +35,7 @@ void WorldMapDir::Terminate() { sTownList = DataArrayPtr(); }
 void WorldMapDir::Enter() {
     mFirstSync = true;
     mTown = mPlace = Symbol();
-    if (TheDOFProc) TheDOFProc->Set(Cam(), mFocalDistance, mBlurDepth, mMaxBlur, mMinBlur);
+    if (TheDOFProc && Cam()) TheDOFProc->Set(Cam(), mFocalDistance, mBlurDepth, mMaxBlur, mMinBlur);
     mTownDraws.clear();
     for (int i = 0; i < sTownList->Size(); ++i)
         if (auto* const town = Find<RndDrawable>(MakeString("%s.grp", sTownList->ForceSym(i)), false))

@@ -12,7 +12,8 @@ constexpr int kMaxProjected = 3;
 } // namespace
 
 template <class F> void WiiEnviron::ForLights(F function) {
-    for (RndLight* light : Lights()) function(*static_cast<WiiLight*>(light));
+    for (RndLight* light : Lights())
+        if (light) function(*static_cast<WiiLight*>(light));
 }
 
 void WiiEnviron::Select(const Vector3* position) {
@@ -30,7 +31,7 @@ void WiiEnviron::SelectLights() {
     int slot = 0, projected = 0;
     for (RndLight* light : Lights()) {
         if (slot == slots) break;
-        if (!light->Showing()) continue;
+        if (!light || !light->Showing()) continue;
         if (light->GetType() != wanted) {
             if (light->GetType() != RndLight::kProjected) continue;
             mProjLightSelected = true;

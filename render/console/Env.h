@@ -21,7 +21,7 @@ public:
     bool HasProjectedLights() const { return mProjLightSelected; }
     // The next projected light of the list, shown or not.
     template <class Iterator> static Iterator FindProjLight(Iterator from, Iterator end) {
-        while (from != end && (*from)->GetType() != RndLight::kProjected) ++from;
+        while (from != end && !(*from && (*from)->GetType() == RndLight::kProjected)) ++from;
         return from;
     }
 

@@ -1,10 +1,17 @@
 // Every class that scenes and scripts can make: what its properties are told is what they answer, what its
 // record holds and what a copy takes.
+#include "char/CharPollable.h"
 #include "core/Dir.h"
 #include "core/MemStream.h"
+#include "core/Msg.h"
 #include "core/PropNames.h"
 #include "core/Slip.h"
 #include "core/Str.h"
+#include "render/Anim.h"
+#include "render/Draw.h"
+#include "render/Env.h"
+#include "render/Poll.h"
+#include "render/Rnd.h"
 #include "tests/flow/Session.h"
 
 #include <gtest/gtest.h>
@@ -222,7 +229,87 @@ void AddNamesakes(ObjectDir& dir, Yrn::Object& like, const std::vector<DataArray
     }
 }
 
+// Puts an entry that names nothing into every list, and into the lists that it holds itself.
+void AddEmptyEntries(Yrn::Object& object, const DataArrayPtr& path) {
+    constexpr int kDeepest = 6;
+    if (path->Size() > kDeepest) return;
+    const std::vector<Symbol> parts = PropertyNames(object, *path);
+    for (Symbol part : parts) AddEmptyEntries(object, Longer(*path, part));
+    if (!parts.empty() || path->Size() == 0) return;
+    object.InsertProperty(Longer(*path, 0), 0);
+    if (object.PropertySize(path) > 0) AddEmptyEntries(object, Longer(*path, 0));
+}
+
+void Play(RndAnimatable& anim) {
+    std::list<RndAnimatable*> children;
+    anim.ListAnimChildren(children);
+    anim.StartAnim();
+    anim.SetFrame(anim.StartFrame(), 1);
+    anim.SetFrame(anim.EndFrame() + 1, 0.5f);
+    anim.SetKey(1);
+    anim.EndAnim();
+}
+
+void Draw(RndDrawable& draw) {
+    std::list<RndDrawable*> children;
+    std::list<RndMat*> mats;
+    Sphere sphere;
+    draw.ListDrawChildren(children);
+    draw.Mats(mats, false);
+    draw.UpdateSphere();
+    draw.MakeWorldSphere(sphere, true);
+    TheRnd->BeginDrawing();
+    draw.DrawShowing();
+    draw.DrawShowingBudget(10);
+    draw.Highlight();
+    TheRnd->EndDrawing();
+}
+
+void Touch(RndDrawable& draw) {
+    const Segment ray{{0, -100, 0}, {0, 100, 0}};
+    const Plane floor({0, 0, 0}, {0, 0, 1});
+    std::list<RndCollision> hits;
+    draw.CollideList(ray, hits);
+    draw.CollidePlane(floor);
+}
+
+void UseInEveryWay(Yrn::Object& object) {
+    auto* const poll = dynamic_cast<RndPollable*>(&object);
+    if (poll) {
+        std::list<RndPollable*> children;
+        poll->ListPollChildren(children);
+        poll->Enter();
+        poll->Poll();
+    }
+    if (auto* const part = dynamic_cast<CharPollable*>(&object)) {
+        std::list<Yrn::Object*> changedBy, change;
+        part->PollDeps(changedBy, change);
+    }
+    if (auto* const anim = dynamic_cast<RndAnimatable*>(&object)) Play(*anim);
+    if (auto* const draw = dynamic_cast<RndDrawable*>(&object)) Draw(*draw), Touch(*draw);
+    if (auto* const environ = dynamic_cast<RndEnviron*>(&object)) environ->Select(nullptr);
+    for (const char* const message : {"trigger", "play", "stop", "reset"})
+        object.Handle(Message(message), false);
+    if (poll) poll->Exit();
+}
+
 } // namespace
+
+// Scripts and editors put empty entries into lists, and what an entry named may be gone.
+TEST(Classes, PassOverEntriesThatNameNothing) {
+    Session session;
+    session.mExpectsNotices = true; // of what else is missing
+    SetSlipListener(nullptr);
+    ObjectDir scene;
+    scene.SetName("scene", &scene);
+    for (Symbol name : Yrn::Object::RegisteredClasses()) {
+        SCOPED_TRACE(name.Str());
+        Yrn::Object* const object = Make(name, "object", scene);
+        AddEmptyEntries(*object, DataArrayPtr());
+        UseInEveryWay(*object);
+        delete object;
+    }
+}
 
 TEST(Classes, KeepAndStoreAndCopyTheirProperties) {
     Session session;

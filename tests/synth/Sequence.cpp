@@ -81,6 +81,18 @@ TEST_F(SequenceTest, GroupsPlayTogetherInTurnOrOneOf) {
     }
 }
 
+TEST_F(SequenceTest, AGroupRepeatsItselfWhereItMust) {
+    GroupSeq* group = Add<GroupSeq>("group");
+    group->SetProperty("order", DataNode(GroupSeq::kOneOf));
+    Sequence* const tone = AddTone("tone", 500, 4000);
+    for (Sequence* const child : std::initializer_list<Sequence*>{tone, tone, nullptr})
+        group->InsertProperty(DataArrayPtr(Symbol("children"), 0), DataNode(child));
+    for (int times = 0; times < 3; ++times) {
+        group->Play(0, 0, 0);
+        EXPECT_GT(Level(Play(10).left), 0.1) << times;
+    }
+}
+
 TEST_F(SequenceTest, AGroupPausesAndStopsWithItsChildren) {
     GroupSeq* group = Add<GroupSeq>("group");
     for (const char* name : {"one", "other"})

@@ -330,6 +330,7 @@ TEST(ColouredWidget, LendsItsColourOnlyWhileItDraws) {
     };
     add("meshes", &mesh);
     for (int twice = 0; twice < 2; ++twice) add("mats", &mat);
+    for (const char* const list : {"meshes", "mats"}) add(list, nullptr); // which is passed over
     widget.SetProperty("color", DataNode(0x00FF00));
     widget.DrawShowing();
     EXPECT_EQ(mesh.mSeen, "") << "there is no instance";
