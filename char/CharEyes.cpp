@@ -506,6 +506,7 @@ void CharEyes::LoadOldLists(Record& record, int revision) {
         record(eye.eye);
         if (revision > 4) record(eye.upperLid);
         if (revision > 6) record(eye.lowerLid);
+        if (revision < 5 && !eye.eye) mEyes.pop_back();
     }
     if (revision == 3 || revision == 4) record.Skip<String>();
     if (revision < 4) return;

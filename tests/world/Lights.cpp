@@ -430,3 +430,196 @@ TEST_F(Lights, HuesMapColoursByABitmap) {
     EXPECT_NEAR(mapped.r, 0, 0.03f);
     EXPECT_NEAR(mapped.g, 2, 0.03f) << "as bright as before";
 }
+
+// In passes that are no picture no drawer comes after the world: each lamp draws itself, in its own light.
+TEST_F(Lights, DrawThemselvesWhereNoDrawerComes) {
+    struct Probe : RndDrawable {
+        void DrawShowing() override { mSeen.push_back(RndEnviron::sCurrent->AmbientColor()); }
+        std::vector<Yrn::Color> mSeen;
+    };
+    Rnd renderer;
+    TheRnd = &renderer;
+    Spotlight* const spot = AddSpot("spot");
+    Set(spot, {1, 0.5f, 0}, 0.5f);
+    auto* const probe = AddTo<Probe>("probe");
+    for (RndDrawable* const draw : std::initializer_list<RndDrawable*>{nullptr, spot, probe})
+        spot->InsertProperty(DataArrayPtr(Symbol("additional_objects"), 0),
+                             DataNode(static_cast<Yrn::Object*>(draw)));
+    RndEnviron room;
+    room.Select(nullptr);
+    spot->DrawShowing(); // which leaves it to the drawer
+    EXPECT_TRUE(probe->mSeen.empty());
+    renderer.SetDrawMode(1);
+    spot->DrawShowing();
+    ASSERT_EQ(probe->mSeen.size(), 1u);
+    EXPECT_EQ(probe->mSeen[0], Yrn::Color(0.5f, 0.25f, 0, 0.5f));
+    EXPECT_EQ(RndEnviron::sCurrent, &room);
+    spot->LoseTarget();
+    spot->DrawShowing();
+    EXPECT_EQ(probe->mSeen.size(), 1u);
+    RndEnviron::sCurrent = nullptr;
+    TheRnd = nullptr;
+}
+
+TEST_F(Lights, NameTheMaterialsThatTheyDrawWith) {
+    Spotlight* const spot = AddSpot("spot");
+    auto* const can = AddTo<RndMesh>("can.mesh");
+    spot->SetProperty("light_can", static_cast<Yrn::Object*>(can));
+    std::list<RndMat*> mats;
+    spot->Mats(mats, true);
+    EXPECT_TRUE(mats.empty());
+    const auto add = [&](const char* name) { return AddTo<RndMat>(name); };
+    RndMat *const lens = add("lens.mat"), *const floor = add("floor.mat"), *const metal = add("can.mat"),
+                  *const beam = add("beam.mat");
+    can->SetMat(metal);
+    for (const auto& [property, mat] :
+         {std::pair("lens_material", lens), {"spot_material", floor}, {"material", beam}})
+        spot->SetProperty(property, static_cast<Yrn::Object*>(mat));
+    spot->Mats(mats, false);
+    EXPECT_EQ(mats, (std::list<RndMat*>{lens, floor, metal, beam}));
+    mats.clear();
+    spot->Mats(mats, true); // with one more for many lenses at once, which belongs to whoever asks
+    ASSERT_EQ(mats.size(), 5u);
+    const std::unique_ptr<RndMat> many(*std::next(mats.begin()));
+    EXPECT_NE(many->ShaderOptions().mFlags, lens->ShaderOptions().mFlags);
+}
+
+// ---- Records of former days
+
+namespace {
+
+class OldLights : public Lights {
+protected:
+    void SetUp() override {
+        Lights::SetUp();
+        for (const char* const name : {"beam.mat", "spot.mat", "flare.mat", "lens.mat"}) Add<RndMat>(name);
+        for (const char* const name : {"can.mesh", "box.mesh", "rail.mesh"}) Add<RndMesh>(name);
+        Add<RndGroup>("can.grp")->AddObject(dir.Find<RndMesh>("can.mesh"));
+        Add<RndLight>("slave.lit");
+        Set(Add<Spotlight>("other.spot"), {}, 0.5f);
+        auto* const figure = Add<Character>("singer");
+        (new RndTransformable)->SetName("bone_pelvis.mesh", figure);
+    }
+
+    // What a spotlight of that revision wrote.
+    static void Write(BinStream& stream, int revision) {
+        const auto material = [&](const char* name) {
+            if (revision == 18)
+                stream << "" << name; // what to look for, or to make
+            else
+                stream << name;
+        };
+        const auto beam = [&](float length) {
+            stream << true << length << 7.0f << 3.0f << 0.1f << 0.2f << 0.25f << "beam.mat";
+            if (revision == 18) stream << "beam.mat";
+            stream << 1.5f;
+            if (revision < 10) stream << Yrn::Color(9, 9, 9, 9);
+            stream << 10.0f << 20.0f;
+            if (revision > 20) stream << 2.5f << "";
+            if (revision > 23) stream << 1.25f;
+            if (revision > 26) stream << 3;
+            if (revision > 24) stream << 1 << "box.mesh";
+            if (revision > 31) stream << 4 << 6;
+        };
+        stream << revision;
+        WriteObjectRecord(stream);
+        Record record(stream, Record::kSave);
+        RndMesh any;
+        any.RndDrawable::SyncRecord(record);
+        any.RndTransformable::SyncRecord(record);
+        stream << 20.0f << 0.5f;
+        if (revision < 23) stream << 2;
+        beam(50);
+        if (revision < 23) beam(60);
+        stream << (revision < 22 ? "can.grp" : "can.mesh") << "singer";
+        if (revision > 28) stream << "rail.mesh";
+        stream << 2.0f;
+        if (revision > 30) stream << true;
+        stream << Yrn::Color(0.2f, 0.4f, 0.6f, 0.8f);
+        if (revision > 9) stream << 0.5f;
+        material("spot.mat");
+        stream << 0.75f << "bone_head.mesh";
+        if (revision > 10) {
+            material("flare.mat");
+            stream << 1.0f << 2.0f << 3.0f << 4.0f << 5 << 6.0f;
+        }
+        if (revision > 13) stream << false;
+        if (revision > 14) stream << false;
+        if (revision > 11) {
+            stream << 8.0f << 9.0f;
+            material("lens.mat");
+        }
+        if (revision > 12) stream << 1 << "rail.mesh";
+        if (revision > 27)
+            stream << 2 << "slave.lit"
+                   << "gone.lit";
+        if (revision > 15) stream << true;
+        if (revision > 16) stream << false;
+        if (revision > 25) stream << true;
+        if (revision > 29) stream << "other.spot";
+    }
+};
+
+} // namespace
+
+TEST_F(OldLights, OfEveryRevisionAreRead) {
+    struct Case {
+        const char* property;
+        int since; // the revision that first had it
+        DataNode value, before;
+    };
+    const Case kCases[] = {
+        {"spot_scale", 9, 20.0f, {}},
+        {"length", 9, 50.0f, {}},
+        {"bottom_radius", 9, 7.0f, {}},
+        {"offset", 9, 1.5f, {}},
+        {"material", 9, "beam.mat", {}},
+        {"brighten", 21, 2.5f, 1.0f},
+        {"expand", 24, 1.25f, 1.0f},
+        {"shape", 27, 3, 0},
+        {"segments", 32, 6, 0},
+        {"light_can", 9, "can.mesh", {}},
+        {"light_can_offset", 9, 2.0f, {}},
+        {"light_can_sort", 31, 1, 0},
+        {"target", 9, "singer", {}},
+        {"spot_target", 29, "rail.mesh", ""},
+        {"intensity", 10, 0.5f, 1.0f},
+        {"spot_material", 9, "spot.mat", {}},
+        {"damping_constant", 9, 0.75f, {}},
+        {"flare_material", 11, "flare.mat", ""},
+        {"flare_steps", 11, 5, 1},
+        {"flare_enabled", 14, 0, 1},
+        {"flare_visibility_test", 15, 0, 1},
+        {"lens_size", 12, 8.0f, 0.0f},
+        {"lens_material", 12, "lens.mat", ""},
+        {"target_shadow", 16, 1, 0},
+        {"animate_color_from_preset", 17, 0, 1},
+        {"color_owner", 30, "other.spot", "spot"},
+    };
+    for (int revision = 9; revision <= 32; ++revision) {
+        SCOPED_TRACE(revision);
+        MemStream stream(kBigEndian);
+        Write(stream, revision);
+        auto* const spot = Loaded<Spotlight>(stream, "spot");
+        for (const Case& each : kCases)
+            EXPECT_TRUE(*spot->Property(each.property, true) ==
+                        (revision < each.since ? each.before : each.value))
+                << each.property;
+        EXPECT_EQ(spot->AnimatesPosition(), revision < 17 || revision > 25);
+        // Figures were aimed at as a whole, and their shadows are thrown from the middle.
+        EXPECT_EQ(spot->TargetSubpart(),
+                  revision > 15 && revision < 20 ? "bone_pelvis.mesh" : "bone_head.mesh");
+        EXPECT_TRUE(spot->TargetValid());
+        EXPECT_TRUE(spot->BeamMesh());
+    }
+}
+
+TEST_F(OldLights, OfARevisionThatNobodyKnowsStopTheLoad) {
+    for (const int revision : {8, 33}) {
+        MemStream stream(kBigEndian);
+        Write(stream, revision);
+        stream.Seek(0, BinStream::kSeekBegin);
+        Add<Spotlight>("spot")->Load(stream);
+        EXPECT_TRUE(stream.Fail());
+    }
+}

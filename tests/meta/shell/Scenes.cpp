@@ -1,11 +1,13 @@
 // The scenes that menus stand on: the backdrop and its views, the map of towns, the band that waits for a
 // song.
 #include "char/CharDriver.h"
+#include "core/DirLoader.h"
 #include "core/MakeString.h"
 #include "meta/shell/BackgroundDir.h"
 #include "meta/shell/LoadingPanelDir.h"
 #include "meta/shell/WorldMapDir.h"
 #include "synth/Synth.h"
+#include "tests/TempFolder.h"
 #include "tests/char/Band.h"
 
 namespace {
@@ -130,6 +132,42 @@ TEST_F(Street, KnowsWhichViewsAreNeighbours) {
     EXPECT_TRUE(ThroughRecord(*street)->Property("isolate_view", true)->Int());
 }
 
+TEST_F(Street, ItsAuthorAimsShotsAtTheViews) {
+    const auto place = [&](const char* view, float x) {
+        auto* const panel = street->Find<PanelDir>(view);
+        panel->SetLocalPos({x, 0, 0});
+        return DataNode(static_cast<Yrn::Object*>(panel));
+    };
+    const DataNode gate = place("gate", 10), square = place("square", 20);
+    auto *const way = Make<CamShot>(*street, "gate_to_square.shot"), *const outside = Make<CamShot>(
+                                                                         *street, "quay_to_moon.shot");
+    const auto ends = [](CamShot& shot) {
+        std::string places;
+        for (const CamShotFrame& key : shot.Keyframes()) places += MakeString("%g ", key.mWorldOffset.v.x);
+        return places;
+    };
+    street->Handle(Message("snap_camshot", DataNode(static_cast<Yrn::Object*>(way))), true);
+    EXPECT_EQ(ends(*way), "10 20 ");
+    EXPECT_GT(way->EndFrame(), 0) << "it takes its time from one to the other";
+    place("square", 30);
+    street->Handle(Message("snap_shots_to_view", square), true);
+    EXPECT_EQ(ends(*way), "10 30 ");
+    EXPECT_EQ(ends(*outside), "");
+
+    street->Handle(Message("place_in_view", DataNode(steps), gate), true); // which has no place
+    auto* const bench = Make<RndTransformable>(*street, "bench");
+    street->Handle(Message("place_in_view", DataNode(static_cast<Yrn::Object*>(bench)), gate), true);
+    ExpectNear(bench->WorldXfm().v, {10, 0, 0});
+
+    street->Find<PanelDir>("gate")->SetProxyFile(FilePath("gate.tolv"), true);
+    street->Handle(Message("clear_proxies"), true);
+    EXPECT_TRUE(street->Find<PanelDir>("gate")->ProxyFile().empty());
+    street->Handle(Message("show_all_views"), true);
+    for (const char* const message : {"snap_camshot", "snap_shots_to_view", "place_in_view", "adjacent_views",
+                                      "hide_non_adjacent_views", "change_view_dir"})
+        street->Handle(Message(message, DataNode(static_cast<Yrn::Object*>(nullptr)), DataNode(0)), true);
+}
+
 // ---- The map
 
 class Map : public Scenes {
@@ -243,6 +281,55 @@ TEST_F(Scenes, WhoWaitsForASongTakesAPoseAndGetsTheOwnClipsBack) {
     EXPECT_EQ(rival->GetClips(), own);
 
     EXPECT_STREQ(ThroughRecord(*scene)->Property("h2h_char_type", true)->Str(), "bass");
+}
+
+// The scene's author takes the poses from a file of clips, and looks at one as bare bones.
+TEST_F(Scenes, PosesComeFromAFileOfClips) {
+    const TempFolder folder;
+    TheLoadMgr.Init();
+    TheLoadMgr.RegisterFactory("tolv", DirLoader::New);
+    Yrn::Object::Register<CharClipSet>();
+    Yrn::Object::Register<CharClipSamples>();
+    DirLoader::SetCacheMode(false);
+    CharClipSet set;
+    set.SetName("poses", &set);
+    for (const auto& [frame, x] : {std::pair("frame_0", 1.0f), {"frame_1", 2.0f}, {"frame_3", 4.0f}})
+        AddClip("clip", 1, x, x)->SetName(frame, &set);
+    ASSERT_TRUE(DirLoader::SaveObjects("poses.tolv", &set));
+
+    const auto scene = Scene<LoadingPanelDir>("loading");
+    auto* const guitarist = Make<CompositeCharacter>(*scene, "guitar");
+    auto* const driver = Make<CharDriver>(*guitarist, "main.drv");
+    auto *const pelvis = Make<RndTransformable>(*scene, "bone_pelvis.mesh"), *const hip =
+                                                                                 Make<RndTransformable>(
+                                                                                     *scene, "bone_hip.mesh");
+    auto* const arm = Make<RndMesh>(*scene, "arm.mesh");
+    AddClip("clip", 1, 9, 9)->SetName("bass_pose", scene.get());
+    arm->SetShowing(false);
+    scene->Enter();
+    EXPECT_FALSE(driver->FirstClip());
+    for (int times = 0; times < 2; ++times) { // the second takes the place of the first
+        scene->SetProperty("clip_file_path", "poses.tolv");
+        scene->Handle(Message("import_clip"), true);
+        EXPECT_TRUE(scene->Find<CharClip>("vocal_pose", false));
+        EXPECT_TRUE(scene->Find<CharClip>("drum_pose", false));
+        EXPECT_FALSE(scene->Find<CharClip>("bass_pose", false)) << "the file has none";
+        ASSERT_TRUE(driver->FirstClip());
+        EXPECT_STREQ(driver->FirstClip()->Name(), "guitar_pose");
+    }
+    scene->SetProperty("edit_char", static_cast<Yrn::Object*>(guitarist));
+    EXPECT_EQ(pelvis->TransParent(), guitarist);
+    EXPECT_FLOAT_EQ(hip->LocalXfm().v.x, 2);
+    EXPECT_TRUE(arm->Showing());
+    EXPECT_FALSE(guitarist->Showing());
+
+    scene->SetProperty("clip_file_path", "");
+    scene->Handle(Message("import_clip"), true);
+    EXPECT_FALSE(scene->Property("clip_set", true)->GetObj());
+    EXPECT_FALSE(scene->Find<CharClip>("guitar_pose", false));
+    scene->Handle(Message("restore_clips"), true);
+    scene->Exit();
+    DirLoader::SetCacheMode(true);
 }
 
 } // namespace
