@@ -1,8 +1,10 @@
 // Packets between the consoles of a session, and what each learns of the others' leaving.
 
+#include "core/Msg.h"
 #include "middleware/duplication/Session.h"
 #include "middleware/duplication/Station.h"
 #include "net/link/MessageBroker.h"
+#include "net/link/NetworkEmulator.h"
 #include "net/link/NimbrelSession.h"
 #include "tests/middleware/Stations.h"
 
@@ -109,6 +111,22 @@ TEST(Packets, AreDroppedWhenALaterOneHasOvertakenThem) {
     EXPECT_LT(received.size(), size_t(kSent));
     EXPECT_TRUE(std::ranges::is_sorted(received, {},
                                        [](const auto& packet) { return *packet.mContent.GetContentPtr(); }));
+}
+
+TEST(Packets, GetLostForAsLongAsTheEmulatorSaysSo) {
+    Stations stations;
+    ::NetworkEmulator emulator;
+    Console alice(stations), bob(stations, &alice);
+    stations.Run(1000);
+    const auto tell = [&](const ::Message& message) {
+        alice.At([&] { emulator.Handle(message, true); });
+        alice.Send(bob, message->Sym(1).Str(), MessageBroker::kUnreliable);
+        stations.Run(500);
+    };
+    tell(::Message("set_dropprob", 0, 100));
+    tell(::Message("enable"));
+    tell(::Message("disable"));
+    EXPECT_EQ(bob.Received(), "1:set_dropprob 1:disable ");
 }
 
 TEST(Packets, OfWhoeverSendsTooMuchEndTheConnection) {
