@@ -62,6 +62,27 @@ TEST(Lobby, WhatAPlayerDoesElsewhereMovesTheirOwnCardAlone) {
     EXPECT_EQ(visit.Screen(), "part_screen");
 }
 
+TEST(Lobby, WhoeverPlayedBesideAJoinerComesAlong) {
+    Visit visit;
+    for (int pad = 0; pad < 3; ++pad) visit.Plug(PadKind::Guitar, PadSource::Controller);
+    visit.Tap(0, kConfirm);
+    visit.UntilScreen("matchmaking_screen");
+    visit.Join(0);
+    visit.Join(1);
+    Script("{finding_panel set_joining_user {game_panel user_from_slot 0}}");
+    Script("{finding_panel set_joining_pads_from_session}");
+    Script("{session clear}");
+    visit.GotoScreen("start_screen");
+    visit.UntilScreen("start_screen");
+    Script("{finding_panel set_session_mgr_auto_join_candidates}");
+    visit.GotoScreen("matchmaking_screen");
+    visit.UntilScreen("matchmaking_screen");
+    visit.Frames(30);
+    const std::vector<LocalRovuUser*> band = TheRovuUserMgr->GetLocalParticipants();
+    ASSERT_EQ(band.size(), 1u);
+    EXPECT_EQ(band.front()->GetPadNum(), 1) << "the first joins by itself, and the third has not played";
+}
+
 // Who joined with a gamepad finds drums in its place. There may be another gamepad.
 class Misfit : public testing::Test {
 protected:
