@@ -13,9 +13,10 @@ namespace {
 constexpr float kNothing = 1.1920929e-07f; // a weight that no longer shows
 constexpr char kAdd[] = "ADD_", kBlend[] = "BLEND_";
 
-std::set<Symbol> NamesOf(const DataArray& names) {
+std::set<Symbol> NamesOf(const DataArray* names) {
     std::set<Symbol> all;
-    for (const DataNode& name : names) all.insert(name.ForceSym());
+    if (!names) return all;
+    for (const DataNode& name : *names) all.insert(name.ForceSym());
     return all;
 }
 
@@ -29,10 +30,8 @@ float BeatOf(const CharClip& clip) {
 } // namespace
 
 const Messages<CharLipSyncDriver> CharLipSyncDriver::kMessages = {
-    {"set_brow_visemes",
-     [](CharLipSyncDriver& driver, Args args) { driver.SetBrowDeWeightVisemes(*args.Array(0)); }},
-    {"set_lid_visemes",
-     [](CharLipSyncDriver& driver, Args args) { driver.SetLidDeWeightVisemes(*args.Array(0)); }},
+    {"set_brow_visemes", &CharLipSyncDriver::SetBrowDeWeightVisemes},
+    {"set_lid_visemes", &CharLipSyncDriver::SetLidDeWeightVisemes},
 };
 
 const Properties<CharLipSyncDriver> CharLipSyncDriver::kProperties = {
@@ -167,12 +166,8 @@ bool CharLipSyncDriver::ProceduralBlinkEnabled() const {
     return !servo || servo->ProceduralBlinkEnabled();
 }
 
-void CharLipSyncDriver::SetBrowDeWeightVisemes(const DataArray& names) {
-    mBrowDeWeightVisemes = NamesOf(names);
-}
-void CharLipSyncDriver::SetLidDeWeightVisemes(const DataArray& names) {
-    mLidDeWeightVisemes = NamesOf(names);
-}
+void CharLipSyncDriver::SetBrowDeWeightVisemes(DataArray* names) { mBrowDeWeightVisemes = NamesOf(names); }
+void CharLipSyncDriver::SetLidDeWeightVisemes(DataArray* names) { mLidDeWeightVisemes = NamesOf(names); }
 
 // ---- Each frame
 

@@ -55,8 +55,8 @@ public:
     void SetProceduralBlinkEnabled(bool enabled);
     bool ProceduralBlinkEnabled() const;
     // Which visemes move the brows and the lids.
-    void SetBrowDeWeightVisemes(const DataArray& names);
-    void SetLidDeWeightVisemes(const DataArray& names);
+    void SetBrowDeWeightVisemes(DataArray* names);
+    void SetLidDeWeightVisemes(DataArray* names);
 
     void Poll() override;
     void Enter() override;

@@ -142,13 +142,18 @@ void WorldCrowd::OnIterateFrac(Args args) {
     for (int i = static_cast<int>(figures.size()) - 1; i > 0; --i)
         std::swap(figures[i], figures[RandomInt() % (i + 1)]);
 
+    std::vector<DataArray*> shares;
     float total = 0;
-    for (int i = 0; i < args.Size(); ++i) total += std::max(args.Array(i)->Float(0), 0.0f);
+    for (int i = 0; i < args.Size(); ++i) {
+        DataArray* const share = args.Array(i);
+        if (!share) continue;
+        shares.push_back(share);
+        total += std::max(share->Float(0), 0.0f);
+    }
     if (total <= 0) return;
     float upTo = -0.5f;
     size_t next = 0;
-    for (int i = 0; i < args.Size(); ++i) {
-        DataArray* const share = args.Array(i);
+    for (DataArray* const share : shares) {
         upTo += figures.size() / total * std::max(share->Float(0), 0.0f);
         for (; next < upTo && next < figures.size(); ++next)
             if (Yrn::Object* const figure = figures[next].Get()) share->ExecuteScript(1, figure, nullptr, 0);

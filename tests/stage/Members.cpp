@@ -5,6 +5,7 @@
 #include "char/CharClipGroup.h"
 #include "char/CharDriver.h"
 #include "char/OutfitCoordinator.h"
+#include "core/MakeString.h"
 #include "stage/RovuCamShot.h"
 #include "stage/V6Character.h"
 #include "stage/V6TransDraw.h"
@@ -141,6 +142,51 @@ TEST_F(Members, ATransparentListTakesOverAPart) {
     EXPECT_EQ(member->GetDrawMode(), Character::kCharDrawOpaque);
     delete read;
     EXPECT_EQ(member->GetDrawMode(), Character::kCharDrawAll);
+}
+
+TEST_F(Members, ATransparentListDrawsWhatIsGlassInItsOwnLight) {
+    struct Part : RndDrawable {
+        explicit Part(std::string& seen) : mSeen(seen) {}
+        void DrawShowing() override {
+            mSeen += std::string(Name()) + "/" + RndEnviron::sCurrent->Name() + " ";
+        }
+        std::string& mSeen;
+    };
+    std::string seen;
+    const auto path = [](const char* part) { return DataArrayPtr(Symbol("lods"), 0, Symbol(part)); };
+    const auto object = [](Yrn::Object* named) { return DataNode(named); };
+    auto* const list = AddTo<V6TransDraw>("band.draw");
+    const auto add = [&](Yrn::Object* figure) {
+        list->InsertProperty(DataArrayPtr(Symbol("chars"), 0), object(figure));
+    };
+    for (const char* const name : {"singer", "hidden"}) {
+        auto* const figure = AddTo<Character>(name);
+        figure->InsertProperty(DataArrayPtr(Symbol("lods"), 0), 0);
+        for (const auto& [part, kind] : {std::pair("group", "solid"), {"trans_group", "glass"}}) {
+            auto* const group = new RndGroup;
+            auto* const piece = new Part(seen);
+            piece->SetName(kind, figure);
+            group->SetName(part, figure);
+            group->AddObject(piece);
+            figure->SetProperty(path(part), object(group));
+        }
+        figure->SetProperty("force_lod", 0);
+        figure->SetEnviron(AddTo<RndEnviron>(MakeString("%s.env", name)));
+        figure->SetShowing(name == std::string("singer"));
+        add(figure);
+    }
+    add(nullptr);
+    auto* const room = AddTo<RndEnviron>("room.env");
+    cam->Select();
+    room->Select(nullptr);
+    V6TransDraw* const read = Reread(*list, "read");
+    for (const char* const name : {"singer", "hidden"}) world->Find<Character>(name)->Draw();
+    EXPECT_EQ(seen, "solid/singer.env ");
+    seen.clear();
+    read->DrawShowing();
+    EXPECT_EQ(seen, "glass/singer.env ");
+    EXPECT_EQ(RndEnviron::sCurrent, room);
+    EXPECT_EQ(world->Find<Character>("singer")->GetDrawMode(), Character::kCharDrawOpaque);
 }
 
 // ---- Shots

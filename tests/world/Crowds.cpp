@@ -89,6 +89,7 @@ TEST_F(Crowds, ShareOutCommandsByWeight) {
     EXPECT_EQ(DataVariable("few").Int(), 2);
     EXPECT_EQ(DataVariable("many").Int(), 6);
     Run("{crowd iterate_frac (0 {++ $few})}");
+    Run("{crowd iterate_frac 1}"); // which is no share
     EXPECT_EQ(DataVariable("few").Int(), 2);
 }
 

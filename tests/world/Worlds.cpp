@@ -1,6 +1,7 @@
 // Which world is shown, when it is polled, and what a variant of a venue changes.
 #include "core/DirLoader.h"
 #include "core/FileUtil.h"
+#include "core/MakeString.h"
 #include "render/Group.h"
 #include "tests/TempFolder.h"
 #include "tests/world/WorldScene.h"
@@ -58,6 +59,56 @@ TEST_F(Worlds, PolledFramesSeeTheTimeOfTheSkippedOnes) {
         time += 0.5f;
     }
     EXPECT_EQ(clocked->steps, (std::vector<float>{1, 0.5f, 1}));
+    TheRnd = nullptr;
+}
+
+// Where the renderer shares its work out, a world within another one is drawn in two frames: the second goes
+// on where the first ran out of time.
+TEST_F(Worlds, WithinOthersAreDrawnInPortions) {
+    class Piece : public RndDrawable {
+    public:
+        explicit Piece(std::string& seen) : mSeen(seen) {}
+        bool DrawShowingBudget(float) override {
+            mSeen += Name();
+            return --mPortions <= 0;
+        }
+        std::string& mSeen;
+        int mPortions = 1;
+    };
+    class SplitRnd : public Rnd {
+    public:
+        using Rnd::mProcCmds;
+    };
+    SplitRnd renderer;
+    TheRnd = &renderer;
+    std::string seen;
+    Piece* pieces[3];
+    for (int i = 0; i < 3; ++i) {
+        pieces[i] = new Piece(seen);
+        pieces[i]->SetName(MakeString("%d", i), world.get());
+    }
+    world->SyncObjects();
+    struct Case {
+        int commands;
+        float milliseconds;
+        int portions; // of the middle one
+        bool done;
+        const char* seen;
+    };
+    const Case kCases[] = {
+        {1, 1e6f, 1, true, "012"}, {6, 0, 1, true, ""},      // nothing is left
+        {1, 0, 1, false, ""},      {6, 0, 1, true, "012"},   // everything is
+        {1, 1e6f, 2, false, "01"}, {6, 0, 1, true, "12"},    // and here the middle one went half way
+        {1, 1e6f, 2, false, "01"}, {1, 1e6f, 1, true, "012"} // a new frame begins anew
+    };
+    for (const Case& each : kCases) {
+        SCOPED_TRACE(&each - kCases);
+        seen.clear();
+        renderer.mProcCmds = each.commands;
+        pieces[1]->mPortions = each.portions;
+        EXPECT_EQ(world->DrawShowingBudget(each.milliseconds), each.done);
+        EXPECT_EQ(seen, each.seen);
+    }
     TheRnd = nullptr;
 }
 
