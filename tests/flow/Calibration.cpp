@@ -7,6 +7,9 @@
 #include "meta/profile/ProfileMgr.h"
 #include "render/Anim.h"
 #include "tests/flow/Visit.h"
+#include "ui/UI.h"
+#include "ui/UIScreen.h"
+#include "ui/UISlider.h"
 
 #include <cmath>
 #include <deque>
@@ -207,6 +210,24 @@ TEST_F(Calibration, TakesNumbersFromWhoeverKnowsThem) {
     mVisit.Look("cal_numbers");
     EXPECT_EQ(TheProfileMgr.GetExcessVideoLag(), 10);
     EXPECT_EQ(TheProfileMgr.GetExcessAudioLag(), -5);
+
+    // An editor's mouse hits a slider anywhere on its groove, which it shares with the others.
+    PanelDir* const scene = TheUI->CurrentScreen()->FocusPanel()->LoadedDir();
+    auto *const video = scene->Find<UISlider>("video.sld"), *const audio = scene->Find<UISlider>("audio.sld");
+    float distance;
+    Plane plane;
+    for (const auto& [slider, other] : {std::pair(video, audio), std::pair(audio, video)}) {
+        const Vector3 middle = slider->WorldXfm().v;
+        for (const float x : {-95.0f, 0.0f, 95.0f, 150.0f}) {
+            const Segment ray{{middle.x + x, -500, middle.z}, {middle.x + x, 500, middle.z}};
+            EXPECT_EQ(slider->Collide(ray, distance, plane), x < 100 ? slider : nullptr) << x;
+            EXPECT_EQ(other->Collide(ray, distance, plane), nullptr);
+        }
+        for (const int side : {-1, 0, 1}) {
+            const Plane floor({0, 0, middle.z - 50.0f * side}, {0, 0, 1});
+            EXPECT_EQ(slider->CollidePlane(floor), side);
+        }
+    }
     mVisit.Tap(0, kCancel);
     mVisit.UntilScreen("calibration_screen");
     mVisit.Tap(0, kCancel);

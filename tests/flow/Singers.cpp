@@ -136,8 +136,13 @@ TEST_P(Words, NeverCollideAndAreInSightWhileTheyAreSung) {
     for (const VocalNote& note : LeadNotes()) {
         if (note.mContinuation) continue;
         session.UntilSongMs(note.mMs + 50);
-        if (&note == &LeadNotes()[LeadNotes().size() / 2])
+        if (&note == &LeadNotes()[LeadNotes().size() / 2]) {
             session.TakePicture(std::string(style == kVocalStatic ? "words_static_" : "words_") + song);
+            // Whoever tunes them sees the change at once.
+            TheGame->GetActivePlayers().front()->GetUser()->GetTrack()->Handle(Message("reset_timing_data"),
+                                                                               true);
+            session.Frames(2);
+        }
         for (const auto& [line, color] :
              {std::pair("lyrics.grp", "lead_now"), {"lyrics_harmony.grp", "harmony_now"}}) {
             float end = std::numeric_limits<float>::lowest();
