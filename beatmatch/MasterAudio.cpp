@@ -3,6 +3,7 @@
 #include "beatmatch/BeatMaster.h"
 #include "beatmatch/PlayerTrackConfig.h"
 #include "beatmatch/SongData.h"
+#include "core/Contains.h"
 #include "core/Debug.h"
 #include "core/Dir.h"
 #include "core/MakeString.h"
@@ -148,9 +149,7 @@ void MasterAudio::SetupChannels(const DataArray* song) {
     CollectIntegers(DataNode(FindList(song, "tracks"), kDataArray), trackChannels);
     if (DataArray* crowd = FindList(song, "crowd_channels"))
         CollectIntegers(DataNode(crowd, kDataArray), crowdChannels);
-    const auto isIn = [](const std::vector<int>& list, int channel) {
-        return std::find(list.begin(), list.end(), channel) != list.end();
-    };
+    const auto isIn = [](const std::vector<int>& list, int channel) { return Contains(list, channel); };
 
     int quiet = 0;
     for (int channel = 0; channel < vols.Size(); ++channel) {
@@ -181,7 +180,7 @@ void MasterAudio::SetupTracks(const DataArray* song, const PlayerTrackConfigList
             continue;
         }
         const Symbol instrument = mSongData->GetTrackInfo(track).mInstrument;
-        const bool first = std::find(done.begin(), done.end(), instrument) == done.end();
+        const bool first = !Contains(done, instrument);
         DataArray* entry = first ? entries->FindArray(instrument, false) : nullptr;
         if (entry)
             SetupTrack(track, entry, methods, config);
@@ -190,7 +189,7 @@ void MasterAudio::SetupTracks(const DataArray* song, const PlayerTrackConfigList
         done.push_back(instrument);
     }
     for (const DataNode& entry : *entries) {
-        if (std::find(done.begin(), done.end(), entry.LiteralArray()->LiteralSym(0)) != done.end()) continue;
+        if (Contains(done, entry.LiteralArray()->LiteralSym(0))) continue;
         std::vector<int> channels;
         CollectIntegers(entry, channels);
         for (int channel : channels) SetupBackgroundChannel(channel, {});
