@@ -1,6 +1,7 @@
 #include "char/CharClipGroup.h"
 
 #include "char/CharClip.h"
+#include "core/Contains.h"
 #include "core/Rand.h"
 
 #include <algorithm>
@@ -70,9 +71,7 @@ void CharClipGroup::AddClip(CharClip* clip) {
     clip->SetGroup(this);
 }
 
-bool CharClipGroup::HasClip(const CharClip* clip) const {
-    return std::find(mClips.begin(), mClips.end(), clip) != mClips.end();
-}
+bool CharClipGroup::HasClip(const CharClip* clip) const { return Contains(mClips, clip); }
 
 CharClip* CharClipGroup::FindClip(const char* name) const {
     const auto found = std::find_if(mClips.begin(), mClips.end(),

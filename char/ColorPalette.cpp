@@ -1,6 +1,6 @@
 #include "char/ColorPalette.h"
 
-#include <algorithm>
+#include "core/Contains.h"
 
 const Messages<ColorPalette> ColorPalette::kMessages = {};
 
@@ -19,7 +19,7 @@ void ColorPalette::Sync() {
     std::vector<ObjectId> owners;
     for (ObjRef* const ref : Refs()) {
         const ObjectId owner(ref->RefOwner());
-        if (std::find(owners.begin(), owners.end(), owner) == owners.end()) owners.push_back(owner);
+        if (!Contains(owners, owner)) owners.push_back(owner);
     }
     for (const ObjectId owner : owners)
         if (auto* const user = dynamic_cast<User*>(owner.Get())) user->PaletteChanged(*this);

@@ -6,6 +6,7 @@
 #include "char/CharClipGroup.h"
 #include "char/CharDriver.h"
 #include "char/CharUtl.h"
+#include "core/Contains.h"
 #include "core/DataUtl.h"
 #include "core/Debug.h"
 #include "core/MakeString.h"
@@ -266,7 +267,7 @@ bool CompositeCharacter::AddDircut(const char* group) {
     const DataArray* const always = DataGetMacro("REQUIRED_CLIP_GROUPS");
     for (int i = 0; always && i < always->Size(); ++i)
         if (std::strcmp(always->Str(i), group) == 0) return true;
-    if (std::find(mDircuts.begin(), mDircuts.end(), group) != mDircuts.end()) return true;
+    if (Contains(mDircuts, group)) return true;
     if (mDircuts.size() == kMostDircuts) return false;
     mDircuts.emplace_back(group);
     std::sort(mDircuts.begin(), mDircuts.end(),

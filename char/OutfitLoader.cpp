@@ -1,6 +1,7 @@
 #include "char/OutfitLoader.h"
 
 #include "char/OutfitCoordinator.h"
+#include "core/Contains.h"
 #include "core/DataUtl.h"
 #include "core/Dir.h"
 
@@ -241,7 +242,7 @@ bool OutfitLoader::TryShow(Category& category, int start, int direction, bool fo
 namespace {
 
 void Touch(std::vector<Category*>& touched, Category* category) {
-    if (std::find(touched.begin(), touched.end(), category) == touched.end()) touched.push_back(category);
+    if (!Contains(touched, category)) touched.push_back(category);
 }
 
 } // namespace
