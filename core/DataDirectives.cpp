@@ -1,11 +1,10 @@
 #include "core/DataDirectives.h"
 
+#include "core/Contains.h"
 #include "core/DataFile.h"
 #include "core/DataUtl.h"
 #include "core/FileUtil.h"
 #include "core/Slip.h"
-
-#include <algorithm>
 
 bool DataDirectives::IsDirective(DataType type) {
     return (type >= kDataIfdef && type <= kDataEndif) || (type >= kDataDefine && type <= kDataUndef);
@@ -15,9 +14,7 @@ bool DataDirectives::IsConditional(DataType type) {
     return type == kDataIfdef || type == kDataIfndef || type == kDataElse || type == kDataEndif;
 }
 
-bool DataDirectives::Active() const {
-    return std::find(mConditional.begin(), mConditional.end(), false) == mConditional.end();
-}
+bool DataDirectives::Active() const { return !Contains(mConditional, false); }
 
 void DataDirectives::Append(DataArray* array, DataNode node) const {
     if (const DataArray* macro = node.Type() == kDataSymbol ? DataGetMacro(node.LiteralSym()) : nullptr)

@@ -1,9 +1,9 @@
 #include "core/DataFunc.h"
 
+#include "core/Contains.h"
 #include "core/DataOperand.h"
 #include "core/DataUtl.h"
 
-#include <algorithm>
 #include <map>
 
 namespace {
@@ -91,7 +91,7 @@ DataNode DataForEachInt(DataArray* command) {
 bool LabelMatches(const DataNode& label, const DataNode& value) {
     if (label.Type() != kDataArray) return label == value;
     const DataArray* labels = label.LiteralArray();
-    return std::find(labels->begin(), labels->end(), value) != labels->end();
+    return Contains(*labels, value);
 }
 
 // {switch value (label commands...) ((label label) commands...) default...}

@@ -1,6 +1,7 @@
 #include "core/FileUtil.h"
 
 #include "core/Config.h"
+#include "core/Contains.h"
 
 #include <algorithm>
 #include <cstring>
@@ -131,7 +132,7 @@ const char* FileLocalize(const char* path, char* buffer) {
          !language.empty() && (end = localized.find_first_of("/\\", start)) != localized.npos;
          start = end + 1) {
         const std::string_view folder = std::string_view(localized).substr(start, end - start);
-        if (std::find(std::begin(kLanguages), std::end(kLanguages), folder) == std::end(kLanguages)) continue;
+        if (!Contains(kLanguages, folder)) continue;
         localized.replace(start, end - start, language);
         break;
     }

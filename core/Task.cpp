@@ -1,6 +1,7 @@
 #include "core/Task.h"
 
 #include "core/BeatMap.h"
+#include "core/Contains.h"
 #include "core/DataFunc.h"
 #include "core/DataUtl.h"
 #include "core/Debug.h"
@@ -220,8 +221,7 @@ ScriptTask::~ScriptTask() {
 }
 
 void ScriptTask::Watch(Yrn::Object* object) {
-    if (!object || object == mThis || std::find(mWatched.begin(), mWatched.end(), object) != mWatched.end())
-        return;
+    if (!object || object == mThis || Contains(mWatched, object)) return;
     mWatched.push_back(object);
     object->AddRef(this);
 }

@@ -68,7 +68,7 @@ bool KeptLoaded(const Yrn::Object* object) {
 void RedirectOwnRefs(ObjectDir* sub, ObjectDir* to) {
     const std::vector<ObjRef*> refs = sub->Refs();
     for (auto ref = refs.rbegin(); ref != refs.rend(); ++ref) {
-        if (std::find(sub->Refs().begin(), sub->Refs().end(), *ref) == sub->Refs().end()) continue;
+        if (!Contains(sub->Refs(), *ref)) continue;
         const Yrn::Object* const owner = (*ref)->RefOwner();
         if (owner && owner->Dir() == sub) (*ref)->Replace(sub, to);
     }
