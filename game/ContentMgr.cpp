@@ -1,5 +1,6 @@
 #include "game/ContentMgr.h"
 
+#include "core/Contains.h"
 #include "core/Dir.h"
 #include "core/File.h"
 #include "core/MakeString.h"
@@ -27,7 +28,7 @@ void ContentMgr::UnregisterCallback(Callback* callback) { std::erase(mCallbacks,
 template <class Call> void ContentMgr::Tell(Call call) {
     const std::vector<Callback*> callbacks = mCallbacks;
     for (Callback* callback : callbacks)
-        if (std::find(mCallbacks.begin(), mCallbacks.end(), callback) != mCallbacks.end()) call(*callback);
+        if (Contains(mCallbacks, callback)) call(*callback);
 }
 
 // ---- Looking through all packs
@@ -82,7 +83,7 @@ bool ContentMgr::MountContent(Symbol pack) {
 
 bool ContentMgr::HasContent(Symbol pack) {
     const std::vector<Symbol> packs = ListContent();
-    return std::find(packs.begin(), packs.end(), pack) != packs.end();
+    return Contains(packs, pack);
 }
 
 void ContentMgr::Show(Symbol pack) {
