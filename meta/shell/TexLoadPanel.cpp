@@ -1,5 +1,6 @@
 #include "meta/shell/TexLoadPanel.h"
 
+#include "core/Contains.h"
 #include "core/Debug.h"
 #include "core/MakeString.h"
 #include "render/Utl.h"
@@ -48,8 +49,7 @@ const DynamicTex* TexLoadPanel::FindTex(Symbol name) const {
 }
 
 void TexLoadPanel::KeepTex(const std::vector<Symbol>& names) {
-    std::erase_if(mTextures,
-                  [&](const auto& each) { return std::ranges::find(names, each->Name()) == names.end(); });
+    std::erase_if(mTextures, [&](const auto& each) { return !Contains(names, each->Name()); });
 }
 
 void TexLoadPanel::Load() {

@@ -1,6 +1,7 @@
 #include "meta/songselect/MetaPerformer.h"
 
 #include "core/Config.h"
+#include "core/Contains.h"
 #include "core/DataArray.h"
 #include "core/DataUtl.h"
 #include "core/Dir.h"
@@ -194,9 +195,7 @@ void MetaPerformer::OnModeChanged() {
 
 // ---- The songs
 
-bool MetaPerformer::SongInSet(Symbol song) const {
-    return std::find(mSongs.begin(), mSongs.end(), song) != mSongs.end();
-}
+bool MetaPerformer::SongInSet(Symbol song) const { return Contains(mSongs, song); }
 
 int MetaPerformer::NextAnyIndex() const {
     const auto open = std::find(mSongs.begin(), mSongs.end(), Symbol("any"));

@@ -1,5 +1,6 @@
 #include "meta/story/CollectionTests.h"
 
+#include "core/Contains.h"
 #include "meta/story/Story.h"
 #include "meta/story/StoryPerformer.h"
 #include "meta/story/StoryProgress.h"
@@ -227,7 +228,7 @@ Songs SongsToTest(const Songs& names) {
     Songs songs;
     const StoryPerformer* const performer = TheStory->GetPerformer();
     const auto add = [&](Symbol song) {
-        const bool isNew = std::find(songs.begin(), songs.end(), song) == songs.end();
+        const bool isNew = !Contains(songs, song);
         if (isNew && (!performer || performer->CanPlaySong(song))) songs.push_back(song);
     };
     for (Symbol name : names) {

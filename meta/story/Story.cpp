@@ -1,5 +1,6 @@
 #include "meta/story/Story.h"
 
+#include "core/Contains.h"
 #include "core/Debug.h"
 #include "core/Dir.h"
 #include "core/MakeString.h"
@@ -201,8 +202,7 @@ const StoryHint* Story::GetReadyHint() const {
 
 bool Story::IsMediaConfigured(Symbol name) const {
     return name == "intro_movie" || std::any_of(mChapters.begin(), mChapters.end(), [&](const auto& chapter) {
-               const std::vector<Symbol>& media = chapter->BonusMedia();
-               return std::find(media.begin(), media.end(), name) != media.end();
+               return Contains(chapter->BonusMedia(), name);
            });
 }
 
