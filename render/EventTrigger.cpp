@@ -1,12 +1,12 @@
 #include "render/EventTrigger.h"
 
 #include "core/Config.h"
+#include "core/Contains.h"
 #include "core/DataFunc.h"
 #include "core/DataUtl.h"
 #include "core/Rand.h"
 #include "render/Visit.h"
 
-#include <algorithm>
 #include <unordered_set>
 
 // ---- Script face
@@ -160,7 +160,7 @@ void EventTrigger::SetNextLink(EventTrigger* next) {
     mNextLink = next;
     if (!next) return;
     const std::vector<EventTrigger*> chain = next->Chain();
-    if (std::ranges::find(chain, this) != chain.end()) mNextLink = nullptr;
+    if (Contains(chain, this)) mNextLink = nullptr;
 }
 
 // From here on. Files may close a circle, which ends where it began.

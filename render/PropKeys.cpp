@@ -1,5 +1,6 @@
 #include "render/PropKeys.h"
 
+#include "core/Contains.h"
 #include "core/DataFile.h"
 #include "core/DataUtl.h"
 #include "core/Debug.h"
@@ -456,7 +457,7 @@ void PropKeys::SetInterpHandler(Symbol handler) {
 void PropKeys::CallInterpHandler(const DataNode& prev, const DataNode& next, float fraction) {
     static const Symbol kBlending[] = {"postproc_interp", "hist_lightpreset_interp"};
     const Message message(mInterpHandler, prev, next, fraction);
-    if (!mDownloaded || std::ranges::find(kBlending, mInterpHandler) != std::end(kBlending))
+    if (!mDownloaded || Contains(kBlending, mInterpHandler))
         mTarget->Handle(message, true);
     else
         mTarget->HandleType(message);

@@ -1,6 +1,7 @@
 #include "render/Rnd.h"
 
 #include "core/Config.h"
+#include "core/Contains.h"
 #include "core/DataArray.h"
 #include "core/Debug.h"
 #include "core/Dir.h"
@@ -265,8 +266,7 @@ void Rnd::EndDrawing() {
 template <class F> void Rnd::ForPostProcessors(F function) {
     const std::vector<PostProcessor*> processors = mPostProcessors;
     for (PostProcessor* processor : processors)
-        if (std::find(mPostProcessors.begin(), mPostProcessors.end(), processor) != mPostProcessors.end())
-            (processor->*function)();
+        if (Contains(mPostProcessors, processor)) (processor->*function)();
 }
 
 void Rnd::DoWorldBegin() {

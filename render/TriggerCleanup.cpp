@@ -1,5 +1,6 @@
 // Tidies the triggers of a directory for authors: event names in one spelling, filters that only one trigger
 // uses folded into it, and triggers for the same events merged into one.
+#include "core/Contains.h"
 #include "core/FileUtil.h"
 #include "render/AnimFilter.h"
 #include "render/EventTrigger.h"
@@ -32,7 +33,7 @@ void EventTrigger::FoldFilters() {
         entry.mPeriod = filter->Period();
         entry.mScale = filter->Speed();
         entry.mType = filter->GetType() == RndAnimFilter::kLoop ? "loop" : "range";
-        if (std::ranges::find(folded, filter) == folded.end()) folded.push_back(filter);
+        if (!Contains(folded, filter)) folded.push_back(filter);
     }
     for (const RndAnimFilter* filter : folded) delete filter;
 }

@@ -3,6 +3,7 @@
 #include "render/console/Rnd.h"
 
 #include "core/Config.h"
+#include "core/Contains.h"
 #include "core/DataArray.h"
 #include "core/Debug.h"
 #include "core/Dir.h"
@@ -240,8 +241,7 @@ void WiiRnd::OnVIPreRetrace() {
 // There is one more than can be waiting.
 const void* WiiRnd::FreeFrameBuffer() const {
     const auto taken = [this](const char& buffer) {
-        return &buffer == mDispFB ||
-               std::find(mFrameQueue.begin(), mFrameQueue.end(), &buffer) != mFrameQueue.end();
+        return &buffer == mDispFB || Contains(mFrameQueue, &buffer);
     };
     return std::find_if_not(std::begin(mFrameBuffers), std::end(mFrameBuffers), taken);
 }
