@@ -1,10 +1,10 @@
 #include "stage/RovuCamShot.h"
 
+#include "core/Contains.h"
 #include "core/DataUtl.h"
 #include "core/Task.h"
 #include "world/RecordLists.h"
 
-#include <algorithm>
 #include <cstring>
 
 // ---- Script face
@@ -213,8 +213,7 @@ RovuCamShot* RovuCamShot::InitialShot() {
     for (bool found = true; found && Dir();) {
         found = false;
         for (ObjDirItr<RovuCamShot> shot(Dir(), true); shot && !found; ++shot) {
-            found = shot->mNextShots.find(seen.back()) != shot->mNextShots.end() &&
-                    std::find(seen.begin(), seen.end(), shot) == seen.end();
+            found = shot->mNextShots.find(seen.back()) != shot->mNextShots.end() && !Contains(seen, shot);
             if (found) seen.push_back(shot);
         }
     }
@@ -234,7 +233,7 @@ DataNode RovuCamShot::AllowableNextShots() {
     for (ObjDirItr<RovuCamShot> shot(Dir(), true); shot; ++shot) {
         if (shot == this || mNextShots.find(shot) != mNextShots.end()) continue;
         const std::vector<RovuCamShot*> leadsTo = shot->ListNextShots();
-        if (std::find(leadsTo.begin(), leadsTo.end(), this) == leadsTo.end()) shots.push_back(shot);
+        if (!Contains(leadsTo, this)) shots.push_back(shot);
     }
     // The one that an editor is about to change.
     const DataNode& editing = DataVariable("tolv_prop_path");
