@@ -1,5 +1,6 @@
 #include "synth/MicClientMapper.h"
 
+#include "core/Contains.h"
 #include "platform/Mic.h"
 
 #include <algorithm>
@@ -32,11 +33,10 @@ MicClientID MicClientMapper::GetClientIDForMicID(int mic) const {
 // microphone.
 int MicClientMapper::GetMicIDForPlayerID(int slot) const {
     if (slot < 0 || slot >= kPlayers) return -1;
-    if (std::find(mMics.begin(), mMics.end(), mPreferred[size_t(slot)]) != mMics.end())
-        return mPreferred[size_t(slot)];
+    if (Contains(mMics, mPreferred[size_t(slot)])) return mPreferred[size_t(slot)];
     std::vector<int> free;
     for (int mic : mMics)
-        if (std::find(mPreferred.begin(), mPreferred.end(), mic) == mPreferred.end()) free.push_back(mic);
+        if (!Contains(mPreferred, mic)) free.push_back(mic);
     const int singer = slot % mPlayers;
     return singer < int(free.size()) ? free[size_t(singer)] : -1;
 }
@@ -66,10 +66,10 @@ void MicClientMapper::Poll() {
 
     std::vector<int> fresh;
     for (int mic : present)
-        if (std::find(mMics.begin(), mMics.end(), mic) == mMics.end()) fresh.push_back(mic);
+        if (!Contains(mMics, mic)) fresh.push_back(mic);
     std::vector<int> mapped;
     for (int mic : mMics) {
-        if (std::find(present.begin(), present.end(), mic) != present.end()) {
+        if (Contains(present, mic)) {
             mapped.push_back(mic);
         } else if (!fresh.empty()) {
             mapped.push_back(fresh.front());
