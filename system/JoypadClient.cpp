@@ -1,6 +1,7 @@
 #include "system/JoypadClient.h"
 
 #include "core/Config.h"
+#include "core/Contains.h"
 #include "core/DataArray.h"
 #include "platform/OS.h"
 
@@ -21,9 +22,7 @@ namespace {
 
 std::vector<JoypadClient*> sClients;
 
-bool Exists(JoypadClient* client) {
-    return std::find(sClients.begin(), sClients.end(), client) != sClients.end();
-}
+bool Exists(JoypadClient* client) { return Contains(sClients, client); }
 
 bool IsNavigation(JoypadButton button) { return button >= kPadUp && button <= kPadLeft; }
 

@@ -3,6 +3,7 @@
 #include "core/BSPTree.h"
 #include "core/Collision.h"
 #include "core/Config.h"
+#include "core/Contains.h"
 #include "core/DataFile.h"
 #include "core/DataFunc.h"
 #include "core/DataUtl.h"
@@ -110,8 +111,7 @@ void ChooseLanguage() {
         if (languages->Sym(i) == wanted) chosen = wanted;
     }
     const Symbol asked(OptionStr("language", chosen.Str()));
-    const bool known =
-        languages && std::find(languages->begin(), languages->end(), DataNode(asked)) != languages->end();
+    const bool known = languages && Contains(*languages, DataNode(asked));
     if (!known && asked != chosen && asked != kTokensOnly) {
         String names;
         for (int i = 1; languages && i < languages->Size(); ++i)
