@@ -1,10 +1,10 @@
 #include "tools/disc/Faults.h"
 
+#include "core/Contains.h"
 #include "core/DataArray.h"
 #include "core/Debug.h"
 #include "core/Slip.h"
 
-#include <algorithm>
 #include <utility>
 
 namespace {
@@ -54,7 +54,7 @@ void FaultList::Add(const DataArray* where, const std::string& what) {
     if (!where) where = sPlace;
     const std::string place = where ? where->File().Str() + (':' + std::to_string(where->Line())) : mSource;
     const std::string line = place + ": " + what;
-    if (std::ranges::find(mLines, line) == mLines.end()) mLines.push_back(line);
+    if (!Contains(mLines, line)) mLines.push_back(line);
 }
 
 FaultPlace::FaultPlace(const DataArray* place) : mOuter(std::exchange(sPlace, place)) {}

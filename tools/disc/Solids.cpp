@@ -30,6 +30,7 @@
 //
 // {copies n (step x y z) (turn x y z)} repeats all that is there n times in all, and {mirror x} adds the
 // mesh's reflection.
+#include "core/Contains.h"
 #include "tools/disc/Disc.h"
 
 #include "core/DataFunc.h"
@@ -79,8 +80,7 @@ void CheckWords(const DataArray* command) {
                                            "star", "step",    "steps",  "top",    "turn",  "uv"};
     for (const DataNode& node : *command) {
         const char* const word = node.Type() == kDataArray ? node.LiteralArray()->Str(0) : nullptr;
-        if (word && std::ranges::find(kWords, word) == std::end(kWords))
-            Fault(command, MakeString("shapes have no %s", word));
+        if (word && !Contains(kWords, word)) Fault(command, MakeString("shapes have no %s", word));
     }
 }
 

@@ -4,6 +4,8 @@
 // dimensions, so that an elbow keeps the rings that it bends at.
 #include "tools/disc/Thinning.h"
 
+#include "core/Contains.h"
+
 #include <algorithm>
 #include <array>
 #include <map>
@@ -287,7 +289,7 @@ bool Thinner::MayCollapse(const Collapse& collapse) const {
     int across = 0;
     for (const int i : mFacesAt[collapse.mFrom]) {
         const Corners& face = mFaces[i];
-        if (std::ranges::find(face, collapse.mTo) != face.end())
+        if (Contains(face, collapse.mTo))
             ++across;
         else if (TurnsOver(face, collapse))
             return false;
