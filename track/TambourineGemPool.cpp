@@ -1,8 +1,7 @@
 #include "track/TambourineGemPool.h"
 
 #include "beatmatch/TimeConversion.h"
-
-#include <algorithm>
+#include "core/Contains.h"
 
 void TambourineGemPool::Poll(const VocalView& view) {
     const std::vector<int>& ticks = view.player.TambourineGems();
@@ -15,7 +14,7 @@ void TambourineGemPool::Poll(const VocalView& view) {
 }
 
 void TambourineGemPool::NewGem(float ms, int key) {
-    const bool hit = std::find(mHitKeys.begin(), mHitKeys.end(), key) != mHitKeys.end();
+    const bool hit = Contains(mHitKeys, key);
     mGems.push_back({ms, key, hit ? kTambourineHit : kTambourinePending});
 }
 
