@@ -1,5 +1,6 @@
 #include "ui/PanelDir.h"
 
+#include "core/Contains.h"
 #include "core/Record.h"
 #include "render/Cam.h"
 #include "render/Env.h"
@@ -136,7 +137,7 @@ bool PanelDir::PanelNav(JoypadAction action, JoypadButton button, Symbol control
     if (!mFocusComponent) return false;
     std::vector<UIComponent*> passed = {mFocusComponent};
     while (UIComponent* const next = ComponentNav(passed.back(), action, button, controllerType)) {
-        if (std::find(passed.begin(), passed.end(), next) != passed.end()) return false; // a ring
+        if (Contains(passed, next)) return false; // a ring
         if (next->GetState() != UIComponent::kDisabled) {
             SetFocusComponent(next, controllerType);
             return true;

@@ -1,5 +1,6 @@
 #include "ui/UIListProvider.h"
 
+#include "core/Contains.h"
 #include "render/Mesh.h"
 #include "ui/UILabel.h"
 #include "ui/UIListMesh.h"
@@ -36,6 +37,4 @@ void DataProvider::Text(int, int data, UIListLabel*, UILabel* label) const {
     label->SetTextToken(DataSymbol(data));
 }
 
-bool DataProvider::IsActive(int data) const {
-    return std::find(mDisabled.begin(), mDisabled.end(), DataSymbol(data)) == mDisabled.end();
-}
+bool DataProvider::IsActive(int data) const { return !Contains(mDisabled, DataSymbol(data)); }
