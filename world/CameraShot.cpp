@@ -1,5 +1,6 @@
 #include "world/CameraShot.h"
 
+#include "core/Contains.h"
 #include "core/DataUtl.h"
 #include "core/Msg.h"
 #include "core/Task.h"
@@ -275,7 +276,7 @@ void CamShotCrowd::AddSelected(bool instead) {
     const std::vector<WorldCrowd::Place> selected = mCrowd->SelectedPlaces();
     if (instead && !selected.empty()) mPlaces.clear();
     for (const WorldCrowd::Place& place : selected)
-        if (std::find(mPlaces.begin(), mPlaces.end(), place) == mPlaces.end()) mPlaces.push_back(place);
+        if (!Contains(mPlaces, place)) mPlaces.push_back(place);
     Apply();
     mCrowd->SetFullness(fullness, mCrowd->Fullness3D());
 }

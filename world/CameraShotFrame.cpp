@@ -1,6 +1,7 @@
 // A keyframe as scripts and files see it. CameraShotView.cpp moves the camera.
 #include "world/CameraShotFrame.h"
 
+#include "core/Contains.h"
 #include "core/Dir.h"
 #include "core/Record.h"
 #include "core/Trig.h"
@@ -119,9 +120,7 @@ bool CamShotFrame::HasTargets() const {
 }
 
 bool CamShotFrame::SameTargets(const CamShotFrame& other) const {
-    const auto theirs = [&](const ShotTarget& target) {
-        return std::find(other.mTargets.begin(), other.mTargets.end(), target) != other.mTargets.end();
-    };
+    const auto theirs = [&](const ShotTarget& target) { return Contains(other.mTargets, target); };
     return mTargets.size() == other.mTargets.size() && std::all_of(mTargets.begin(), mTargets.end(), theirs);
 }
 
