@@ -1,5 +1,6 @@
 #include "char/CharHair.h"
 
+#include "char/Character.h"
 #include "core/Record.h"
 #include "core/Rot.h"
 #include "core/Task.h"
@@ -173,12 +174,6 @@ static void Collide(CharHair::Point& point, CharCollide& shape, Vector3& facing)
 
 // ---- Each frame
 
-void CharHair::SetName(const char* name, ObjectDir* dir) {
-    Yrn::Object::SetName(name, dir);
-    mCharacter = dynamic_cast<Character*>(dir);
-    mAtPictureRate = mCharacter || (sIsWorld && sIsWorld(dir));
-}
-
 void CharHair::Enter() {
     mResetSteps = 1;
     RndPollable::Enter();
@@ -186,8 +181,9 @@ void CharHair::Enter() {
 }
 
 void CharHair::Poll() {
-    if (mCharacter && mCharacter->GetPollState() == Character::kCharSynced) Hookup();
-    if (mCharacter && mCharacter->Teleported()) mResetSteps = 1;
+    const Character* const figure = Figure();
+    if (figure && figure->GetPollState() == Character::kCharSynced) Hookup();
+    if (figure && figure->Teleported()) mResetSteps = 1;
     if (mResetSteps > 0) DoReset(mResetSteps);
     if (TheTaskMgr.DeltaSeconds() == 0)
         SimulateZeroTime();
@@ -196,7 +192,8 @@ void CharHair::Poll() {
 }
 
 float CharHair::GetFPS() const {
-    const RndPostProc* const picture = mAtPictureRate ? RndPostProc::Current() : nullptr;
+    const bool atPictureRate = !Dir() || Figure() || (sIsWorld && sIsWorld(Dir()));
+    const RndPostProc* const picture = atPictureRate ? RndPostProc::Current() : nullptr;
     const float emulated = picture ? picture->EmulateFPS() : 0;
     const float fps = emulated > 0 && emulated != kFrames ? kFrames - emulated : kFrames;
     return fps > 0 ? fps : kFrames;

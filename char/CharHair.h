@@ -8,7 +8,6 @@
 
 #include "char/CharCollide.h"
 #include "char/CharPollable.h"
-#include "char/Character.h"
 #include "core/ObjPtrList.h"
 #include "render/Wind.h"
 
@@ -56,7 +55,6 @@ public:
     void Enter() override;
     void PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::Object*>& change) override;
     void Highlight() override {}
-    void SetName(const char* name, ObjectDir* dir) override;
 
     void SyncRecord(Record& record) override;
     void Copy(const Yrn::Object* from, CopyType type) override;
@@ -85,6 +83,4 @@ private:
     bool mSimulate = true;
     ObjPtr<RndWind> mWind{this};
     int mResetSteps = 1; // to settle in the next frame; 0: it goes on
-    bool mAtPictureRate = true;
-    ObjPtr<Character> mCharacter{this};
 };

@@ -1,5 +1,6 @@
 #include "char/CharIKFoot.h"
 
+#include "char/Character.h"
 #include "core/Record.h"
 #include "core/Task.h"
 
@@ -10,11 +11,6 @@ const Properties<CharIKFoot> CharIKFoot::kProperties = {
     {"data", &CharIKFoot::mData},
     {"data_index", &CharIKFoot::mDataIndex},
 };
-
-void CharIKFoot::SetName(const char* name, ObjectDir* dir) {
-    Yrn::Object::SetName(name, dir);
-    mCharacter = dynamic_cast<Character*>(dir);
-}
 
 void CharIKFoot::Enter() {
     CharIKHand::Enter();
@@ -33,7 +29,7 @@ void CharIKFoot::Poll() {
     const float seconds = TheTaskMgr.DeltaSeconds();
     const bool stands = Stands();
     const Transform foot = mFinger->WorldXfm();
-    if (mCharacter && mCharacter->Teleported()) mState = kFree;
+    if (Figure() && Figure()->Teleported()) mState = kFree;
 
     Vector3 place = mPlace;
     if (mState == kFree) {

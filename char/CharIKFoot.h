@@ -3,7 +3,6 @@
 // say whether it stands: a part of a bone's position, above 0 while the foot is down.
 
 #include "char/CharIKHand.h"
-#include "char/Character.h"
 
 class CharIKFoot : public CharIKHand {
     OBJECT_CLASS(CharIKFoot, "CharIKFoot", CharIKHand);
@@ -12,7 +11,6 @@ class CharIKFoot : public CharIKHand {
 public:
     void Poll() override;
     void Enter() override;
-    void SetName(const char* name, ObjectDir* dir) override;
 
 private:
     enum State { kFree, kPlanted, kReleasing };
@@ -24,7 +22,6 @@ private:
     ObjPtr<CharIKFoot> mOther{this}; // the other foot's
     ObjPtr<RndTransformable> mData{this};
     int mDataIndex = 0; // x, y or z of the data's position
-    ObjPtr<Character> mCharacter{this};
 
     State mState = kFree;
     Vector3 mPlace;        // of the foot, in the last frame

@@ -1,5 +1,6 @@
 #include "char/CharIKHead.h"
 
+#include "char/Character.h"
 #include "core/Record.h"
 #include "core/Rot.h"
 #include "core/Task.h"
@@ -16,11 +17,6 @@ const Properties<CharIKHead> CharIKHead::kProperties = {
     {"offset", &CharIKHead::mOffset},
     {"offset_scale", &CharIKHead::mOffsetScale},
 };
-
-void CharIKHead::SetName(const char* name, ObjectDir* dir) {
-    Yrn::Object::SetName(name, dir);
-    mCharacter = dynamic_cast<Character*>(dir);
-}
 
 // The chain from the head down to the spine; none when the spine isn't below the head.
 void CharIKHead::UpdatePoints() {
@@ -71,7 +67,7 @@ void CharIKHead::Poll() {
 
 void CharIKHead::FollowHead() {
     const Vector3 head = mHead->WorldXfm().v;
-    if (mCharacter && mCharacter->Teleported())
+    if (Figure() && Figure()->Teleported())
         mSmoothHead = head;
     else if (TheTaskMgr.DeltaSeconds() > 0)
         Interp(mSmoothHead, head, 0.5f, mSmoothHead);

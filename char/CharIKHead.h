@@ -4,7 +4,6 @@
 
 #include "char/CharPollable.h"
 #include "char/CharWeightable.h"
-#include "char/Character.h"
 #include "render/Draw.h"
 #include "render/Trans.h"
 
@@ -18,7 +17,6 @@ public:
     void Poll() override;
     void PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::Object*>& change) override;
     void Highlight() override {}
-    void SetName(const char* name, ObjectDir* dir) override;
 
     void Replace(Yrn::Object* from, Yrn::Object* to) override { CharWeightable::Replace(from, to); }
 
@@ -47,7 +45,6 @@ private:
     float mHeadMat = 0.5f;                  // how much of its own orientation the head keeps
     ObjPtr<RndTransformable> mOffset{this}; // what is moved along with the head, axis by axis
     Vector3 mOffsetScale{1, 1, 1};
-    ObjPtr<Character> mCharacter{this};
 
     std::vector<Point> mPoints;
     bool mPointsDirty = true;

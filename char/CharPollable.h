@@ -7,9 +7,14 @@
 
 #include <list>
 
+class Character;
+
 class CharPollable : public RndPollable {
 public:
     // Appends the objects whose state Poll reads, and those whose state it changes. Entries may repeat or be
     // null.
     virtual void PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::Object*>& change) = 0;
+
+protected:
+    Character* Figure() const; // whose modifier it is; null outside of figures
 };

@@ -22,8 +22,6 @@ const Properties<CharServoBone> CharServoBone::kProperties = {
 
 void CharServoBone::SyncFields(Record&, int) {} // its channels come from what is played on it
 
-Character* CharServoBone::Figure() const { return dynamic_cast<Character*>(Dir()); }
-
 void CharServoBone::PollDeps(std::list<Yrn::Object*>&, std::list<Yrn::Object*>& change) {
     StuffMeshes(change);
 }

@@ -43,7 +43,6 @@ private:
         void MoveDelta(Transform& place) const; // by the way since the last frame
     };
 
-    Character* Figure() const;
     Facing GetFacing() const;
     void ZeroDeltas();
     void MoveRoot(const Facing& facing, Character& figure, RndTransformable& pelvis);

@@ -1,5 +1,6 @@
 #include "char/CharSleeve.h"
 
+#include "char/Character.h"
 #include "core/Record.h"
 #include "core/Task.h"
 
@@ -11,17 +12,12 @@ const Properties<CharSleeve> CharSleeve::kProperties = {
     {"pos_length", &CharSleeve::mPosLength}, {"stiffness", &CharSleeve::mStiffness},
 };
 
-void CharSleeve::SetName(const char* name, ObjectDir* dir) {
-    Yrn::Object::SetName(name, dir);
-    mCharacter = dynamic_cast<Character*>(dir);
-}
-
 void CharSleeve::Poll() {
     RndTransformable* const parent = mSleeve ? mSleeve->TransParent() : nullptr;
     if (!parent) return;
     const Transform pivot = parent->WorldXfm();
     const float length = std::fabs(mSleeve->LocalXfm().v.z);
-    const bool teleported = mCharacter && mCharacter->Teleported();
+    const bool teleported = Figure() && Figure()->Teleported();
     if (teleported) Hang(length + mPosLength);
     Swing(pivot, length);
     if (teleported) mLastBob = mBob;

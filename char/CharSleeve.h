@@ -3,7 +3,6 @@
 // the arm. A second one hangs along without swinging to the side.
 
 #include "char/CharPollable.h"
-#include "char/Character.h"
 #include "render/Draw.h"
 #include "render/Trans.h"
 
@@ -15,7 +14,6 @@ public:
     void Poll() override;
     void PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::Object*>& change) override;
     void Highlight() override {}
-    void SetName(const char* name, ObjectDir* dir) override;
 
 private:
     void Hang(float length);
@@ -28,7 +26,6 @@ private:
     float mRange = 0;                     // how far it swings along the pivot's x
     float mNegLength = 0, mPosLength = 0; // how much shorter and longer than at rest it may get
     float mStiffness = 0.02f;             // the way back to rest in a sixtieth of a second
-    ObjPtr<Character> mCharacter{this};
 
     Vector3 mBob, mLastBob; // in the world
     float mLastSeconds = 0; // between them

@@ -10,8 +10,6 @@
 const Messages<CharWalk> CharWalk::kMessages = {};
 const Properties<CharWalk> CharWalk::kProperties = {};
 
-Character* CharWalk::Figure() const { return dynamic_cast<Character*>(Dir()); }
-
 void CharWalk::SetTypeDef(DataArray* def) {
     Yrn::Object::SetTypeDef(def);
     if (def) def->FindData("path_radius", mPathRadius, false);

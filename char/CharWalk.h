@@ -55,7 +55,6 @@ private:
         float beat;
     };
 
-    Character* Figure() const;
     CharClip* Clip(int i) const; // null once it is gone
     int LastClip() const { return static_cast<int>(mPlan.clips.size()) - 1; }
     float Begins(int clip) const { return mPlan.baseBeat + mPlan.clips[clip].start; }
