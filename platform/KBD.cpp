@@ -51,6 +51,8 @@ void KBDSetTyping(bool typing) {
     typing ? SDL_StartTextInput() : SDL_StopTextInput();
 }
 
+bool KBDIsTyping() { return sTyping; }
+
 bool KBDNextPress(KBDPress& press) {
     if (sPresses.empty()) return false;
     press = sPresses.front();

@@ -35,8 +35,10 @@ struct KBDPress {
 
 void KBDInit(); // keys count from here on
 
-// While somebody types, the text comes too: with capitals, accents and whatever the host's layout does.
+// While somebody types, the keys play no instrument, and the text comes too: with capitals, accents and
+// whatever the host's layout does.
 void KBDSetTyping(bool typing);
+bool KBDIsTyping();
 
 // The next key that was pressed, in order; false when there is no more. Held keys repeat.
 bool KBDNextPress(KBDPress& press);

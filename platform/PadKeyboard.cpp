@@ -1,6 +1,7 @@
 #include "platform/PadKeyboard.h"
 
 #include "platform/Events.h"
+#include "platform/KBD.h"
 #include "platform/PadSources.h"
 
 #include <SDL2/SDL.h>
@@ -119,6 +120,7 @@ void OnEvent(const SDL_Event& event) {
     const bool down = event.type == SDL_KEYDOWN;
     if (down && key.mod & (KMOD_ALT | KMOD_GUI)) return; // meant for the window or the desktop
     if (down && key.scancode == SDL_SCANCODE_HOME) return PadsPressHome();
+    if (down && KBDIsTyping()) return;
     for (Player& player : sPlayers) OnKey(player, key.scancode, down);
 }
 

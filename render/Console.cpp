@@ -42,6 +42,7 @@ void RndConsole::SetShowing(bool showing) {
     if (showing == mShowing) return;
     mShowing = showing;
     mOverlay->SetShowing(showing);
+    KBDSetTyping(showing);
     if (showing)
         KeyboardSubscribe(this);
     else

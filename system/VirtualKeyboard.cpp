@@ -107,8 +107,7 @@ void VirtualKeyboard::Poll() {
     PadsPoll();
     bool touched = false;
     for (PadEvent event; IsShown() && PadsNextEvent(event);) {
-        // Whoever plays on the computer's keyboard types on it.
-        if (!event.mDown || PadsKeyboardPlayer(event.mPad) >= 0) continue;
+        if (!event.mDown) continue;
         OnPress(event.mButton);
         touched = true;
     }

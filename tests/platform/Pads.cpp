@@ -1,6 +1,7 @@
 #include "platform/PadSources.h"
 
 #include "platform/Clock.h"
+#include "platform/KBD.h"
 
 #include <SDL2/SDL.h>
 #include <gtest/gtest.h>
@@ -57,6 +58,22 @@ TEST(Pads, TheKeyboardAlonePlaysEveryInstrument) {
     Key(SDL_SCANCODE_F2, true);
     Drain(0);
     EXPECT_EQ(PadsKind(1), PadKind::None);
+}
+
+TEST(Pads, WhileSomebodyTypesTheKeysPlayNothing) {
+    PadsPoll();
+    PadsSetKind(0, PadKind::Guitar);
+    Key(SDL_SCANCODE_1, true);
+    Drain(0);
+    KBDSetTyping(true);
+    Key(SDL_SCANCODE_2, true);
+    Key(SDL_SCANCODE_1, false);
+    EXPECT_EQ(Drain(0), "-6 ") << "what was held before can be let go";
+    KBDSetTyping(false);
+    Key(SDL_SCANCODE_2, false);
+    Key(SDL_SCANCODE_2, true);
+    Key(SDL_SCANCODE_2, false);
+    EXPECT_EQ(Drain(0), "+5 -5 ");
 }
 
 TEST(Pads, KeysAreNamedForPlayingAndForMenus) {
