@@ -67,16 +67,18 @@ static bool Shows(const UIScreen& screen, Symbol panel) {
     });
 }
 
-// It stands out of the way of the tracks while a song is played, and of the headline above its results.
+// It stands out of the way of the song's name where parts are chosen, of the tracks while it is played, and
+// of the headline above its results.
 void PassiveMessagesPanel::PlaceMessage() {
-    enum Place { kMenus, kSong, kResults }; // frames of the animation
-    if (!LoadedDir()) return;
+    enum Place { kMenus, kSong, kResults, kParts }; // frames of the animation
+    constexpr std::pair<const char*, Place> kPlaces[] = {
+        {"after_song_panel", kResults}, {"game_panel", kSong}, {"part_panel", kParts}};
+    auto* const position = LoadedDir() ? LoadedDir()->Find<RndAnimatable>("message_pos.tnm", false) : nullptr;
+    if (!position) return;
     const UIScreen* const screen = TheUI->CurrentScreen();
-    Place place = kMenus;
-    if (screen && Shows(*screen, "game_panel")) place = kSong;
-    if (screen && Shows(*screen, "after_song_panel")) place = kResults;
-    if (auto* const position = LoadedDir()->Find<RndAnimatable>("message_pos.tnm", false))
-        position->SetFrame(place, 1);
+    const auto* const found = std::ranges::find_if(
+        kPlaces, [screen](const auto& row) { return screen && Shows(*screen, row.first); });
+    position->SetFrame(found == std::end(kPlaces) ? kMenus : found->second, 1);
 }
 
 void PassiveMessagesPanel::SetupMessage(const DataArray* message) {
