@@ -6,7 +6,10 @@
 #include "render/Anim.h"
 #include "render/Mat.h"
 #include "ui/UIList.h"
+#include "ui/UIListLabel.h"
 #include "ui/UIListMesh.h"
+
+#include <string_view>
 
 // ---- The rows
 
@@ -30,6 +33,26 @@ bool GalleryProvider::IsUnlocked(int data) const {
 
 UIComponent::State GalleryProvider::ComponentStateOverride(int, int data, UIComponent::State state) const {
     return IsHeader(data) || IsUnlocked(data) ? state : UIComponent::kDisabled;
+}
+
+void GalleryProvider::ShowMarks(int data, UIListLabel& slot, UILabel& label, Symbol newMark) const {
+    const StoryProgress* const progress = TheStory->GetProgress();
+    if (slot.Matches("locked_icon") && !IsUnlocked(data)) label.SetIcon('L');
+    if (slot.Matches("new") && progress && progress->IsBonusItemNew(DataSymbol(data)))
+        label.SetTextToken(newMark);
+}
+
+// Beside a header stays what was there.
+void GalleryProvider::UpdateExtendedText(int, int data, UILabel* label) const {
+    const StoryMemorabilia* const item = GetItem(data);
+    if (!item) return;
+    const std::string_view name = label->Name();
+    label->SetTextToken(Symbol());
+    if (name == "unlock_description.lbl" && !IsUnlocked(data)) item->ApplyUnlockDescription(label);
+    if (!IsUnlocked(data)) return;
+    if (name == "name.lbl" || name == "zoomed_name.lbl") ShowName(*item, *label);
+    if (name == "description.lbl" || name == "zoomed_description.lbl")
+        label->SetTextToken(GetDescription(*item));
 }
 
 // ---- Coming and going

@@ -28,6 +28,7 @@ public:
     UIComponent::State ComponentStateOverride(int showing, int data, UIComponent::State state) const override;
     RndMat* Mat(int showing, int data, UIListMesh* slot) const override;
     void InitData(RndDir* look) override;
+    void UpdateExtendedText(int display, int data, UILabel* label) const override; // beside the list
 
     bool IsHeader(int data) const { return data < 0 || mRows[data].mIsHeader; }
     bool IsUnlocked(int data) const; // an item that the band has
@@ -38,8 +39,14 @@ protected:
         : mHeaderMatName(headerMat), mHeaderSlot(headerSlot) {}
     void AddHeader(Symbol name) { mRows.push_back({name, true}); }
     void AddItem(Symbol name) { mRows.push_back({name, false}); }
+    // The lock of a secret item, and the mark of one that nobody has looked at.
+    void ShowMarks(int data, UIListLabel& slot, UILabel& label, Symbol newMark) const;
 
 private:
+    // Of an item that the band has
+    virtual void ShowName(const StoryMemorabilia& item, UILabel& label) const = 0;
+    virtual Symbol GetDescription(const StoryMemorabilia& item) const = 0;
+
     std::vector<Row> mRows;
     const char* mHeaderMatName;
     const char* mHeaderSlot; // the mesh that it dresses

@@ -50,23 +50,15 @@ void MemorabiliaProvider::Text(int, int data, UIListLabel* slot, UILabel* label)
         label->SetTextToken(IsUnlocked(data) ? DataSymbol(data) : "story_photo_secret");
         if (IsUnlocked(data)) GetItem(data)->ApplyName(label);
     }
-    if (slot->Matches("locked_icon") && !IsUnlocked(data)) label->SetIcon('L');
-    if (slot->Matches("new") && TheStory->GetProgress() &&
-        TheStory->GetProgress()->IsBonusItemNew(DataSymbol(data)))
-        label->SetTextToken("story_memo_new");
+    ShowMarks(data, *slot, *label, "story_memo_new");
 }
 
-// Beside a header stays what was there.
-void MemorabiliaProvider::UpdateExtendedText(int, int data, UILabel* label) const {
-    const StoryMemorabilia* const item = GetItem(data);
-    if (!item) return;
-    const std::string_view name = label->Name();
-    label->SetTextToken(Symbol());
-    if (name == "unlock_description.lbl" && !IsUnlocked(data)) item->ApplyUnlockDescription(label);
-    if (!IsUnlocked(data)) return;
-    if (name == "name.lbl" || name == "zoomed_name.lbl") label->SetTextToken(item->GetName());
-    if (name == "description.lbl" || name == "zoomed_description.lbl")
-        label->SetTextToken(item->GetHowWasEarnedToken());
+void MemorabiliaProvider::ShowName(const StoryMemorabilia& item, UILabel& label) const {
+    label.SetTextToken(item.GetName());
+}
+
+Symbol MemorabiliaProvider::GetDescription(const StoryMemorabilia& item) const {
+    return item.GetHowWasEarnedToken();
 }
 
 void MemorabiliaProvider::UpdateExtendedCustom(int, int data, Yrn::Object* object) const {

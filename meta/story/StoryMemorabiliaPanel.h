@@ -11,12 +11,13 @@ public:
     MemorabiliaProvider();
 
     void Text(int showing, int data, UIListLabel* slot, UILabel* label) const override;
-    void UpdateExtendedText(int display, int data, UILabel* label) const override;
     void UpdateExtendedCustom(int display, int data, Yrn::Object* object) const override;
 
 private:
     void AddItemsOf(Symbol songOrChapter, bool prizesToo);
     void ShowHeader(Symbol chapter, UILabel& label) const;
+    void ShowName(const StoryMemorabilia& item, UILabel& label) const override;
+    Symbol GetDescription(const StoryMemorabilia& item) const override;
 };
 
 class StoryMemorabiliaPanel : public StoryGalleryPanel {

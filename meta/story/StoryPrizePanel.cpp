@@ -22,7 +22,7 @@ PrizeProvider::PrizeProvider() : GalleryProvider("background_header.mat", "backg
 }
 
 // Pictures go by the challenge that brought them.
-static void ShowName(const StoryMemorabilia& prize, UILabel& label) {
+void PrizeProvider::ShowName(const StoryMemorabilia& prize, UILabel& label) const {
     if (prize.HasVideo())
         label.SetTextToken(prize.GetVideo());
     else
@@ -35,26 +35,15 @@ void PrizeProvider::Text(int, int data, UIListLabel* slot, UILabel* label) const
         if (slot->Matches("header")) label->SetTextToken(DataSymbol(data));
         return;
     }
-    const StoryProgress* const progress = TheStory->GetProgress();
     if (slot->Matches("prize")) {
         label->SetTextToken("story_prize_secret");
         if (IsUnlocked(data)) ShowName(*GetItem(data), *label);
     }
-    if (slot->Matches("locked_icon") && !IsUnlocked(data)) label->SetIcon('L');
-    if (slot->Matches("new") && progress && progress->IsBonusItemNew(DataSymbol(data)))
-        label->SetTextToken("story_prize_new");
+    ShowMarks(data, *slot, *label, "story_prize_new");
 }
 
-void PrizeProvider::UpdateExtendedText(int, int data, UILabel* label) const {
-    const StoryMemorabilia* const prize = GetItem(data);
-    if (!prize) return;
-    const std::string_view name = label->Name();
-    label->SetTextToken(Symbol());
-    if (name == "unlock_description.lbl" && !IsUnlocked(data)) prize->ApplyUnlockDescription(label);
-    if (!IsUnlocked(data)) return;
-    if (name == "name.lbl" || name == "zoomed_name.lbl") ShowName(*prize, *label);
-    if (name == "description.lbl" || name == "zoomed_description.lbl")
-        label->SetTextToken(prize->GetDescriptionToken());
+Symbol PrizeProvider::GetDescription(const StoryMemorabilia& prize) const {
+    return prize.GetDescriptionToken();
 }
 
 void PrizeProvider::UpdateExtendedCustom(int, int data, Yrn::Object* object) const {

@@ -10,8 +10,11 @@ public:
     PrizeProvider();
 
     void Text(int showing, int data, UIListLabel* slot, UILabel* label) const override;
-    void UpdateExtendedText(int display, int data, UILabel* label) const override;
     void UpdateExtendedCustom(int display, int data, Yrn::Object* object) const override;
+
+private:
+    void ShowName(const StoryMemorabilia& prize, UILabel& label) const override;
+    Symbol GetDescription(const StoryMemorabilia& prize) const override;
 };
 
 class StoryPrizePanel : public StoryGalleryPanel {
