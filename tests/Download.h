@@ -2,11 +2,7 @@
 // Downloaded packs in the storage, whose one song is a song of the disc by another name.
 
 #include "platform/NAND.h"
-
-#include <filesystem>
-#include <fstream>
-#include <sstream>
-#include <string>
+#include "tests/Files.h"
 
 // Answers the folder of the pack. Its song's name ends in "light".
 inline std::filesystem::path Download(const std::string& name, int number) {
@@ -15,9 +11,7 @@ inline std::filesystem::path Download(const std::string& name, int number) {
     const fs::path made = FALWEN_MADE_DIR "/songs/lanterns";
     fs::create_directories(pack / "songs");
     fs::copy(made, pack / "songs/lanterns", fs::copy_options::recursive);
-    std::stringstream entry;
-    entry << std::ifstream(made / "lanterns.dta").rdbuf();
-    std::string text = entry.str();
+    std::string text = ReadFile(made / "lanterns.dta");
     text.replace(text.find("lanterns"), 8, name + "light");
     text.replace(text.find("1002"), 4, std::to_string(number));
     std::ofstream(pack / "songs.dta") << text;

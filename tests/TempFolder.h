@@ -2,11 +2,7 @@
 // An empty folder on the host for one test, mounted as the only tree of data files.
 
 #include "core/HostFolder.h"
-
-#include <filesystem>
-#include <fstream>
-#include <sstream>
-#include <string>
+#include "tests/Files.h"
 
 class TempFolder {
 public:
@@ -18,11 +14,7 @@ public:
         std::filesystem::create_directories(path.parent_path());
         std::ofstream(path, std::ios::binary) << bytes;
     }
-    std::string Read(const std::string& name) const {
-        std::ostringstream bytes;
-        bytes << std::ifstream(mPath / name, std::ios::binary).rdbuf();
-        return bytes.str();
-    }
+    std::string Read(const std::string& name) const { return ReadFile(mPath / name); }
     const std::filesystem::path& Path() const { return mPath; }
 
     // For whoever needs a folder that is not mounted, and removes it.

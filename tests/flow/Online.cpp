@@ -1,9 +1,8 @@
 // The whole game with a lobby's server in the same process.
+#include "tests/Script.h"
 #include "tests/flow/Keys.h"
 #include "tests/flow/Session.h"
 
-#include "core/DataFile.h"
-#include "core/DataUtl.h"
 #include "core/MakeString.h"
 #include "core/MemStream.h"
 #include "core/Record.h"
@@ -36,11 +35,6 @@
 #include <unistd.h>
 
 namespace {
-
-DataNode Script(const char* text) {
-    const DataArrayPtr script(DataReadString(text, ScriptTrust::kDisc));
-    return DataNode(*script->Node(0).Evaluate());
-}
 
 // On ports of this process's own, since others may play here.
 class Lobby {

@@ -10,6 +10,7 @@
 #include "render/Rnd.h"
 #include "system/PlatformMgr.h"
 #include "system/VirtualKeyboard.h"
+#include "tests/Script.h"
 #include "tests/flow/Keys.h"
 #include "tests/flow/Session.h"
 
@@ -104,9 +105,7 @@ TEST(HomeMenu, TakesThePictureAndTheControllers) {
 TEST(Controllers, WhenThereAreTooManyTheHelpBarSaysSo) {
     Session session;
     const auto isShown = [](const char* hint) {
-        const DataArrayPtr script(
-            DataReadString(MakeString("{with helpbar {%s.grp get showing}}", hint), ScriptTrust::kDisc));
-        return script->Node(0).Evaluate()->Int() != 0;
+        return Script(MakeString("{with helpbar {%s.grp get showing}}", hint)).Int() != 0;
     };
     StartControllers();
     for (int i = 0; i <= kNumPads; ++i)

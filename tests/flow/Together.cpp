@@ -1,8 +1,6 @@
 // Two whole games and the lobby's server, each a process of its own and at an address of the loopback
 // network.
 
-#include "core/DataFile.h"
-#include "core/DataUtl.h"
 #include "core/MakeString.h"
 #include "game/Game.h"
 #include "game/GameHost.h"
@@ -22,6 +20,7 @@
 #include "online/LeaderboardsMgr.h"
 #include "online/Server.h"
 #include "platform/PadSources.h"
+#include "tests/Script.h"
 #include "tests/TempFolder.h"
 #include "tests/flow/Session.h"
 #include "tests/flow/Voice.h"
@@ -37,11 +36,6 @@
 #include <ctime>
 
 namespace {
-
-DataNode Script(const char* text) {
-    const DataArrayPtr script(DataReadString(text, ScriptTrust::kDisc));
-    return DataNode(*script->Node(0).Evaluate());
-}
 
 const int kNetwork = getpid(); // so that several such tests may run at a time
 

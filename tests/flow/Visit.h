@@ -3,10 +3,10 @@
 // can read.
 #include "tests/flow/Session.h"
 
-#include "core/DataFile.h"
 #include "game/RovuUserMgr.h"
 #include "platform/PadSources.h"
 #include "platform/SoundFile.h"
+#include "tests/Script.h"
 #include "tests/TempFolder.h"
 #include "ui/UILabel.h"
 
@@ -16,11 +16,6 @@
 constexpr JoypadButton kConfirm = kPadSouth, kCancel = kPadEast;
 constexpr SDL_Scancode kEnter = SDL_SCANCODE_RETURN, kEscape = SDL_SCANCODE_ESCAPE, kUp = SDL_SCANCODE_UP,
                        kDown = SDL_SCANCODE_DOWN;
-
-inline DataNode Script(const std::string& command) {
-    const DataArrayPtr commands(DataReadString(command.c_str(), ScriptTrust::kDisc));
-    return commands->Value(0);
-}
 
 // What a label of a panel says, or of the pieces in it: "part_panel", {"slot0", "heading.lbl"}.
 inline std::string Shown(const std::string& panel, const std::vector<std::string>& path) {

@@ -13,24 +13,16 @@
 #include "game/Scoring.h"
 #include "game/SongMgr.h"
 #include "game/VocalPlayer.h"
-
-#include <fstream>
-#include <sstream>
+#include "tests/Script.h"
 
 // The configuration as the disc has it.
 class GameRules {
 public:
     GameRules() {
         DataInitFuncs();
-        DataArrayPtr config;
-        for (const char* block : {"defs", "objects", "beatmatcher", "scoring", "gamemode", "player", "net"}) {
-            std::ifstream file(std::string(FALWEN_SOURCE_DIR "/data/config/") + block + ".dta");
-            std::stringstream text;
-            text << file.rdbuf();
-            const DataArrayPtr read(DataReadString(text.str().c_str(), ScriptTrust::kDisc));
-            for (const DataNode& node : *read) config->Insert(0, node);
-        }
-        SetSystemConfig(config);
+        SetSystemConfig(DataArrayPtr());
+        for (const char* file : {"defs", "objects", "beatmatcher", "scoring", "gamemode", "player", "net"})
+            AddConfig(file);
     }
     ~GameRules() { SetSystemConfig(nullptr); }
 };

@@ -147,17 +147,12 @@ TEST(NetPlayer, HearsThereWhatWasSentHere) {
         }
         std::string mHeard;
     } copy;
-    std::stringstream text;
-    text << std::ifstream(FALWEN_SOURCE_DIR "/data/ui/lobby/relay.dta").rdbuf();
-    const DataArrayPtr relay(DataReadString(text.str().c_str(), ScriptTrust::kDisc));
+    const DataArrayPtr relay = ReadScript("ui/lobby/relay.dta");
     Yrn::Object::Register<Yrn::Object>();
     const std::unique_ptr<Yrn::Object> there(relay->Value(0).GetObj());
     DataVariable("there") = DataNode(there.get());
     DataVariable("copy") = DataNode(static_cast<Yrn::Object*>(&copy));
     DataVariable("here") = DataNode(static_cast<Yrn::Object*>(&line.GetPlayer(0)));
-    const auto run = [](const std::string& command) {
-        DataArrayPtr(DataReadString(command.c_str(), ScriptTrust::kDisc))->Value(0);
-    };
     for (const std::string message : {"hit 7 1200 0.50",
                                       "penalize 0 1200 0.25",
                                       "deploy 2",
@@ -178,9 +173,9 @@ TEST(NetPlayer, HearsThereWhatWasSentHere) {
                                       "vocal_state 1 2 3",
                                       "score_phrase 4 1 1",
                                       "tambourine_succeeding 1 50"}) {
-        run("{$here send_" + message + "}");
+        Script("{$here send_" + message + "}");
         const auto [what, a, b, c] = line.mSent;
-        run(MakeString("{$there incoming_msg %d $copy %d %d %d}", what, a, b, c));
+        Script(MakeString("{$there incoming_msg %d $copy %d %d %d}", what, a, b, c));
         EXPECT_EQ(copy.mHeard, "remote_" + message);
     }
     for (const char* name : {"here", "there", "copy"}) DataVariable(name) = DataNode(0);

@@ -53,12 +53,6 @@ protected:
         Interface::TearDown();
     }
 
-    void AddConfig(const std::string& block) {
-        std::stringstream text;
-        text << std::ifstream(FALWEN_SOURCE_DIR "/data/config/" + block + ".dta").rdbuf();
-        const DataArrayPtr read(DataReadString(text.str().c_str(), ScriptTrust::kDisc));
-        for (const DataNode& node : *read) SystemConfig()->Insert(0, node);
-    }
     void AddSongs(const char* entries, Symbol pack = Symbol()) {
         const DataArrayPtr catalogue(DataReadString(entries, ScriptTrust::kOutside));
         mSongs->AddSongs(catalogue, pack);

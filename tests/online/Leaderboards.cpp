@@ -82,10 +82,6 @@ protected:
         OnlineTerminate();
         Home::TearDown();
     }
-    static DataNode Script(const char* text) {
-        const DataArrayPtr script(DataReadString(text, ScriptTrust::kDisc));
-        return DataNode(*script->Node(0).Evaluate());
-    }
 };
 
 struct Live {

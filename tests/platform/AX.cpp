@@ -1,12 +1,8 @@
-#include "platform/AX.h"
-
 #include "platform/AXFX.h"
 #include "platform/OS.h"
+#include "tests/Samples.h"
 
-#include <cmath>
 #include <gtest/gtest.h>
-#include <numbers>
-#include <vector>
 
 namespace {
 
@@ -24,33 +20,6 @@ Stereo Mix(int count) {
         out.right.push_back(pairs[i + 1]);
     }
     return out;
-}
-
-std::vector<float> Tone(double frequency, int count) {
-    std::vector<float> samples;
-    for (int i = 0; i < count; i++)
-        samples.push_back(float(0.5 * std::sin(2 * std::numbers::pi * frequency * i / kAXSampleRate)));
-    return samples;
-}
-
-double Level(const std::vector<float>& samples) {
-    double sum = 0;
-    for (float s : samples) sum += double(s) * s;
-    return std::sqrt(sum / double(samples.size()));
-}
-
-// By counting the upward zero crossings.
-double Frequency(const std::vector<float>& samples) {
-    int first = -1, last = -1, rounds = 0;
-    for (int i = 1; i < int(samples.size()); i++) {
-        if (samples[i - 1] >= 0 || samples[i] < 0) continue;
-        if (first < 0)
-            first = i;
-        else
-            rounds++;
-        last = i;
-    }
-    return rounds ? double(rounds) * kAXSampleRate / (last - first) : 0;
 }
 
 struct Voice {

@@ -2,29 +2,17 @@
 
 // Sounds made and measured by the tests.
 
-#include "platform/AX.h"
 #include "platform/Clock.h"
 #include "platform/OS.h"
 #include "synth/MoggWriter.h"
 #include "system/MemFile.h"
+#include "tests/Samples.h"
 
-#include <cmath>
 #include <memory>
-#include <numbers>
-#include <vector>
 
-constexpr int kRate = kAXSampleRate;
 constexpr MoggKey kKey = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16};
 
-using Samples = std::vector<float>;
 using Channels = std::vector<Samples>;
-
-inline Samples Tone(double frequency, int count, double level = 0.5) {
-    Samples samples;
-    for (int i = 0; i < count; i++)
-        samples.push_back(float(level * std::sin(2 * std::numbers::pi * frequency * i / kRate)));
-    return samples;
-}
 
 // Every channel sweeps upwards at its own pace, so that no stretch sounds like another.
 inline Channels Sweeps(int channels, int length) {
@@ -37,24 +25,7 @@ inline Channels Sweeps(int channels, int length) {
     return sound;
 }
 
-inline double Level(const Samples& samples) {
-    double sum = 0;
-    for (float s : samples) sum += double(s) * s;
-    return std::sqrt(sum / double(samples.size()));
-}
-
 inline double Decibels(double ratio) { return 20 * std::log10(ratio); }
-
-// By the upward zero crossings.
-inline double Frequency(const Samples& samples) {
-    int first = -1, last = -1, rounds = 0;
-    for (int i = 1; i < int(samples.size()); i++) {
-        if (samples[i - 1] >= 0 || samples[i] < 0) continue;
-        first < 0 ? first = i : rounds++;
-        last = i;
-    }
-    return rounds ? double(rounds) * kRate / (last - first) : 0;
-}
 
 // Signal to noise, in dB, of `heard` against `original` from a sample on.
 inline double Fidelity(const Samples& original, size_t from, const Samples& heard) {

@@ -1,19 +1,17 @@
 #include "system/Joypad.h"
 
 #include "core/Config.h"
-#include "core/DataFile.h"
 #include "platform/Clock.h"
 #include "platform/PadSources.h"
 #include "system/JoypadClient.h"
 #include "system/JoypadMsgs.h"
 #include "system/User.h"
+#include "tests/Script.h"
 
 #include <gtest/gtest.h>
 
 #include <cstdlib>
-#include <fstream>
 #include <memory>
-#include <sstream>
 #include <string>
 
 namespace {
@@ -200,9 +198,7 @@ TEST_F(JoypadTest, AMenuMayDropItsClientWhileItAnswers) {
 }
 
 TEST_F(JoypadTest, EveryControllerTypeIsConfigured) {
-    std::stringstream text;
-    text << std::ifstream(FALWEN_SOURCE_DIR "/data/config/joypad.dta").rdbuf();
-    DataArrayPtr config(DataReadString(text.str().c_str(), ScriptTrust::kDisc));
+    const DataArrayPtr config = ReadScript("config/joypad.dta");
     ASSERT_NE(config->FindArray("joypad", false), nullptr);
     SetSystemConfig(config);
     PadsSetKind(1, PadKind::Drums);

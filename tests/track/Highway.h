@@ -12,13 +12,7 @@
 
 // What tracks are configured with, on top of the game's rules.
 struct TrackGraphics {
-    TrackGraphics() {
-        std::ifstream file(FALWEN_SOURCE_DIR "/data/config/track_graphics.dta");
-        std::stringstream text;
-        text << file.rdbuf();
-        const DataArrayPtr read(DataReadString(text.str().c_str(), ScriptTrust::kDisc));
-        for (const DataNode& node : *read) SystemConfig()->Insert(0, node);
-    }
+    TrackGraphics() { AddConfig("track_graphics"); }
 };
 
 // The classes that scenes are made of, without a renderer behind them.

@@ -14,6 +14,7 @@
 #include "render/Env.h"
 #include "render/Text.h"
 #include "system/JoypadMsgs.h"
+#include "tests/Script.h"
 #include "ui/UI.h"
 #include "ui/UIPanel.h"
 #include "ui/UIScreen.h"
@@ -117,10 +118,7 @@ protected:
         for (int i = 0; i < 60 && mUI->InTransition(); ++i) Frame();
         EXPECT_FALSE(mUI->InTransition());
     }
-    DataNode Run(const char* text) {
-        const DataArrayPtr script(DataReadString(text, ScriptTrust::kDisc));
-        return script->Value(0);
-    }
+    DataNode Run(const char* text) { return Script(text); }
     bool Press(Yrn::Object* object, JoypadAction action, JoypadButton button = kPadNoButton) {
         return object->Handle(ButtonDownMsg(nullptr, button, action, 0), false).Type() != kDataUnhandled;
     }

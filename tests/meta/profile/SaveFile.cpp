@@ -13,11 +13,7 @@ namespace {
 class SaveFile : public Home {
 protected:
     static std::filesystem::path File() { return Storage() / "v6game.dat"; }
-    static std::string Read(const std::filesystem::path& path = File()) {
-        std::ostringstream bytes;
-        bytes << std::ifstream(path, std::ios::binary).rdbuf();
-        return bytes.str();
-    }
+    static std::string Read() { return ReadFile(File()); }
     static void Write(const std::string& bytes) { std::ofstream(File(), std::ios::binary) << bytes; }
 
     void Score(int score) {

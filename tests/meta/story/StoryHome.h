@@ -48,9 +48,7 @@ protected:
     // ---- Its data
 
     static void AddTypes() {
-        std::stringstream text;
-        text << std::ifstream(FALWEN_SOURCE_DIR "/data/ui/story/collection_types.dta").rdbuf();
-        const DataArrayPtr types(DataReadString(text.str().c_str(), ScriptTrust::kDisc));
+        const DataArrayPtr types = ReadScript("ui/story/collection_types.dta");
         types->Insert(0, DataNode(Symbol("DataDrivenCollection")));
         SystemConfig("objects")->Append(DataNode(types, kDataArray));
     }

@@ -16,12 +16,6 @@ constexpr int kWidth = 71, kHeight = 40, kScale = 12; // a twelfth of the screen
 
 const std::filesystem::path kSources = FALWEN_SOURCE_DIR;
 
-std::string ReadFile(const std::filesystem::path& path) {
-    std::ostringstream bytes;
-    bytes << std::ifstream(path, std::ios::binary).rdbuf();
-    return bytes.str();
-}
-
 RndBitmap LoadPicture(const std::filesystem::path& path) {
     std::string bytes = ReadFile(path);
     BufStream stream(bytes.data(), int(bytes.size()), kLittleEndian);

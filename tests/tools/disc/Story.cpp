@@ -22,11 +22,10 @@ protected:
         DirLoader::SetCacheMode(true);
         Compile("songs.dta", "(gaslight (song_id 1001)) (lanterns (song_id 1002))");
         Compile("texts.dta", "(first \"First\") (last \"Last\") (duel \"Duel\") (duel_criteria \"Hard\")");
-        std::ostringstream types;
-        types << std::ifstream(FALWEN_SOURCE_DIR "/data/ui/story/collection_types.dta").rdbuf();
-        const DataArrayPtr config(DataReadString(
-            ("(locale \"texts.dta\") (objects (DataDrivenCollection " + types.str() + "))").c_str(),
-            ScriptTrust::kDisc));
+        const std::string types = ReadFile(FALWEN_SOURCE_DIR "/data/ui/story/collection_types.dta");
+        const DataArrayPtr config(
+            DataReadString(("(locale \"texts.dta\") (objects (DataDrivenCollection " + types + "))").c_str(),
+                           ScriptTrust::kDisc));
         SetSystemConfig(config);
         TheLocale.Init();
     }

@@ -15,7 +15,7 @@ namespace fs = std::filesystem;
 
 fs::path sDiary; // the names of the sources that were built, a letter each
 
-std::string ReadFile(const std::string& path) {
+std::string ReadSource(const std::string& path) {
     const std::unique_ptr<File> file(NewFile(path.c_str(), File::kRead));
     if (!file) return Fault(nullptr, "a file is missing"), "";
     std::string bytes(file->Size(), '\0');
@@ -26,9 +26,10 @@ std::string ReadFile(const std::string& path) {
 std::string Product(const std::string& source) { return source.substr(0, 1) + ".out"; }
 
 void Expand(const std::string& source) {
-    std::istringstream words(ReadFile(source));
+    std::istringstream words(ReadSource(source));
     std::string text;
-    for (std::string word; words >> word;) text += word[0] == '<' ? ReadFile(Product(word.substr(1))) : word;
+    for (std::string word; words >> word;)
+        text += word[0] == '<' ? ReadSource(Product(word.substr(1))) : word;
     std::unique_ptr<File>(NewFile(Product(source).c_str(), File::kWrite))
         ->Write(text.data(), int(text.size()));
     std::ofstream(sDiary, std::ios::app) << source[0];
