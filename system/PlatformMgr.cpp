@@ -177,6 +177,7 @@ DataNode PlatformMgr::OnDiskError(Args args) {
 
 void PlatformMgr::PollQuit() {
     if (!EventsQuitRequested()) return;
+    if (mBeforeQuit && !mStorageBusy) std::exchange(mBeforeQuit, nullptr)();
     if (!mStorageBusy) return WiiShutdown(kQuitGame);
     VISetBlack(true);
     VIFlush();

@@ -1,6 +1,8 @@
 #include "meta/profile/MemcardMgr.h"
 
+#include "core/Debug.h"
 #include "core/Dir.h"
+#include "core/MakeString.h"
 #include "game/SongMgr.h"
 #include "meta/profile/ProfileMgr.h"
 #include "system/BufStreamNAND.h"
@@ -66,12 +68,19 @@ void MemcardMgr::OnLoadGame(Profile* profile) {
     ThreadCall(this);
 }
 
+static void TellOfFailure(MCResult result) {
+    const bool full = result == kMCNoSpace || result == kMCNoInodes || result == kMCStreamFull;
+    TheDebug.Tell(MakeString("%s/%s cannot be written: %s", NANDFolder().c_str(), kSaveFile,
+                             full ? "no room is left" : "the storage refuses it"));
+}
+
 void MemcardMgr::ThreadDone(int outcome) {
     MCResult result = static_cast<MCResult>(outcome);
     if (mOperation == kSave) {
         if (result == kMCNoError) {
             result = mBanner.CreateIfNeeded(*mContainer);
         } else {
+            if (result != kMCFileExists) TellOfFailure(result);
             if (mUnsaved.mProfile) mProfile->MakeDirty();
             if (mUnsaved.mOptions) TheProfileMgr.MakeGlobalOptionsDirty();
             if (mUnsaved.mSongCache) TheSongMgr->MakeSongCacheDirty();

@@ -70,6 +70,8 @@ const Messages<SaveScreen> SaveScreen::kMessages = {
     {"is_reason_to_autosave", &SaveScreen::IsReasonToAutosave},
     {"save_unseen", &SaveScreen::SaveUnseen},
     {"can_back_out", &SaveScreen::CanBackOut},
+    {"has_loaded",
+     [](SaveScreen& self) { return self.mState == kManualLoad; }}, // at "update_manualload_done"
     {"has_saved_game", [](SaveScreen&) { return TheMemcardMgr.SaveFileExists(); }},
     {"answer", [](SaveScreen& self, Args args) { self.Answer(args.Bool(0)); }}, // in a player's place
     {"set_manual_user", [](SaveScreen& self, Args args) { self.mManualUser = args.Obj<LocalRovuUser>(0); }},

@@ -25,7 +25,9 @@ public:
 
     bool IsReasonToAutoload() const;
     bool IsReasonToAutosave() const;
-    void SaveUnseen(); // while several consoles are on one screen; a failure is for the next save to show
+    // While several consoles are on one screen, where a failure is for the next save to show; and at the end of
+    // the program.
+    void SaveUnseen();
     const char* GetDialogTitle() const { return ""; } // its questions stand without a heading
 
 private:

@@ -1,6 +1,7 @@
 #include "meta/songselect/SongSelectInit.h"
 
 #include "core/Config.h"
+#include "core/Dir.h"
 #include "meta/profile/AutoloadScreen.h"
 #include "meta/profile/MemcardMgr.h"
 #include "meta/profile/ProfileMgr.h"
@@ -14,8 +15,15 @@
 #include "meta/story/Achievements.h"
 #include "meta/story/Story.h"
 #include "meta/story/TitleManager.h"
+#include "system/PlatformMgr.h"
 
 static std::unique_ptr<Story> sStory;
+
+// Whoever closes the window keeps what they have earned since the last save, such as the song just played.
+static void SaveTheRest() {
+    auto* const screen = ObjectDir::sMainDir->Find<SaveScreen>("save_screen", false);
+    if (screen) screen->SaveUnseen();
+}
 
 void SongSelectInit() {
     Yrn::Object::Register<AutoloadScreen>();
@@ -28,6 +36,7 @@ void SongSelectInit() {
     MetaPerformer::Init();
     TheProfileMgr.Init();
     TheMemcardMgr.Init();
+    ThePlatformMgr.SetBeforeQuit(SaveTheRest);
     TheUploadErrorMgr.Init();
     SongSortMgr::Init();
     TheSongPreview.Init();

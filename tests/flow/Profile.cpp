@@ -1,14 +1,16 @@
 // What players find again when they come back another day.
+#include "tests/Script.h"
 #include "tests/flow/Session.h"
 
-#include "core/DataFile.h"
-#include "core/DataUtl.h"
 #include "core/Dir.h"
 #include "game/RovuUserMgr.h"
 #include "game/SongMgr.h"
 #include "meta/profile/MemcardMgr.h"
 #include "meta/profile/ProfileMgr.h"
+#include "platform/Events.h"
 #include "platform/PadSources.h"
+#include "system/PlatformMgr.h"
+#include "system/ThreadCall.h"
 
 #include <gtest/gtest.h>
 #include <sys/resource.h>
@@ -16,11 +18,6 @@
 #include <csignal>
 
 namespace {
-
-DataNode Script(const char* text) {
-    const DataArrayPtr script(DataReadString(text, ScriptTrust::kDisc));
-    return DataNode(*script->Node(0).Evaluate());
-}
 
 TEST(SavedGame, KeepsTheScoreOfASongAndTheOptions) {
     Session session;
@@ -51,6 +48,25 @@ TEST(SavedGame, KeepsTheScoreOfASongAndTheOptions) {
     session.Frames(60);
     session.UntilScreen("options_screen");
     EXPECT_EQ(TheProfileMgr.GetProfile()->GetSongHighScore(song, kScoreGuitar), score);
+    EXPECT_EQ(TheProfileMgr.GetOptions().mMusicVolume, 3);
+    EXPECT_EQ(Script("{{{passive_messages_panel loaded_dir} find message.lbl} get text_token}").Sym(),
+              "progress_loaded");
+    session.TakePicture("loaded");
+}
+
+TEST(SavedGame, IsWrittenBeforeTheProgramEnds) {
+    Session session;
+    Script("{profile_mgr set_music_volume 3}");
+    EventsRequestQuit();
+    session.Frames();
+    EXPECT_FALSE(ThePlatformMgr.IsShuttingDown());
+    ThreadCallPoll(); // writes it
+
+    // As the next start finds it
+    TheProfileMgr.Terminate();
+    TheProfileMgr.Init();
+    TheMemcardMgr.OnLoadGame(TheProfileMgr.GetProfile());
+    ThreadCallPoll();
     EXPECT_EQ(TheProfileMgr.GetOptions().mMusicVolume, 3);
 }
 
@@ -85,9 +101,12 @@ TEST(SavedGame, WhenItCannotBeWrittenThePlayersDecideHowToGoOn) {
     Script("{profile_mgr set_music_volume 3}");
     {
         const FullStorage full;
+        session.mExpectsNotices = true; // on the terminal, with the reason
         Script("{autosave}");
         session.Until("the bad news", [&] { return title() == "save_failed"; });
+        session.mExpectsNotices = false;
     }
+    session.TakePicture("storage_failed");
     EXPECT_EQ(press({kPadSouth}), "autosave_off");
     press({kPadSouth});
     session.UntilScreen("start_screen");
