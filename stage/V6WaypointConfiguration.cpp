@@ -139,6 +139,11 @@ void V6WaypointConfiguration::ReleaseConfiguration() {
 
 // ---- The record. There once were other numbers of configurations.
 
+// Where there were fewer, the others are as the first.
+void V6WaypointConfiguration::ObjTransforms::RepeatFirstFrom(int count) {
+    for (int i = std::max(count, 1); i < kConfigurations; ++i) places[i] = places[0];
+}
+
 void V6WaypointConfiguration::SyncEntry(Record& record, ObjTransforms& entry, int revision, int count) {
     if (revision > 5) record(entry.trans);
     for (int i = 0; i < count && !record.Stream().Fail(); ++i) {
@@ -158,7 +163,7 @@ void V6WaypointConfiguration::SyncEntry(Record& record, ObjTransforms& entry, in
         }
         if (revision > 11) record(room.radius, room.strictRadiusDelta);
     }
-    for (int i = std::max(count, 1); i < kConfigurations; ++i) entry.places[i] = entry.places[0];
+    entry.RepeatFirstFrom(count);
 }
 
 void V6WaypointConfiguration::SyncRecord(Record& record) {
@@ -194,6 +199,7 @@ void V6WaypointConfiguration::LoadOldPlaces(Record& record, int count) {
                 mObjects[object].places[configuration] = place;
         }
     }
+    for (ObjTransforms& entry : mObjects) entry.RepeatFirstFrom(count);
 }
 
 void V6WaypointConfiguration::Copy(const Yrn::Object* from, CopyType type) {

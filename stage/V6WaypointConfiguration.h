@@ -25,6 +25,7 @@ public:
     struct ObjTransforms {
         explicit ObjTransforms(Yrn::Object* owner) : trans(owner) {}
         void SetTrans(RndTransformable* object);
+        void RepeatFirstFrom(int count); // the places of the configurations from there on
 
         ObjOwnerPtr<RndTransformable> trans;
         std::array<Transform, kConfigurations> places;

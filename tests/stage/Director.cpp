@@ -192,6 +192,77 @@ TEST_F(Director, SongPreferencesKeepTheirListsInOrder) {
 }
 
 // The keys and the shots of a song say what the band will play: nothing else needs its samples.
+TEST_F(Director, SongPreferencesOfEveryRevisionAreRead) {
+    struct Case {
+        const char* property;
+        int since;
+        DataNode value, before;
+    };
+    const Case kCases[] = {
+        {"dreamscape_outfit", 3, "cape", ""},
+        {"studio_outfit", 4, "coat", ""},
+        {"tempo", 6, "fast", ""},
+        {"song_clips", 9, "clips", "none"},
+        {"dreamscape_font", 11, "font", "none"},
+        {"dreamscape_camera", 13, 3, 0},
+        {"lyric_part", 20, "HARM2", "HARM1"},
+        {"drum_set", 21, "drums", "drum_tessrin"},
+        {"era", 21, "late", "early"},
+        {"media_dir", 0, "", {}},
+        {"song_intro_cam", 25, "intro", ""},
+        {"win_cam", 25, "win", ""},
+    };
+    for (int revision = 0; revision <= 25; ++revision) {
+        SCOPED_TRACE(revision);
+        MemStream stream(kBigEndian);
+        const auto skipped = [&](int since, int before, int count) {
+            for (int i = 0; revision >= since && revision < before && i < count; ++i) stream << "gone";
+        };
+        stream << revision;
+        WriteObjectRecord(stream);
+        skipped(0, 2, 1);
+        if (revision > 14) stream << "park";
+        stream << 2 << "a"
+               << "b" << 0 << 1 << "group" << 1 << "scene";
+        if (revision > 2) stream << "cape";
+        if (revision > 3) stream << "coat";
+        for (const char* const instrument : {"i0", "i1", "i2", "i3"}) {
+            if (revision > 15) stream << 1;
+            if (revision > 4) stream << instrument;
+        }
+        if (revision > 5) stream << "fast";
+        if (revision > 6 && revision < 17) stream << 9;
+        if (revision > 8) stream << "clips";
+        skipped(10, 16, 1);
+        if (revision > 10) stream << "font";
+        skipped(12, 23, 3);
+        skipped(12, 18, 1);
+        skipped(19, 23, 1);
+        if (revision > 12) stream << 3;
+        if (revision > 19) stream << "HARM2";
+        if (revision > 20)
+            stream << "coat"
+                   << "cape"
+                   << "drums"
+                   << "late";
+        if (revision > 21) stream << "shots";
+        if (revision > 23) stream << "somebody/s folder";
+        if (revision > 24)
+            stream << "intro"
+                   << "win";
+
+        auto* const pref = Loaded<V6SongPref>(stream, "pref");
+        for (const Case& each : kCases)
+            EXPECT_TRUE(*pref->Property(each.property, true) ==
+                        (revision < each.since ? each.before : each.value))
+                << each.property;
+        EXPECT_EQ(pref->Venue(), revision > 14 ? "park" : "dreamscape");
+        EXPECT_EQ(pref->Minivenues().size(), 2u);
+        EXPECT_EQ(pref->Instruments(3).empty() ? Symbol() : pref->Instruments(3).front(),
+                  revision > 4 ? "i3" : "");
+    }
+}
+
 TEST_F(Director, SongPreferencesOfferTheScenesThereAre) {
     TempFolder folder;
     for (const char* const file :

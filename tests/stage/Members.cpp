@@ -33,6 +33,9 @@ protected:
     template <class T> T* Reread(T& written, const char* name) {
         MemStream stream(kBigEndian);
         written.Save(stream);
+        return Read<T>(stream, name);
+    }
+    template <class T> T* Read(MemStream& stream, const char* name) {
         stream.Seek(0, BinStream::kSeekBegin);
         T* const read = AddTo<T>(name);
         read->Load(stream);
@@ -131,6 +134,52 @@ TEST_F(Members, ConfigurationsFireTheirTriggerOnce) {
     places->SetConfiguration(1);
     places->ViewConfiguration();
     EXPECT_EQ(places->Property("trigger", true)->GetObj(), nullptr);
+}
+
+// Revision 3 had five configurations; later ones counted them.
+TEST_F(Members, ConfigurationsOfEveryRevisionAreRead) {
+    auto* const lift = AddTo<EventTrigger>("lift.trig");
+    const auto placeAt = [](int x) { return Transform({}, {static_cast<float>(x), 0, 0}); };
+    for (int revision = 0; revision <= 12; ++revision) {
+        for (const int count : {5, 12, 14}) {
+            if (revision < 4 && count != 5) continue;
+            SCOPED_TRACE(MakeString("%d with %d", revision, count));
+            MemStream stream(kBigEndian);
+            stream << revision;
+            WriteObjectRecord(stream);
+            if (revision > 3) stream << 4096 << count;
+            const bool hasPlaces = revision == 3 || revision == 4;
+            for (int i = 0; hasPlaces && i < count; ++i)
+                for (int object = 0; object < 4; ++object) stream << placeAt(object == 2 ? 100 + i : 0);
+            if (revision == 2 || revision == 3) stream << "way";
+            if (revision > 4) stream << 4;
+            for (int object = 0; revision > 4 && object < 4; ++object) {
+                if (revision > 5) stream << (object == 2 ? "pomberl" : object == 3 ? "gone" : "");
+                for (int i = 0; i < count; ++i) {
+                    stream << placeAt(object == 2 ? 100 + i : 0);
+                    if (revision > 6 && (revision < 11 || i >= 12)) stream << (i == 1 ? "sit" : "way_stand");
+                    if (revision > 10 && i < 12) stream << (i != 1);
+                    if (revision > 11 && i < 12) stream << 7.0f + i << 0.5f;
+                }
+            }
+            for (int i = 0; revision > 8 && i < count; ++i) stream << (i == 1 ? "lift.trig" : "");
+
+            auto* const places = Read<V6WaypointConfiguration>(stream, "places");
+            EXPECT_EQ(places->Configuration(), revision > 3 ? 2048 : 1);
+            EXPECT_EQ(places->PropertySize(DataArrayPtr(Symbol("objects"))), 3) << "who is gone has no place";
+            for (const int i : {0, 1, 4, 11}) {
+                places->SetConfiguration(1 << i);
+                places->ViewConfiguration();
+                EXPECT_EQ(member->LocalXfm().v.x, revision < 3 ? 0 : 100 + (i < count ? i : 0)) << i;
+                EXPECT_EQ(places->Property("pomberl_stand", true)->Int(), i != 1 || revision < 7) << i;
+                EXPECT_EQ(places->Property("pomberl_radius", true)->Float(),
+                          revision > 11 && i < count ? 7 + i : 0);
+                EXPECT_EQ(places->Property("trigger", true)->GetObj(),
+                          i == 1 && revision > 8 ? lift : nullptr);
+            }
+            delete places;
+        }
+    }
 }
 
 // ---- What is translucent
