@@ -150,6 +150,96 @@ TEST_F(Worlds, VariantsHideReplaceAndDisable) {
     EXPECT_TRUE(shot->Enabled());
 }
 
+// A world's record names what stands in it, and grew over the years.
+TEST_F(Worlds, OfEveryRevisionAreRead) {
+    Yrn::Object::Register<WorldDir>();
+    PanelDir scene;
+    scene.SetName("scene", &scene);
+    auto* const eye = new RndCam;
+    eye->SetName("eye.cam", &scene);
+    scene.SetCam(eye);
+    struct Case {
+        DataArrayPtr property;
+        int since;
+        const char* value;
+    };
+    const auto in = [](const char* list, const char* part) {
+        return DataArrayPtr(Symbol(list), 0, Symbol(part));
+    };
+    const Case kCases[] = {
+        {DataArrayPtr(Symbol("hide_overrides"), 0), 12, "wall.mesh"},
+        {in("bitmap_overrides", "original"), 12, "old.tex"},
+        {in("bitmap_overrides", "replacement"), 12, "new.tex"},
+        {in("mat_overrides", "mesh"), 14, "wall.mesh"},
+        {in("preset_overrides", "preset"), 15, "dusk.pset"},
+        {DataArrayPtr(Symbol("camshot_overrides"), 0), 16, "far.shot"},
+        {DataArrayPtr(Symbol("ps3_per_pixel_shows"), 0), 17, "wall.mesh"},
+        {DataArrayPtr(Symbol("spotlight_drawer")), 18, "haze.draw"},
+    };
+    for (int revision = 0; revision <= 18; ++revision) {
+        SCOPED_TRACE(revision);
+        MemStream stream(kBigEndian);
+        Record record(stream, Record::kSave);
+        RndTransformable place;
+        place.SetLocalPos({7, 0, 0});
+        stream << revision;
+        if (revision > 0 && revision < 5) stream << "old.cam";
+        if (revision > 1) stream << 0.25f << 0.5f;
+        if (revision > 9) stream << "hud.tolv";
+        if (revision > 2 && revision < 8) stream << 1 << "nobody.tolv";
+        if (revision == 8) stream << 0;
+        if (revision > 3)
+            scene.Save(stream);
+        else
+            RndDir().Save(stream);
+        if (revision == 5) stream << "eye.cam";
+        if (revision > 2 && revision < 8) {
+            stream << "nobody";
+            place.SyncRecord(record);
+            stream << true << 1.0f << "";
+        }
+        if (revision > 10)
+            stream << place.LocalXfm();
+        else if (revision > 6)
+            place.SyncRecord(record);
+        if (revision > 11) stream << 1 << "wall.mesh" << 1 << "old.tex";
+        if (revision > 11) stream << (revision == 12 ? "pictures/new.tex" : "new.tex");
+        if (revision > 13)
+            stream << 1 << "wall.mesh"
+                   << "brick.mat";
+        if (revision > 14)
+            stream << 1 << "dusk.pset"
+                   << "";
+        if (revision > 15)
+            stream << 2 << "far.shot"
+                   << "gone.shot";
+        if (revision > 16) stream << 0 << 1 << "wall.mesh";
+        if (revision > 17) stream << "haze.draw";
+
+        WorldDir read;
+        read.SetName("read", &read);
+        const auto add = [&](Yrn::Object* object, const char* name) { object->SetName(name, &read); };
+        auto* const cam = new RndCam;
+        auto* const wall = new RndMesh;
+        add(cam, "eye.cam"), add(wall, "wall.mesh"), add(new RndMat, "brick.mat"), add(new RndTex, "old.tex");
+        add(new RndTex, "new.tex"), add(new LightPreset, "dusk.pset"), add(new CamShot, "far.shot");
+        add(new SpotlightDrawer, "haze.draw");
+        stream.Seek(0, BinStream::kSeekBegin);
+        read.Load(stream);
+        EXPECT_FALSE(stream.Fail());
+        EXPECT_TRUE(stream.Eof());
+        for (const Case& each : kCases) {
+            const DataNode* const value = read.Property(each.property, false);
+            EXPECT_TRUE(revision < each.since ? !value || !value->GetObj() : value && *value == each.value)
+                << each.value;
+        }
+        read.SyncObjects();
+        EXPECT_EQ(read.Cam(), revision > 3 ? cam : nullptr);
+        EXPECT_EQ(cam->LocalXfm().v.x, revision > 6 ? 7 : 0);
+        EXPECT_EQ(wall->Showing(), revision < 12);
+    }
+}
+
 // Each instance of a prop has parts of its own, but for one group that they share.
 TEST_F(Worlds, PropsAreCopiedFromTheirFile) {
     const TempFolder folder;
