@@ -1,9 +1,11 @@
 #include "app/Falwen.h"
 #include "core/StreamChecksum.h"
+#include "platform/NAND.h"
 #include "platform/Settings.h"
 
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 #include <string_view>
 
 // Made with the disc.
@@ -36,6 +38,13 @@ int main(int argc, char** argv) {
         std::fputs(kUsage, stdout);
         PrintSettings();
         return 0;
+    }
+    if (!NANDClaim()) {
+        std::fprintf(stderr,
+                     "Falwen is running already, with the saved games in %s.\n"
+                     "Another one needs a folder of its own, which FALWEN_STORAGE names.\n",
+                     NANDFolder().c_str());
+        return EXIT_FAILURE;
     }
     SetFileChecksumData(kFileChecksums, kNumFileChecksums);
     StartFalwen(argc, argv).Run();

@@ -67,8 +67,9 @@ void FriendsProvider::CleanUp() {
     mFriends.clear();
 }
 
+// The rows stay until the new ones have come.
 void FriendsProvider::Enumerate(Invitations::FriendType type) {
-    CleanUp();
+    TheInvitations.CancelEnumeration(this);
     TheInvitations.EnumerateFriends(mFriends, this, type);
 }
 
@@ -137,11 +138,12 @@ void MessagingProvider::CleanUp() {
 }
 
 void MessagingProvider::Enumerate() {
-    CleanUp();
+    TheInvitations.CancelEnumeration(this);
     TheInvitations.EnumerateMessages(mInvitations, this);
 }
 
-int MessagingProvider::OnListed() {
+int MessagingProvider::OnListed(bool hasAny) {
+    if (!hasAny) mInvitations.clear();
     std::ranges::sort(mInvitations, std::greater(), &Invitation::mID);
     SendSorted(*this);
     return 1;

@@ -52,7 +52,7 @@ public:
     RndMat* Mat(int showing, int data, UIListMesh* slot) const override;
 
 private:
-    int OnListed();
+    int OnListed(bool hasAny);
 
     std::vector<Invitation> mInvitations; // the newest first
 };

@@ -149,6 +149,7 @@ void V6MiniLeaderboardDisplay::HandleLeaderboardDataReady() {
     Trigger("fade_in_trigger");
 }
 
+// Where nobody has a score yet, what lies behind is worth more.
 void V6MiniLeaderboardDisplay::DrawShowing() {
-    if (mStatus == kReady && !mSong.Null()) MiniLeaderboardDisplay::DrawShowing();
+    if (mStatus == kReady && !mSong.Null() && !mProvider.mRows.empty()) MiniLeaderboardDisplay::DrawShowing();
 }

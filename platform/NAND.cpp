@@ -4,6 +4,7 @@
 #include "platform/Settings.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <unistd.h>
@@ -59,6 +60,19 @@ bool SyncFolder(const std::string& path) {
 const std::string& NANDFolder() {
     static const std::string folder = FindFolder();
     return folder;
+}
+
+bool NANDClaim() {
+    std::error_code error;
+    std::filesystem::create_directories(NANDFolder(), error);
+    // Left open: the lock ends with the program, however that ends.
+    static const int folder = open(NANDFolder().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    constexpr int kPatience = 50; // tenths of a second, in which one that was closed may still be saving
+    for (int i = 0; flock(folder, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK; ++i) {
+        if (i == kPatience) return false;
+        usleep(100000);
+    }
+    return true;
 }
 
 NANDResult NANDGetLength(const char* name, int& length) {

@@ -15,6 +15,10 @@ enum class NANDResult {
 
 const std::string& NANDFolder();
 
+// One program at a time plays with these files: two would put their progress in each other's place. False
+// when another one has them; otherwise this one keeps them until it ends.
+bool NANDClaim();
+
 NANDResult NANDGetLength(const char* name, int& length);
 NANDResult NANDDelete(const char* name);
 

@@ -354,6 +354,8 @@ TEST(Online, NamesThatAreRefusedCanBeMendedAndALostServerIsToldOnce) {
     session.UntilScreen("online_screen");
     EXPECT_EQ(ThePlatformMgr.GetUsername(), "Robin Redbreast");
 
+    Choose(session, "online_panel", "friends");
+    session.UntilScreen("friends_screen");
     lobby.reset();
     session.UntilScreen("login_screen");
     session.Until("the message", [&] { return title() == "server_silent"; });
@@ -491,6 +493,8 @@ TEST(Online, FriendsFindEachOtherByCodeAndInviteEachOther) {
     EXPECT_STREQ(Script("{friends_provider get_friend_nickname 0}").Str(), "Kim");
     session.TakePicture("pending");
     kim.AddFriend(robin);
+    session.Until("the list to hear of it",
+                  [] { return Script("{friends_provider get_friends_count}").Int() == 0; });
     session.Tap(0, kPadRight);
     session.Frames(30);
     EXPECT_STREQ(Script("{friends_provider get_friend_nickname 0}").Str(), "Kim");
@@ -511,11 +515,15 @@ TEST(Online, FriendsFindEachOtherByCodeAndInviteEachOther) {
     session.Tap(0, kPadEast);
     session.UntilScreen("online_screen");
 
+    Choose(session, "online_panel", "invitations");
+    session.UntilScreen("messages_screen");
+    session.Frames(30);
+    session.TakePicture("no_invitations");
     kim.Invite(robin, "qp_online;4660");
     session.Frames(30);
     session.TakePicture("invited");
-    Choose(session, "online_panel", "invitations");
-    session.UntilScreen("messages_screen");
+    session.Until("the invitation",
+                  [] { return Script("{messaging_provider get_messages_count}").Int() == 1; });
     session.Frames(30);
     session.TakePicture("invitations");
     EXPECT_STREQ(Script("{messaging_provider get_gid 0}").Str(), "4660");

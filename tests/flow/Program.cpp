@@ -38,6 +38,17 @@ protected:
         execv(program.c_str(), const_cast<char**>(arguments.data()));
         _exit(127);
     }
+    // Until its menus are there.
+    void StartWithMenus() {
+        unsetenv("FALWEN_FRAMES");
+        const fs::path log = mFolder.Path() / "log";
+        fs::remove(log);
+        Start({"-log", log.c_str()});
+        while (mFolder.Read("log").find("Started") == std::string::npos) {
+            ASSERT_EQ(waitpid(mChild, nullptr, WNOHANG), 0) << mFolder.Read("errors");
+            usleep(10000);
+        }
+    }
     // Its status, or -1 when a signal has killed it.
     int End() {
         int status = 0;
@@ -112,18 +123,27 @@ TEST_F(Program, RunsWithoutASoundDevice) {
 }
 
 TEST_F(Program, EndsInOrderWhenItIsToldTo) {
-    unsetenv("FALWEN_FRAMES");
     for (const int signal : {SIGINT, SIGTERM}) {
         std::signal(signal, SIG_DFL); // a shell has its background jobs ignore it, and the program would too
-        const std::string log = std::to_string(signal) + ".log";
-        Start({"-log", (mFolder.Path() / log).c_str()});
-        while (mFolder.Read(log).find("Started") == std::string::npos) {
-            ASSERT_EQ(waitpid(mChild, nullptr, WNOHANG), 0) << mFolder.Read("errors");
-            usleep(10000);
-        }
+        StartWithMenus();
         kill(mChild, signal);
         EXPECT_EQ(End(), EXIT_SUCCESS) << signal;
     }
+}
+
+TEST_F(Program, LeavesSavedGamesToTheOneThatHasThem) {
+    StartWithMenus();
+    const pid_t first = mChild;
+    Start();
+    EXPECT_EQ(End(), EXIT_FAILURE);
+    EXPECT_TRUE(Said("running already"));
+
+    mChild = first;
+    kill(first, SIGKILL);
+    EXPECT_EQ(End(), -1);
+    setenv("FALWEN_FRAMES", "2", 1);
+    Start();
+    EXPECT_EQ(End(), EXIT_SUCCESS) << mFolder.Read("errors");
 }
 
 } // namespace
