@@ -18,6 +18,8 @@
 #include "meta/shell/ContextChecker.h"
 #include "meta/songselect/MetaPerformer.h"
 #include "meta/songselect/SongPreview.h"
+#include "net/Net.h"
+#include "net/NetGameData.h"
 #include "platform/Mic.h"
 #include "render/Mat.h"
 #include "system/PlatformMgr.h"
@@ -437,6 +439,9 @@ TEST(WayIn, ADuelIsForTwoOnOnePart) {
     visit.Frames(100);
     EXPECT_EQ(Shown("duel_results_panel", {"result.lbl"}), std::string(UserAt(1).UserName()) + " wins!");
     EXPECT_EQ(Shown("duel_results_panel", {"player0.pxy", "hits.lbl"}), "0%");
+    std::vector<UserStat> stats;
+    TheNet.GetGameData()->GetEndGameStats(stats);
+    EXPECT_TRUE(!stats[0].mWon && stats[1].mWon);
     visit.Look("results_duel");
 }
 

@@ -1,6 +1,8 @@
 // What the menus of several consoles do together: screens in step, lists of players, and small messages.
 #include "Console.h"
 
+#include "core/Config.h"
+#include "core/Debug.h"
 #include "net/LockStepMgr.h"
 #include "net/MenuHost.h"
 #include "net/MetaMessages.h"
@@ -179,6 +181,26 @@ TEST_F(Screens, TheLeaderSharesAnAchievementAndAPreview) {
     Receive(kOther, CoattailsAchievementMsg());
     EXPECT_EQ(panel.mLog, "play_preview 1; ");
     EXPECT_EQ(mMenus.mAchievements, kPads);
+}
+
+TEST_F(Screens, AnotherVersionOfTheGameIsReported) {
+    struct Log : TextStream {
+        void Print(const char* text) override { mText += text; }
+        std::string mText;
+    } log;
+    const auto receiveFrom = [&log](const char* version) {
+        SystemConfig()->FindArray("version")->Node(1) = DataNode(version);
+        const VerifyBuildVersionMsg message;
+        SystemConfig()->FindArray("version")->Node(1) = DataNode("2");
+        TextStream* const before = TheDebug.SetLog(&log);
+        Receive(kFriend, message);
+        TheDebug.SetLog(before);
+        return std::exchange(log.mText, "");
+    };
+    SystemConfig()->Append(DataNode(DataArrayPtr(DataNode(Symbol("version")), DataNode("2"))));
+    EXPECT_EQ(receiveFrom("2"), "");
+    EXPECT_NE(receiveFrom("1").find("A machine with 1 just joined our machine with 2"), std::string::npos);
+    EXPECT_EQ(TheNetSession->NumUsers(), 2);
 }
 
 } // namespace

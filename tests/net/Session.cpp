@@ -207,8 +207,15 @@ TEST_F(Session, WhoeverLeavesARankedDuelLosesIt) {
     Frames(1002);
     ASSERT_TRUE(TheNetSession->IsInGame());
     const User* theirs = mUsers.GetUserFromSlot(1);
+    const auto winners = [] {
+        std::vector<UserStat> stats;
+        TheNet.GetGameData()->GetEndGameStats(stats);
+        return std::vector{stats[0].mWon, stats[1].mWon};
+    };
+    EXPECT_EQ(winners(), (std::vector{0, 0}));
     mDeparted = {kFriend};
     Frames(1);
+    EXPECT_EQ(winners(), (std::vector{1, 0}));
     const auto& stats = dynamic_cast<TestSession*>(TheNetSession)->mStats;
     ASSERT_EQ(stats.size(), 2u);
     EXPECT_EQ(stats[0].mUser, GetUser(0));
