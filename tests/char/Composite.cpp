@@ -63,6 +63,34 @@ TEST_F(Composite, PlaysWhatSuitsItsState) {
     EXPECT_STREQ(figure->DircutFile("dir").c_str(), "none");
 }
 
+TEST_F(Composite, ForgetsWhatItDid) {
+    auto* const clips = Add<CharClipSet>("clips");
+    auto* const driver = Part<CharDriver>("main.drv");
+    driver->SetClips(clips);
+    auto* const stand = new CharClipGroup;
+    stand->SetName("stand", clips);
+    CharClip* const clip = AddClip("wild", 4, 0, 0);
+    clip->SetName("wild", clips);
+    clip->SetFlags(CompositeCharacter::kBanger);
+    stand->AddClip(clip);
+    figure->Enter();
+    Run("{player_guitar change_group 'stand' 0 0 2.0 1 ''}"); // two beats into it
+    ASSERT_TRUE(driver->FirstClip());
+    EXPECT_FLOAT_EQ(driver->Stack().front().mBeat, 2);
+    Run("{player_guitar clear_group}");
+    EXPECT_FALSE(driver->FirstClip());
+    Run("{player_guitar change_group 'stand' 0 0 0 0 ''}");
+    EXPECT_TRUE(driver->FirstClip()) << "the same group is a new one again";
+
+    figure->SetLocalPos({3, 4, 5});
+    Run("{player_guitar sync_waypoint}");
+    figure->Poll();
+    ExpectNear(figure->WorldXfm().v, {3, 4, 5});
+    EXPECT_TRUE(figure->AddDircut("wave"));
+    Run("{player_guitar clear_dircuts}");
+    EXPECT_STREQ(figure->DircutFile("dircut").c_str(), "none");
+}
+
 TEST_F(Composite, SavesColoursWithItsMemory) {
     const auto colorsOf = [&](int size) {
         RndBitmap bitmap, view;

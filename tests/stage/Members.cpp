@@ -327,6 +327,42 @@ TEST_F(BandShots, AreStagedByHand) {
     shot->EndAnim();
 }
 
+// An editor offers what may follow a shot without leading back to it.
+TEST_F(BandShots, OfferWhatMayFollow) {
+    RovuCamShot *const a = AddShot("a", 10), *const b = AddShot("b", 20), *const c = AddShot("c", 30),
+                       *const d = AddShot("d", 40);
+    Chain(a, b);
+    Chain(b, c);
+    const auto names = [](RovuCamShot* shot, const char* message) {
+        const DataNode answer = shot->Handle(Message(message), true);
+        std::string names;
+        for (const DataNode& each : *answer.Array()) names += each.LiteralObj()->Name();
+        return names;
+    };
+    EXPECT_EQ(names(a, "allowable_next_shots"), "cd");
+    EXPECT_EQ(names(b, "allowable_next_shots"), "d");
+    EXPECT_EQ(names(c, "allowable_next_shots"), "d");
+    EXPECT_EQ(names(d, "allowable_next_shots"), "abc");
+    EXPECT_FLOAT_EQ(a->Handle(Message("duration_seconds"), true).Float(), 2) << "60 frames";
+    DataVariable("tolv_prop_path") = DataNode(DataArrayPtr(Symbol("next_shots"), 0)); // the one it changes
+    EXPECT_EQ(names(a, "allowable_next_shots"), "cdb");
+    DataVariable("tolv_prop_path") = DataNode(0);
+}
+
+// For as long as it runs, a figure stands in the light of the shot.
+TEST_F(BandShots, LendFiguresTheirLight) {
+    auto *const own = AddTo<RndEnviron>("own.env"), *const red = AddTo<RndEnviron>("red.env");
+    member->SetEnviron(own);
+    RovuCamShot* const shot = AddShot("a", 50);
+    Tell(shot, "add_target", static_cast<Yrn::Object*>(member));
+    shot->SetProperty(DataArrayPtr(Symbol("targets"), 0, Symbol("env_override")),
+                      static_cast<Yrn::Object*>(red));
+    shot->StartAnim();
+    EXPECT_EQ(member->Environ(), red);
+    shot->EndAnim();
+    EXPECT_EQ(member->Environ(), own);
+}
+
 TEST_F(BandShots, SuitAWaitingTime) {
     RovuCamShot* const shot = AddShot("a", 50);
     const auto suits = [&](float delta) { return shot->Handle(Message("test_delta", delta), true).Int(); };
