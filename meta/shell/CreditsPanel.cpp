@@ -79,6 +79,8 @@ void CreditsPanel::PollMusic() {
         if (!mMusic) return;
         mMusic->SetJump(Stream::kStreamEnd, 0, nullptr);
         mMusic->Faders().AddLocal("fade");
+        if (Fader* const volume = TheSynth->Find<Fader>("background_music_level.fade"))
+            mMusic->Faders().Add(volume);
     } else if (!mMusic->IsPlaying() && mMusic->IsReady() && !mPaused) {
         mMusic->Play();
     }

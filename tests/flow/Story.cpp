@@ -161,6 +161,9 @@ TEST(Story, LeadsANewBandToTheCredits) {
             tour.Look(std::string("story_set_") + song.Str());
             EXPECT_TRUE(Save().IsChapterSongPlayed(*chapter, song));
             tour.Tap(0, kConfirm);
+            tour.UntilScreen("story_new_memorabilia_screen"); // at what the song has brought
+            EXPECT_EQ(Script("{memorabilia_panel get_selected_memorabilia}").Sym(),
+                      Symbol(("memo_3star_" + std::string(song.Str())).c_str()));
             const bool done = Save().IsChapterCompleted(*chapter);
             tour.PassWords(done ? "story_screen" : "chapter_song_screen");
             if (!done) tour.Go(kCancel, "chapter_screen"), tour.Go(kCancel, "story_screen");
@@ -196,6 +199,9 @@ TEST(Story, OpensAChallengeAndPlaysItAsOneSet) {
     tour.Look("story_challenge_set");
     EXPECT_EQ(Save().ChapterChallengeStars("three_towns"), 15);
     tour.Tap(0, kConfirm);
+    tour.UntilScreen("story_new_prize_screen");
+    tour.Look("story_new_prize");
+    EXPECT_EQ(Script("{with prize_panel {prizes.lst selected_sym}}").Sym(), "prize_three_towns");
     tour.PassWords("challenge_screen");
     tour.Look("story_challenge_won");
     tour.Go(kCancel, "story_screen");
