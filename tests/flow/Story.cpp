@@ -142,8 +142,7 @@ TEST(Story, LeadsANewBandToTheCredits) {
         for (const Symbol song : chapter->Songs()) {
             SCOPED_TRACE(song.Str());
             tour.Choose("story_panel", "story_chapters", "chapter_screen");
-            for (int i = 0; i < 3; ++i) tour.Tap(0, kPadUp), tour.Frames(60);
-            for (int i = 0; i < slot; ++i) tour.Tap(0, kPadDown), tour.Frames(60);
+            EXPECT_EQ(TheStory->GetSelectedChapter(), chapter.get()) << "the way on";
             tour.Look("story_chapter_" + std::to_string(slot));
             tour.Go(kConfirm, "chapter_song_screen");
             tour.Frames(20);
@@ -275,7 +274,8 @@ TEST(Story, KeepsBandsApartUntilTheyAreForgotten) {
     Tour tour({.mWidescreen = false});
     tour.BeginStory();
     Save().AddCreditsEarned(31);
-    for (const char* screen : {"matchmaking_screen", "matchmaking_screen", "start_screen"})
+    for (const char* screen :
+         {"matchmaking_screen", "matchmaking_screen", "rovu_select_screen", "start_screen"})
         tour.Go(kCancel, screen);
     EXPECT_FALSE(TheStory->GetPerformer());
     tour.Choose("start_panel", "story", "rovu_select_screen");
