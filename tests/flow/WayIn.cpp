@@ -24,6 +24,7 @@
 #include "render/Mat.h"
 #include "system/PlatformMgr.h"
 #include "tests/Download.h"
+#include "tests/Samples.h"
 #include "track/TrackDir.h"
 #include "track/TrackPanel.h"
 #include "track/TrackWidget.h"
@@ -228,6 +229,29 @@ TEST(WayIn, MusicFollowsTheScreensAndIsSilentInASong) {
     EXPECT_EQ(heard(), "");
     visit.UntilScreen("results_screen");
     EXPECT_EQ(heard(), "sfx/streams/backstage");
+}
+
+TEST(WayIn, MusicIsAsLoudAsItsOptionSaysWhateverPlaysIt) {
+    Visit visit;
+    const auto loudness = [&](int volume) { // of the next second
+        constexpr int kSamples = kRate / 60;
+        Script("{profile_mgr set_music_volume " + std::to_string(volume) + "}");
+        Samples heard;
+        for (int frame = 0; frame < 60; ++frame) {
+            visit.Frames();
+            heard.resize(heard.size() + 2 * kSamples);
+            AXMix(heard.data() + heard.size() - 2 * kSamples, kSamples, OSGetTime());
+        }
+        return Level(heard);
+    };
+    for (const char* screen : {"start_screen", "credits_screen"}) {
+        visit.GotoScreen(screen);
+        visit.UntilScreen(screen);
+        visit.Frames(120);
+        const double loud = loudness(11);
+        EXPECT_GT(loud, 0.02) << screen;
+        EXPECT_LT(loudness(0), loud / 3) << screen;
+    }
 }
 
 TEST(WayIn, ASongThatCannotBeLoadedSaysSo) {
