@@ -82,10 +82,12 @@ void GoBackToTheStart(Visit& visit) {
         const std::string row = "{{{{ui focus_panel} loaded_dir} find next.lst} selected_sym}";
         // Who holds a guitar the other way round strums so, too.
         const JoypadButton onwards = step / 2 % 2 == (screen == "pause_screen") ? kPadUp : kPadDown;
-        if (screen == "pause_screen" || screen.ends_with("results_screen"))
-            visit.Tap(0, Script(row).Sym() == "leave_song" ? kConfirm : onwards);
-        else
+        if (screen == "pause_screen" || screen.ends_with("results_screen")) {
+            const bool leaves = std::string_view(Script(row).Sym().Str()).starts_with("leave_");
+            visit.Tap(0, leaves ? kConfirm : onwards);
+        } else {
             visit.Tap(0, screen == "play_screen" ? kPadStart : kCancel);
+        }
     }
 }
 

@@ -241,7 +241,7 @@ TEST(Story, LosesAChallengeAndStartsItOver) {
     EXPECT_EQ(set.Song(), challenge.GetSong(0));
     tour.UntilSongMs(500);
     tour.Go(kPadStart, "pause_screen");
-    Script("{with pause_panel {next.lst set_selected leave_song}}");
+    Script("{with pause_panel {next.lst set_selected leave_challenge}}");
     tour.Go(kConfirm, "challenge_screen");
 }
 
