@@ -1,6 +1,7 @@
 #include "core/Loader.h"
 
 #include "core/BinStream.h"
+#include "core/Contains.h"
 #include "core/DataFunc.h"
 #include "core/DataUtl.h"
 #include "core/Debug.h"
@@ -115,7 +116,7 @@ void LoadMgr::Poll() {
 // A step may wait for a loader that is queued behind its own, which cannot be polled again in the middle of
 // that step. The one waited for goes first then, with the loads that it waits for in their order.
 void LoadMgr::PassRunning(const Loader* loader) {
-    const auto running = [this](Loader* other) { return std::ranges::count(mRunning, other) > 0; };
+    const auto running = [this](Loader* other) { return Contains(mRunning, other); };
     if (std::none_of(mQueue.begin(), std::ranges::find(mQueue, loader), running)) return;
     std::ranges::stable_partition(mQueue, [loader](const Loader* other) {
         while (other && other != loader) other = other->Parent();
@@ -133,7 +134,7 @@ bool LoadMgr::PollUntilLoaded(Loader* loader) {
             break;
         }
         PassRunning(loader);
-        if (std::ranges::count(mRunning, mQueue.front()) > 0) break; // it would wait for itself
+        if (Contains(mRunning, mQueue.front())) break; // it would wait for itself
         PollFront();
     }
     SetLoadPeriod(period);

@@ -1,5 +1,6 @@
 #include "meta/shell/HelpBarWidget.h"
 
+#include "core/Contains.h"
 #include "core/DataArray.h"
 #include "core/Dir.h"
 #include "core/MakeString.h"
@@ -153,7 +154,7 @@ void HelpBarWidget::PlaceIcon(RovuLabel* icon, bool shown, float x) {
 // The icons stand in a row beside the text: before it, or on its outer side when it is centred.
 void HelpBarWidget::PlaceIcons(const Icons& icons) {
     const auto& shown = icons.mShown;
-    mEnabled = std::ranges::count(shown, true) > 0;
+    mEnabled = Contains(shown, true);
     if (!mLabel || !mIcons[0]) return;
     const int alignment = mLabel->TextObj()->GetAlignment();
     const bool centred = alignment & RndText::kCenter;

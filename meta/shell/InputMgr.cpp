@@ -2,6 +2,7 @@
 
 #include "core/Answer.h"
 #include "core/Config.h"
+#include "core/Contains.h"
 #include "core/Dir.h"
 #include "game/RovuUserMgr.h"
 #include "meta/shell/UIEventMgr.h"
@@ -198,7 +199,7 @@ bool InputMgr::IsValidButtonForShell(JoypadButton button, ControllerType type) {
                                                   kPadRStickRight, kPadRStickDown, kPadRStickLeft};
     if (button < 0 || button >= kPadNumButtons) return false;
     const bool instrument = type == kControllerDrum || type == kControllerGuitar;
-    return !instrument || std::ranges::count(kNotOnInstruments, button) == 0;
+    return !instrument || !Contains(kNotOnInstruments, button);
 }
 
 // ---- The session

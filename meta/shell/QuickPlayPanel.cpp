@@ -1,6 +1,7 @@
 #include "meta/shell/QuickPlayPanel.h"
 
 #include "core/Config.h"
+#include "core/Contains.h"
 #include "core/Debug.h"
 #include "core/Msg.h"
 #include "game/Game.h"
@@ -24,7 +25,7 @@ const Messages<QuickPlayPanel> QuickPlayPanel::kMessages = {
 };
 const Properties<QuickPlayPanel> QuickPlayPanel::kProperties = {};
 
-QuickPlayPanel::QuickPlayPanel() : mWanted(std::ranges::count(TheSystemArgs, std::string_view("-song")) > 0) {
+QuickPlayPanel::QuickPlayPanel() : mWanted(Contains(TheSystemArgs, std::string_view("-song"))) {
     if (!mWanted) return;
     mSong = OptionStr("song", "");
     mParts = OptionStr("part", mParts);

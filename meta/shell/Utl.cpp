@@ -1,10 +1,10 @@
 #include "meta/shell/Utl.h"
 
 #include "core/Config.h"
+#include "core/Contains.h"
 #include "core/DataFunc.h"
 #include "core/Rand.h"
 
-#include <algorithm>
 #include <cctype>
 #include <cstring>
 #include <strings.h>
@@ -77,7 +77,7 @@ int LoopPicker::Pick(const DataArray& pieces) {
     int pick;
     do {
         pick = RandomInt(1, count);
-    } while (std::ranges::count(mRecent, pick) > 0);
+    } while (Contains(mRecent, pick));
     mRecent[mNext] = pick;
     mNext = (mNext + 1) % static_cast<int>(mRecent.size());
     return pick;
