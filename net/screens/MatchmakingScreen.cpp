@@ -250,7 +250,7 @@ DataNode MatchmakingScreen::OnButtonDown(Args args) {
     LocalRovuUser* user = TheRovuUserMgr->GetLocalRovuUser(press.GetUser());
     if (ThePlatformMgr.IsControllerOverflow()) return DataNode(1);
     if (!user || TheUIEventMgr->HasActiveDialogEvent() || !IsHere()) return DataNode::Unhandled();
-    if (ChooseInstrument(user, press.GetAction())) return DataNode(1);
+    if (!TheNetSession->IsBusy() && ChooseInstrument(user, press.GetAction())) return DataNode(1);
 
     MatchmakingSlot* target = FindSlot(user);
     for (size_t i = 0; !target && i < mSlots.size(); ++i)

@@ -62,6 +62,43 @@ TEST(Lobby, WhatAPlayerDoesElsewhereMovesTheirOwnCardAlone) {
     EXPECT_EQ(visit.Screen(), "part_screen");
 }
 
+TEST(Lobby, TheFocusOfAPlayerElsewhereIsSeenInTheirPlaceAlone) {
+    Visit visit;
+    visit.Plug(PadKind::Guitar, PadSource::Instrument);
+    visit.Tap(0, kConfirm);
+    visit.UntilScreen("matchmaking_screen");
+    visit.Join(0);
+    RovuUser& kim = SeatKim(1, kControllerDrum);
+    TheNetSync->SetUIState(NetSync::kInStep);
+    const auto focusIn = [](int slot) {
+        PanelDir* const scene = ObjectDir::sMainDir->Find<UIPanel>("matchmaking_panel")->LoadedDir();
+        return scene->Find<PanelDir>(("slot" + std::to_string(slot)).c_str())->FocusComponent();
+    };
+    const UIComponent* const own = focusIn(0);
+    for (const char* part : {"part_bass.btn", "part_guitar.btn"}) {
+        auto& button = Find<UIComponent>("matchmaking_panel", 1, part);
+        ComponentFocusNetMsg(&kim, &button).Dispatch();
+        EXPECT_EQ(focusIn(1), &button);
+        EXPECT_EQ(focusIn(0), own);
+    }
+}
+
+TEST(Lobby, ThePartScreenKnowsWhoStillChooses) {
+    Visit visit;
+    visit.Plug(PadKind::Guitar, PadSource::Instrument);
+    visit.GoToTheParts();
+    const auto says = [](const char* what) {
+        return Script("{part_screen " + std::string(what) + "}").Int() != 0;
+    };
+    EXPECT_TRUE(says("locals_can_select"));
+    EXPECT_FALSE(says("guitar_parts_locked"));
+    visit.Tap(0, kConfirm);
+    EXPECT_TRUE(says("locals_can_select"));
+    EXPECT_TRUE(says("guitar_parts_locked")) << "a guitarist has one";
+    visit.Taps(0, {kConfirm, kConfirm});
+    EXPECT_FALSE(says("locals_can_select"));
+}
+
 TEST(Lobby, WhoeverPlayedBesideAJoinerComesAlong) {
     Visit visit;
     for (int pad = 0; pad < 3; ++pad) visit.Plug(PadKind::Guitar, PadSource::Controller);

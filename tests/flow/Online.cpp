@@ -3,6 +3,7 @@
 #include "tests/flow/Keys.h"
 #include "tests/flow/Session.h"
 
+#include "core/Dir.h"
 #include "core/MakeString.h"
 #include "core/MemStream.h"
 #include "core/Record.h"
@@ -247,7 +248,7 @@ TEST(Online, WhoGoesOfflineStaysThereUntilTheySaySo) {
 TEST(Online, AScreenThatWaitsForAPlayerHearsOfEachWhoComes) {
     Session session;
     Script("{new SigninScreen waiting_screen (panels meta background_panel) (must_be_multiplayer_capable 1) "
-           "(heard 0) (on_signed_in {set [heard] {+ [heard] 1}})}");
+           "(heard 0) (signing_in_user '') (on_signed_in {set [heard] {+ [heard] 1}})}");
     session.GotoScreen("waiting_screen");
     session.UntilScreen("waiting_screen");
     const int pad = PadsConnect(PadKind::Guitar, PadSource::Instrument);
@@ -258,6 +259,14 @@ TEST(Online, AScreenThatWaitsForAPlayerHearsOfEachWhoComes) {
     PadsConnect(PadKind::Drums, PadSource::Instrument);
     session.Frames(2);
     EXPECT_EQ(Script("{waiting_screen get heard}").Int(), 2);
+
+    // The system menu may have changed who is there.
+    auto& screen = *ObjectDir::sMainDir->Find<Yrn::Object>("waiting_screen");
+    screen.SetProperty("signing_in_user", DataNode(TheRovuUserMgr->GetLocalRovuUsers()[pad]));
+    screen.Handle(Message("ui_changed", 1), true);
+    EXPECT_EQ(Script("{waiting_screen get heard}").Int(), 2);
+    screen.Handle(Message("ui_changed", 0), true);
+    EXPECT_EQ(Script("{waiting_screen get heard}").Int(), 3);
 }
 
 TEST(Online, ASongsScoreGoesUpAndIsOnTheBoard) {
@@ -414,6 +423,19 @@ TEST(Online, AScoreThatTheServerRefusesHoldsUpNoOther) {
     EXPECT_EQ(Vessary.State(), VessaryGateway::kLoggedIn);
 }
 
+TEST(Online, TheServiceHearsHowFarAPlayerHasCome) {
+    Lobby::Name();
+    Session session;
+    AccomplishmentProgress& progress = TheProfileMgr.GetProfile()->AccessAccomplishmentProgress();
+    progress.SendHardCoreStatusUpdateToVessary();
+    session.Frames(30);
+    EXPECT_TRUE(progress.IsHardCoreStatusUpdatePending()) << "there is no server yet";
+    Lobby lobby;
+    SignIn(session);
+    session.Frames(60);
+    EXPECT_FALSE(progress.IsHardCoreStatusUpdatePending());
+}
+
 TEST(Online, QuittingDoesNotWaitForASilentServer) {
     Lobby::Name();
     std::optional<Session> session(std::in_place, Session::Machine{.mAddress = "127.0.77.1"}); // in real time
@@ -549,6 +571,37 @@ TEST(Online, FriendsFindEachOtherByCodeAndInviteEachOther) {
     session.Frames(60);
     EXPECT_EQ(count("friends"), 0);
     EXPECT_EQ(count("pending"), 0);
+}
+
+TEST(Online, TheKeysOfTheLobbySearchAndGiveUp) {
+    Lobby::Name();
+    Session session;
+    Lobby lobby;
+    SignIn(session);
+    OpenBand(session);
+    const auto isFinding = [] { return Script("{matchmaker is_finding}").Int() != 0; };
+    session.Tap(0, kPadNorth);
+    session.Frames(5);
+    EXPECT_TRUE(isFinding());
+    session.Tap(0, kPadNorth);
+    session.Frames(5);
+    EXPECT_FALSE(isFinding());
+
+    Neighbour kim(session, lobby, "Kim");
+    const uint32_t band = kim.OpenBand(); // where nobody answers
+    NetSearchResult result;
+    result.mData.mGatheringID = band;
+    result.mData.mHostPlayerID = kim.mID;
+    TheNetSession->Join(&result);
+    session.Until("the attempt", [] { return TheNetSession->IsJoining(); });
+    session.Frames(30);
+    session.Tap(0, kPadEast);
+    session.Frames(5);
+    EXPECT_FALSE(TheNetSession->IsBusy());
+    EXPECT_EQ(session.Screen(), "matchmaking_screen");
+    session.Tap(0, kPadSouth);
+    session.Until("a session of one's own",
+                  [] { return TheNetSession->GetState() == NetSession::kInSession; });
 }
 
 TEST(Online, ARankedDuellistChoosesAPartAndLooksForSomebody) {

@@ -174,6 +174,29 @@ TEST_F(Leaderboards, LeadFromFriendToFriend) {
     EXPECT_EQ(live.mBoard.GetLandmarks().size(), 2u);
 }
 
+TEST_F(Leaderboards, OfFriendsComeAsAWhole) {
+    auto data = std::make_unique<CannedData>(Board(1, 25, 13));
+    CannedData& canned = *data;
+    LeaderboardFriends board(std::move(data), kPlayer);
+    EXPECT_FALSE(board.EnumComplete());
+    canned.Answer();
+    EXPECT_TRUE(board.EnumComplete());
+    const auto page = [&board] { // its first rank, its rows, and the one that is selected
+        return std::vector{board.IxCurrentLandmark(0) + 1, board.NumData(),
+                           board.Handle(Message("get_user_pos"), false).Int()};
+    };
+    EXPECT_EQ(page(), (std::vector{8, 10, 5}));
+    board.OnNextLandmark(5);
+    EXPECT_EQ(page(), (std::vector{9, 10, 5})) << "around the next friend";
+    for (int i = 0; i < 2; ++i) {
+        board.RequestNewPage(true);
+        EXPECT_EQ(page(), (std::vector{19, 7, 0}));
+    }
+    board.RequestNewPage(false);
+    EXPECT_EQ(page(), (std::vector{9, 10, 9}));
+    EXPECT_EQ(canned.mAsked, "friends");
+}
+
 TEST_F(Leaderboards, OfThisConsoleHaveWhatItsProfileHas) {
     const auto finish = [] {
         Script("{leaderboards enumerate}");
