@@ -198,6 +198,28 @@ bool IsOnTheBoard(Session& game, const char* player, int score) {
         [&](const PlayerResultRow& row) { return row.mName == player && row.mScore == score; });
 }
 
+// From the results. Whoever pauses keeps nobody from playing; where the leader leaves the song, all do.
+void PlayAgainForAMoment(Session& game) {
+    if (IsLeaderLocal()) {
+        Script("{with results_panel {next.lst set_selected_simulate_scroll play_again}}");
+        LeadOn(game);
+    }
+    game.UntilScreen("play_screen");
+    game.Until("the beginning", [] { return TheGame->GetSongMs() < 1; });
+    game.UntilSongMs(3000);
+    game.Tap(0, kPadStart);
+    game.UntilScreen("pause_screen");
+    if (IsLeaderLocal()) {
+        game.Frames(300); // in which the other has paused too, and plays on
+        Script("{pause_screen leave_song}");
+    } else {
+        game.Frames(90);
+        game.Tap(0, kPadStart);
+        game.UntilScreen("play_screen");
+    }
+    game.UntilScreen("song_select_screen");
+}
+
 Account PlayTogether(bool first) {
     Session game({.mAddress = AddressOf(first ? 2 : 3)});
     Meet(game, first);
@@ -229,8 +251,7 @@ Account PlayTogether(bool first) {
     // What the evening has brought so far is safe, though nobody leaves the others' screen.
     const auto isUnsaved = [] { return Script("{save_screen is_reason_to_autosave}").Int() != 0; };
     EXPECT_TRUE(isUnsaved());
-    if (first) LeadOn(game);
-    game.UntilScreen("song_select_screen");
+    PlayAgainForAMoment(game);
     game.Until("the save", [&] { return !isUnsaved(); });
     Look(game, "songs_again");
     game.Frames(240);
