@@ -169,8 +169,9 @@ void V6Director::TakeJumbotron() {
 // ---- The song's own shots stand in the venue while it plays
 
 void V6Director::MoveSongShots() {
-    if (!mCamsDir || !mMovedShots.empty()) return;
+    if (!mMovedShots.empty()) return;
     mCamsDir.PostLoad();
+    if (!mCamsDir) return;
     for (const ObjectId id : mCamsDir->ObjectIds(false)) {
         auto* const shot = dynamic_cast<CamShot*>(id.Get());
         if (!shot) continue;

@@ -69,7 +69,9 @@ float Label3d::AddGlyph(unsigned char letter, float x) {
     if (measure != box || !glyph) return right - left;
 
     RndMesh* const clone = Clone(glyph, mTextRoot.get());
-    for (RndTransformable* child : glyph->TransChildren())
+    const std::vector<RndTransformable*> children =
+        glyph->TransChildren(); // a new copy is one until it moves
+    for (RndTransformable* child : children)
         if (auto* const part = dynamic_cast<RndMesh*>(child)) Clone(part, clone);
     Vector3 place = glyph->LocalXfm().v;
     place.x += x + (right - left) / 2;

@@ -122,6 +122,10 @@ TEST_F(Director, BlendsTheLooksOfTheSong) {
     director->Handle(
         Message("postproc_interp", DataNode(static_cast<Yrn::Object*>(nullptr)), DataNode(b), 0.5f), true);
     EXPECT_EQ(shown(), 3); // the one that there is
+    Run("{$v6director cur_postprocs $first $second $blend}");
+    EXPECT_EQ(DataVariable("first").GetObj(), nullptr);
+    EXPECT_EQ(DataVariable("second").GetObj(), b);
+    EXPECT_EQ(DataVariable("blend").Float(), 0.5f);
 }
 
 TEST_F(Director, TriggersFollowTheSong) {
@@ -304,6 +308,50 @@ TEST_F(Director, KnowsTheClipsThatASongPlays) {
     EXPECT_FALSE(director->IsRequiredAnimation("pomberl", "song_solo"));
     EXPECT_FALSE(director->IsRequiredAnimation("somebody", "song_solo"));
     delete staging;
+}
+
+// A name that the venue has stays the venue's, and the next song finds the venue as it was.
+TEST_F(Director, SongsBringTheBandAndShotsOfTheirOwn) {
+    TempFolder folder;
+    TheLoadMgr.Init();
+    TheLoadMgr.RegisterFactory("tolv", DirLoader::New);
+    Yrn::Object::Register<RndDir>();
+    const auto save = [&]<class T>(const char* file, std::initializer_list<const char*> names, T*) {
+        RndDir dir;
+        dir.SetName("own", &dir);
+        for (const char* const name : names) (new T)->SetName(name, &dir);
+        ASSERT_TRUE(DirLoader::SaveObjects(file, &dir));
+        dir.DeleteObjects();
+    };
+    save("shots.tolv", {"near.shot", "stage.shot"}, static_cast<RovuCamShot*>(nullptr));
+    folder.Write("world/shared/readme", ""); // there is such a folder
+    save("world/shared/chars.tolv", {"kestovane", "pomberl"}, static_cast<V6Character*>(nullptr));
+    auto* const stage = new CamShot;
+    stage->SetName("stage.shot", outer.get());
+    director->SetProperty("outfit", DataNode(static_cast<Yrn::Object*>(AddTo<OutfitLoader>("world.outfit"))));
+
+    const auto play = [&](const char* shots) {
+        auto* const staging = new ObjectDir;
+        staging->SetName("a_show", staging);
+        auto* const pref = new V6SongPref;
+        pref->SetName("V6SongPref", staging);
+        pref->SetProperty("venue", Symbol("blank"));
+        pref->SetProperty("cam_dir", shots);
+        director->Handle(Message("on_outfit_loaded", Symbol("songs"), static_cast<Yrn::Object*>(staging)),
+                         true);
+        director->SetNewWorld(world.get());
+        director->SetNewWorld(outer.get());
+        return std::unique_ptr<ObjectDir>(staging);
+    };
+    auto song = play("shots.tolv");
+    EXPECT_TRUE(outer->FindObject("near.shot", false));
+    EXPECT_EQ(outer->FindObject("stage.shot", false), stage);
+    Run("{do {set $who ''} {set $each 7} {$v6director iterate_chars $each {set $who {sprint $who {$each name}"
+        " ' '}}}}");
+    EXPECT_STREQ(DataVariable("who").Str(), "kestovane pomberl ");
+    EXPECT_EQ(DataVariable("each").Int(), 7);
+    song = play("");
+    EXPECT_FALSE(outer->FindObject("near.shot", false));
 }
 
 // A venue that is wanted stays where it is; those that nobody wants any more make room for the new ones.

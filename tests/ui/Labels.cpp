@@ -169,6 +169,11 @@ TEST_F(Labels, AreHitAndOutlinedWhereTheyStand) {
     EXPECT_EQ(label->Collide({{115, -10, -5}, {115, 10, -5}}, distance, plane), label);
     EXPECT_EQ(label->Collide({{125, -10, -5}, {125, 10, -5}}, distance, plane), nullptr);
     EXPECT_EQ(label->CollidePlane(Plane(Vector3(121, 0, 0), Vector3(-1, 0, 0))), 1);
+    Box letters({100, 0, 0}, {100, 0, 0});
+    label->GrowBoundingBox(letters);
+    EXPECT_EQ(letters.max.x, 120);
+    EXPECT_EQ(letters.max.z, 0);
+    EXPECT_EQ(letters.min.z, -10);
 
     const auto outline = [&](float seconds) {
         Outline drawn;

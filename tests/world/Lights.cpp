@@ -155,7 +155,8 @@ TEST_F(Lights, FineBeamsFillTheirShape) {
         int shape, sections, segments, verts, faces;
     };
     for (const Case& each : {Case{0, 0, 0, 32, 60}, Case{0, 0, 6, 20, 36}, Case{1, 0, 0, 14, 24},
-                             Case{2, 0, 0, 66, 100}, Case{2, 2, 4, 15, 16}}) {
+                             Case{2, 0, 0, 66, 100}, Case{2, 2, 4, 15, 16}, Case{3, 2, 4, 25, 32},
+                             Case{4, 0, 9, 25, 32}}) { // all quads are as fine as the first one
         SCOPED_TRACE(each.shape);
         spot->SetProperty("length", 0.0f);
         spot->SetProperty("shape", each.shape);

@@ -202,8 +202,15 @@ TEST_F(Worlds, OfEveryRevisionAreRead) {
             stream << place.LocalXfm();
         else if (revision > 6)
             place.SyncRecord(record);
-        if (revision > 11) stream << 1 << "wall.mesh" << 1 << "old.tex";
-        if (revision > 11) stream << (revision == 12 ? "pictures/new.tex" : "new.tex");
+        if (revision > 11) stream << 1 << "wall.mesh";
+        if (revision == 12) // which makes the texture, once
+            stream << 2 << "old.tex"
+                   << "pictures/new.tex"
+                   << "old.tex"
+                   << "pictures/new.tex";
+        if (revision > 12)
+            stream << 1 << "old.tex"
+                   << "new.tex";
         if (revision > 13)
             stream << 1 << "wall.mesh"
                    << "brick.mat";
@@ -222,7 +229,8 @@ TEST_F(Worlds, OfEveryRevisionAreRead) {
         auto* const cam = new RndCam;
         auto* const wall = new RndMesh;
         add(cam, "eye.cam"), add(wall, "wall.mesh"), add(new RndMat, "brick.mat"), add(new RndTex, "old.tex");
-        add(new RndTex, "new.tex"), add(new LightPreset, "dusk.pset"), add(new CamShot, "far.shot");
+        if (revision != 12) add(new RndTex, "new.tex");
+        add(new LightPreset, "dusk.pset"), add(new CamShot, "far.shot");
         add(new SpotlightDrawer, "haze.draw");
         stream.Seek(0, BinStream::kSeekBegin);
         read.Load(stream);
@@ -258,7 +266,16 @@ TEST_F(Worlds, PropsAreCopiedFromTheirFile) {
     };
     auto *const lamp = part(new RndMesh, "lamp.mesh"), *const bulb = part(new RndMesh, "bulb.mesh");
     bulb->SetTransParent(lamp, false);
-    part(new RndGroup, "shared.grp")->AddObject(part(new RndMesh, "pole.mesh"));
+    auto* const pole = part(new RndMesh, "pole.mesh");
+    pole->SetNumVerts(3);
+    pole->Verts(1).pos = Vector3(0, 0, 9);
+    pole->Verts(2).pos = Vector3(9, 0, 0);
+    pole->SetNumFaces(1);
+    pole->Faces(0) = {0, 1, 2};
+    pole->SetVolume(RndMesh::kVolumeTriangles);
+    auto* const shared = part(new RndGroup, "shared.grp");
+    shared->AddObject(pole);
+    pole->SetTransParent(shared, false);
     ASSERT_TRUE(DirLoader::SaveObjects("prop.tolv", &prop));
     prop.DeleteObjects();
 
@@ -281,6 +298,16 @@ TEST_F(Worlds, PropsAreCopiedFromTheirFile) {
     }
     EXPECT_NE(scene.Find<WorldInstance>("left")->FindObject("lamp.mesh", false),
               scene.Find<WorldInstance>("right")->FindObject("lamp.mesh", false));
+    // The shared part is hit where each one stands.
+    scene.Find<WorldInstance>("right")->SetLocalPos({100, 0, 0});
+    for (const auto& [name, x] : {std::pair("left", 2.0f), {"right", 102.0f}, {"left", 2.0f}}) {
+        auto* const instance = scene.Find<WorldInstance>(name);
+        float distance = 0;
+        Plane plane;
+        EXPECT_EQ(instance->Collide({{x, -5, 2}, {x, 5, 2}}, distance, plane), instance);
+        EXPECT_FLOAT_EQ(distance, 0.5f);
+        EXPECT_FALSE(instance->Collide({{104 - x, -5, 2}, {104 - x, 5, 2}}, distance, plane));
+    }
 
     ASSERT_TRUE(DirLoader::SaveObjects("scene.tolv", &scene));
     expectParts(scene, "left"); // it is whole again

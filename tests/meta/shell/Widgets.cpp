@@ -5,9 +5,11 @@
 
 #include "core/DirLoader.h"
 #include "core/Locale.h"
+#include "core/MakeString.h"
 #include "core/MemStream.h"
 #include "game/RovuUser.h"
 #include "meta/profile/SaveScreen.h"
+#include "meta/shell/Label3d.h"
 #include "meta/shell/RovuButton.h"
 #include "meta/shell/RovuInit.h"
 #include "meta/shell/RovuList.h"
@@ -171,22 +173,120 @@ TEST_F(Widgets, LabelsNameUsersAndScores) {
     EXPECT_STREQ(label->DisplayText(), "") << "a missing line is no token on the film";
 }
 
-// From before the label's settings were the base's own
-TEST_F(Widgets, LabelsReadTheirOldestRecords) {
-    MemStream stream(kBigEndian);
-    stream << 5;
-    Record base(stream, Record::kSave);
-    RovuLabel blank;
-    blank.RndTransformable::SyncRecord(base);
-    blank.RndDrawable::SyncRecord(base);
-    stream << 1.5f << 0x11 << "default" << true << "stars_3" << 0;
-    stream.Seek(0, BinStream::kSeekBegin);
-    auto* const label = Make<RovuLabel>("old");
-    label->Load(stream);
-    EXPECT_TRUE(stream.Eof() && !stream.Fail());
-    EXPECT_STREQ(label->DisplayText(), "***");
-    EXPECT_EQ(label->Property("alignment")->Int(), 0x11);
-    EXPECT_EQ(label->Property("caps_mode")->Int(), 2);
+// Labels and buttons once kept their settings behind the base's record, and there were more of them.
+class OldWidgets : public Widgets {
+protected:
+    template <class Base> void WriteBase(MemStream& stream, bool hasWords) {
+        Record record(stream, Record::kSave);
+        auto* const base = Make<RovuButton>("base");
+        base->SetType("default");
+        base->SetTextToken("stars_3");
+        base->SetLocalXfm({{{2, 0, 0}, {0, 1, 0}, {0, 0, 1}}, {7, 0, 0}});
+        if (hasWords) {
+            base->Base::SyncRecord(record);
+        } else {
+            base->RndTransformable::SyncRecord(record);
+            base->RndDrawable::SyncRecord(record);
+        }
+        delete base;
+    }
+    static void WriteUnused(MemStream& stream, int count) {
+        while (count-- > 0) stream << 9;
+    }
+    static void WriteColors(MemStream& stream, int revision) {
+        stream << revision;
+        if (revision > 2) return;
+        if (revision == 0) WriteUnused(stream, 4);
+        stream << "custom_colors";
+        if (revision == 2) stream << 6;
+        WriteUnused(stream, revision == 2 ? 6 : 4);
+    }
+
+    struct Settings {
+        bool fit, alignment, caps, size; // which of them the old record has
+        bool straight;                   // a stretched text lost its turn
+    };
+    template <class T> void ExpectRead(MemStream& stream, const Settings& has) {
+        stream.Seek(0, BinStream::kSeekBegin);
+        auto* const read = Make<T>("read");
+        read->Load(stream);
+        EXPECT_TRUE(stream.Eof() && !stream.Fail());
+        EXPECT_STREQ(read->DisplayText(), "***");
+        EXPECT_EQ(read->Property("fit_type")->Int(), has.fit ? 1 : 0);
+        EXPECT_EQ(read->Property("width")->Float(), has.fit ? 120 : 0);
+        EXPECT_EQ(read->Property("alignment")->Int(), has.alignment ? 0x11 : 0x22);
+        EXPECT_EQ(read->Property("caps_mode")->Int(), has.caps ? 2 : 0);
+        EXPECT_EQ(read->Property("text_size")->Float(), has.size ? 50 : 30);
+        EXPECT_EQ(read->LocalXfm().m.x.x, has.straight ? 1 : 2);
+        EXPECT_EQ(read->LocalXfm().v.x, 7);
+        delete read;
+    }
+};
+
+TEST_F(OldWidgets, LabelsOfEveryRevisionAreRead) {
+    for (int revision = 0; revision <= 17; ++revision) {
+        for (int colors = 0; colors < (revision == 15 ? 4 : 1); ++colors) {
+            SCOPED_TRACE(MakeString("%d with %d", revision, colors));
+            MemStream stream(kBigEndian);
+            stream << revision;
+            WriteBase<UILabel>(stream, revision > 6);
+            if (revision >= 6 && revision <= 9) stream << true << 120.0f << 40.0f;
+            if (revision >= 10 && revision <= 13) stream << 1 << 120.0f << 40.0f;
+            if (revision >= 5 && revision <= 12) stream << 1.5f;
+            if (revision >= 4 && revision <= 12) stream << 0x11;
+            if (revision < 2 || (revision >= 11 && revision <= 14)) WriteUnused(stream, 4);
+            if (revision <= 6) stream << "default";
+            if (revision >= 1 && revision <= 12) stream << true;
+            if (revision <= 6) stream << "stars_3";
+            if (revision < 10) WriteUnused(stream, 1);
+            if (revision == 9 || revision == 10) stream << Yrn::Color();
+            if (revision >= 10 && revision <= 12) stream << 0.25f << 50.0f;
+            if (revision >= 11 && revision <= 13) WriteUnused(stream, 1);
+            if (revision >= 11 && revision <= 14) stream << Yrn::Color();
+            if (revision == 15) WriteColors(stream, colors);
+            if (revision == 17)
+                stream << ""
+                       << "";
+            ExpectRead<RovuLabel>(stream, {.fit = revision >= 6 && revision <= 13,
+                                           .alignment = revision >= 4 && revision <= 12,
+                                           .caps = revision >= 1 && revision <= 12,
+                                           .size = revision >= 10 && revision <= 12,
+                                           .straight = revision == 6 || revision == 7});
+        }
+    }
+}
+
+TEST_F(OldWidgets, ButtonsOfEveryRevisionAreRead) {
+    for (int revision = 0; revision <= 16; ++revision) {
+        SCOPED_TRACE(revision);
+        MemStream stream(kBigEndian);
+        stream << revision;
+        WriteBase<UIButton>(stream, revision > 4);
+        if (revision < 8) {
+            if (revision > 2) WriteUnused(stream, 4);
+            if (revision < 5) stream << "default";
+            stream << true;
+            if (revision > 0) stream << true;
+            stream << 120.0f << 40.0f;
+            if (revision < 5) stream << "stars_3";
+            if (revision > 5) stream << 0x11;
+        } else {
+            if (revision < 12) stream << 1 << 120.0f << 40.0f;
+            if (revision < 11) stream << 1.5f << 0x11;
+            if (revision < 14) WriteUnused(stream, 4);
+            if (revision < 11) stream << true;
+            if (revision == 8) stream << Yrn::Color();
+            if (revision < 11) stream << 0.25f << 50.0f;
+        }
+        if (revision < 12) WriteUnused(stream, 1);
+        if (revision == 14) WriteColors(stream, 1);
+        if (revision >= 13 && revision <= 15) stream << "box.mesh";
+        ExpectRead<RovuButton>(stream, {.fit = revision < 12,
+                                        .alignment = revision >= 6 && revision <= 10,
+                                        .caps = revision >= 1 && revision <= 10,
+                                        .size = revision >= 8 && revision <= 10,
+                                        .straight = revision < 7});
+    }
 }
 
 TEST_F(Widgets, ButtonsMoveTheirOwnTextWithTheFocus) {
@@ -278,3 +378,48 @@ TEST_F(Widgets, RatingsAreRowsOfStarsOrCounts) {
 }
 
 } // namespace
+
+// A character is a mesh and what hangs on it, as wide as its box.
+TEST_F(Widgets, LinesOfMeshesAreCentred) {
+    Yrn::Object::Register<RndDir>();
+    Yrn::Object::Register<RndTransformable>();
+    RndDir letters;
+    letters.SetName("letters", &letters);
+    const auto part = [&](const char* name, float width) {
+        auto* const mesh = new RndMesh;
+        mesh->SetName(name, &letters);
+        mesh->SetNumVerts(2);
+        mesh->Verts()[1].pos.x = width;
+        return mesh;
+    };
+    RndMesh* const a = part("41.mesh", 10);
+    for (const char* const name : {"dot.mesh", "ring.mesh", "dash.mesh", "hook.mesh"})
+        part(name, 1)->SetTransParent(a, false);
+    part("41_box.mesh", 10), part("20_box.mesh", 4);
+    ASSERT_TRUE(DirLoader::SaveObjects("letters.tolv", &letters));
+    letters.DeleteObjects();
+
+    auto* const line = Make<Label3d>("line");
+    line->SetProperty("localize", 0);
+    line->SetProperty("resource", "letters.tolv");
+    line->SetProperty("all_caps", 1);
+    const auto places = [&](Label3d* of) {
+        std::string text;
+        for (RndTransformable* const glyph : of->TransChildren().at(0)->TransChildren())
+            text +=
+                MakeString("%g:%d ", glyph->WorldXfm().v.x, static_cast<int>(glyph->TransChildren().size()));
+        return text;
+    };
+    line->SetProperty("text", "a ba"); // 28 wide: there is no B, which leaves a space
+    EXPECT_EQ(places(line), "-9:4 9:4 ");
+    line->SetProperty("max_width", 14.0f);
+    EXPECT_EQ(places(line), "-4.5:4 4.5:4 ");
+
+    MemStream stream;
+    line->Save(stream);
+    stream.Seek(0, BinStream::kSeekBegin);
+    auto* const read = Make<Label3d>("read");
+    read->Load(stream);
+    EXPECT_TRUE(stream.Eof() && !stream.Fail());
+    EXPECT_EQ(places(read), "-4.5:4 4.5:4 ");
+}
