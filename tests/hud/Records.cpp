@@ -66,24 +66,35 @@ TEST_F(Records, OldOnesAreUnderstood) {
 }
 
 TEST_F(Records, TheFirstVocalScenesHadOtherFields) {
-    MemStream vocals(kBigEndian);
-    vocals << 0;
-    WriteBase<RndDir>(vocals);
-    for (int i = 0; i < 4; ++i) vocals << 0;
-    vocals << 0; // configurable objects
-    for (int i = 0; i < 14; ++i) vocals << Yrn::Color(i / 16.0f, 0, 0);
-    SkipNames(vocals, 8);
-    vocals << Yrn::Color() << Yrn::Color() << 0 << 0 << 0 << "" << false;
-    vocals << 14.0f << 0.5f << 0 << 2.5f; // pitch range, smoothing, side fade
-    vocals << 0 << 0;
-    SkipNames(vocals, 8 + 3 + 4);
-    vocals << 0 << false << Symbol("vocals"); // as a player's HUD
-    SkipNames(vocals, 6 + 5);
-    auto* const scene = Loaded<VocalTrackDir>(vocals, "vocals");
-    EXPECT_FLOAT_EQ(scene->mMinPitchRange, 14);
-    EXPECT_FLOAT_EQ(Float(scene, "side_fade_length"), 2.5f);
-    EXPECT_FLOAT_EQ(scene->GetLyricColor(6).r, 1 / 16.0f);
-    EXPECT_EQ(scene->Instrument(), "vocals");
+    for (const bool prototype : {false, true}) {
+        const DataArrayPtr config(
+            DataReadString("(objects (VocalTrackDir (types (plain) (vocal_harmony_prototype"
+                           " (side_fade_length 9.0) (min_pitch_range wide)))))",
+                           ScriptTrust::kDisc));
+        SetSystemConfig(config);
+        VocalTrackDir typed;
+        typed.SetName("typed", &typed);
+        typed.SetType(prototype ? "vocal_harmony_prototype" : "plain");
+        MemStream vocals(kBigEndian);
+        vocals << 0;
+        typed.RndDir::Save(vocals);
+        for (int i = 0; i < 4; ++i) vocals << 0;
+        vocals << 0; // configurable objects
+        for (int i = 0; i < 14; ++i) vocals << Yrn::Color(i / 16.0f, 0, 0);
+        SkipNames(vocals, 8);
+        vocals << Yrn::Color() << Yrn::Color() << 0 << 0 << 0 << "" << false;
+        vocals << 14.0f << 0.5f << 0 << 2.5f; // pitch range, smoothing, side fade
+        vocals << 0 << 0;
+        SkipNames(vocals, 8 + 3 + 4);
+        vocals << 0 << false << Symbol("vocals"); // as a player's HUD
+        SkipNames(vocals, 6 + 5);
+        auto* const scene = Loaded<VocalTrackDir>(vocals, "vocals");
+        EXPECT_FLOAT_EQ(scene->mMinPitchRange, 14);
+        EXPECT_FLOAT_EQ(Float(scene, "side_fade_length"), prototype ? 9 : 2.5f) << "what its type says";
+        EXPECT_FLOAT_EQ(scene->GetLyricColor(6).r, 1 / 16.0f);
+        EXPECT_EQ(scene->Instrument(), "vocals");
+        delete scene;
+    }
 }
 
 // Nothing of the future is guessed at, and what waits for the second half of a record stays in order.
