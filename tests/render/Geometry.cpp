@@ -9,6 +9,7 @@
 #include "render/MeshDeform.h"
 #include "render/MultiMesh.h"
 #include "render/Text.h"
+#include "render/Utl.h"
 #include "render/Wind.h"
 #include "tests/render/AnimScene.h"
 
@@ -206,12 +207,14 @@ TEST_F(Geometry, InstancesAreMovedByScriptAndByProxy) {
 
 // ---- Deformed meshes
 
+struct MeshesKnown : SyncMeshCB {
+    RndMesh* mKnown = nullptr;
+    void SyncMesh(RndMesh* mesh, int) override { mKnown = mesh; }
+    bool HasMesh(RndMesh* mesh) override { return mesh == mKnown; }
+};
+
 TEST_F(Geometry, DeformersMoveTheirMeshOnce) {
-    struct Cache : SyncMeshCB {
-        RndMesh* mKnown = nullptr;
-        void SyncMesh(RndMesh* mesh, int) override { mKnown = mesh; }
-        bool HasMesh(RndMesh* mesh) override { return mesh == mKnown; }
-    } cache;
+    MeshesKnown cache;
     auto* mesh = Add<RndMesh>("mesh");
     mesh->Verts().resize(2, true);
     auto* bone = Add<RndTransformable>("EXO_hat");
@@ -234,6 +237,48 @@ TEST_F(Geometry, DeformersMoveTheirMeshOnce) {
         EXPECT_EQ(Vector3(mesh->Verts(1).pos), Vector3(0.5f, 0.5f, 0));
         EXPECT_EQ(mesh->Verts(0).norm, Normal3s8());
     }
+}
+
+TEST_F(Geometry, MeshesHangOnBonesAsTheyStand) {
+    MeshesKnown cache;
+    auto* const mesh = Add<RndMesh>("mesh");
+    mesh->SetNumVerts(1);
+    mesh->Verts(0).pos = Vector3(1, 0, 0);
+    mesh->SetLocalXfm({{0, 0, 1, 0, 1, 0, -1, 0, 0}, {0, 0, 5}});
+    auto *const arm = Add<RndTransformable>("bone_arm"), *const cuff = Add<RndTransformable>("exo_cuff");
+    arm->SetLocalXfm({{0, 1, 0, -1, 0, 0, 0, 0, 1}, {3, 0, 0}});
+    cuff->SetTransParent(arm, false);
+    cuff->SetLocalPos({0, 2, 0});
+    auto* const deform = Add<RndMeshDeform>("deform");
+    deform->Fit(mesh, {arm, cuff}, {0.5f, 0.5f});
+    deform->Reskin(&cache, true);
+    ExpectNear(mesh->Verts(0).pos, {1, 0, 0});
+    cuff->SetLocalPos({0, 4, 0}); // -2 along the world's x, of which the vertex takes half
+    deform->Reskin(&cache, true);
+    ExpectNear(mesh->Verts(0).pos, {1, 0, 1});
+}
+
+TEST_F(Geometry, PointsOnAMeshAreSpreadEvenly) {
+    RndMesh mesh;
+    mesh.SetNumVerts(3);
+    mesh.SetNumFaces(1);
+    mesh.Verts(1).pos = Vector3(4, 0, 0);
+    mesh.Verts(2).pos = Vector3(0, 4, 0);
+    for (RndMesh::Vert& vertex : mesh.Verts()) vertex.norm = Vector3(0, 0, 0.5f);
+    mesh.Faces(0).Set(0, 1, 2);
+    constexpr int kPoints = 2000;
+    int far = 0;
+    Vector3 point, normal;
+    for (int i = 0; i < kPoints; ++i) {
+        RandomPointOnMesh(&mesh, point, normal);
+        EXPECT_TRUE(point.x >= 0 && point.y >= 0 && point.x + point.y <= 4.001f) << point.x << " " << point.y;
+        far += point.x + point.y > 2;
+    }
+    EXPECT_NEAR(far, kPoints * 3 / 4, kPoints / 10) << "three quarters of the face lie there";
+    ExpectNear(normal, {0, 0, 1});
+    mesh.Faces(0).Set(0, 1, 3); // which is no vertex
+    RandomPointOnMesh(&mesh, point, normal);
+    EXPECT_EQ(point, Vector3());
 }
 
 TEST_F(Geometry, ObjectsAreDescribedInTheLog) {

@@ -46,6 +46,21 @@ TEST_F(Textures, AFileIsReadBetweenTheHalvesOfALoad) {
     EXPECT_TRUE(TheLoadMgr.Loaders().empty());
 }
 
+TEST_F(Textures, ScriptsGiveThemAFileOrASize) {
+    const MemoryFile disc(PictureFile());
+    auto* const tex = Add<RndTex>("a.tex");
+    Run("{a.tex set_bitmap 'a.bmp'}");
+    EXPECT_EQ(tex->Width(), 32);
+    EXPECT_EQ(tex->NumMips(), 1);
+    Run("{a.tex set_bitmap 64 32 32 1 1}");
+    EXPECT_EQ(tex->Width(), 64);
+    EXPECT_EQ(tex->Height(), 32);
+    EXPECT_EQ(tex->NumMips(), 2);
+    EXPECT_TRUE(tex->File().empty());
+    Run("{a.tex set_bitmap ''}");
+    EXPECT_EQ(tex->Width(), 0);
+}
+
 TEST_F(Textures, LeaveTheLoadersOfOthersAlone) {
     const MemoryFile disc(PictureFile());
     const FilePath file("a.bmp");

@@ -104,6 +104,35 @@ TEST_F(StageTest, SurroundingsAreMirrored) {
     }
 }
 
+// From x = -2 to 2, whatever it falls on: the left half is red, the right one green.
+TEST_F(StageTest, AThrownPictureStaysWhereItIs) {
+    RndCam* const cam = AddCam();
+    auto* tex = Add<RndTex>("tex");
+    RndBitmap bitmap;
+    bitmap.Create(16, 16, 0, 32, RndBitmap::kOrderRows, nullptr, nullptr);
+    for (int y = 0; y < 16; ++y)
+        for (int x = 0; x < 16; ++x)
+            bitmap.SetPixelColor(x, y, x < 8 ? 255 : 0, x < 8 ? 0 : 255, y < 8 ? 255 : 0, 255);
+    tex->SetBitmap(bitmap, "slide_norm", false);
+    auto* mat = Add<RndMat>("mat");
+    mat->mUseEnviron = false;
+    mat->SetDiffuseTex(tex);
+    mat->SetTexGen(RndMat::kTexGenProjected);
+    mat->SetTexXfm({{4, 0, 0, 0, 4, 0, 0, 0, 4}, {-2, 0, 2}});
+    RndMesh* const square = AddSquare("square", 3, {}, mat);
+    for (const float x : {-0.4f, 0.0f, 0.4f}) {
+        SCOPED_TRACE(x);
+        square->SetLocalPos({x, 0, x});
+        const RndBitmap picture = Draw([&] {
+            cam->Select();
+            square->Draw();
+        });
+        ExpectColor(At(picture, kMiddleX - 8, kMiddleY - 8), 255, 0, 255);
+        ExpectColor(At(picture, kMiddleX + 8, kMiddleY - 8), 0, 255, 255);
+        ExpectColor(At(picture, kMiddleX - 8, kMiddleY + 8), 255, 0, 0);
+    }
+}
+
 // Orthographic cameras once drew what is far over what is near.
 TEST_F(StageTest, NearThingsCoverFarOnes) {
     RndCam* const cam = AddCam();

@@ -2,6 +2,7 @@
 #include "core/Msg.h"
 #include "render/Flare.h"
 #include "render/Graph.h"
+#include "render/Part.h"
 #include "render/PostProc.h"
 #include "render/TexRenderer.h"
 #include "render/Utl.h"
@@ -88,6 +89,49 @@ TEST_F(SceneTest, AFlareStandsAtItsPlaceInAPartOfTheScreen) {
         flare->Draw();
     });
     ExpectColor(At(picture, kMiddleX * 3 / 2, kMiddleY), 255, 255, 255);
+}
+
+// From where a particle is; a streak is as long as its way, whatever its size.
+TEST_F(SceneTest, ParticlesStretchAlongTheirWay) {
+    auto* const sparks = Add<RndParticleSys>("sparks");
+    sparks->SetPool(1, RndParticleSys::kPlain);
+    sparks->SetProperty("mat", DataNode(AddFlatMat("mat", {1, 1, 1})));
+    sparks->mEmitRate = {0, 0};
+    sparks->mStartSize = {1, 1};
+    sparks->mSpeed = {0.5f, 0.5f};
+    sparks->mPitch = {kPi / 2, kPi / 2}; // straight up
+    sparks->SetProperty("velocity_align", 1);
+    sparks->ExplicitParticles(1, true);
+    struct Case {
+        bool stretch, perspective, constantArea;
+        float height, width;
+    };
+    for (const Case& each : {Case{false, false, false, 1, 1},
+                             {true, false, false, 3, 1},
+                             {true, false, true, 3, 0.33f},
+                             {true, true, false, 4, 1},
+                             {false, true, false, 1, 1}}) {
+        sparks->SetProperty("stretch_with_velocity", each.stretch);
+        sparks->SetProperty("stretch_scale", 2.0f);
+        sparks->SetProperty("perspective", each.perspective);
+        sparks->SetProperty("constant_area", each.constantArea);
+        const RndBitmap picture = Draw([&] {
+            cam->Select();
+            sparks->Draw();
+        });
+        const auto lit = [&](float x, float z) {
+            return At(picture, kMiddleX + int(34 * x), kMiddleY - int(46 * z)).g > 128;
+        };
+        SCOPED_TRACE(each.height);
+        for (const float side : {-0.5f, 0.5f}) {
+            EXPECT_TRUE(lit(side * (each.width - 0.15f), 0.5f));
+            EXPECT_FALSE(lit(side * (each.width + 0.15f), 0.5f));
+        }
+        EXPECT_TRUE(lit(0, 0.1f));
+        EXPECT_FALSE(lit(0, -0.1f));
+        EXPECT_TRUE(lit(0, each.height - 0.1f));
+        EXPECT_FALSE(lit(0, each.height + 0.1f));
+    }
 }
 
 TEST_F(SceneTest, MarksStandInTheWorld) {
