@@ -2,6 +2,7 @@
 #include "char/CharClipGroup.h"
 #include "char/CharDriver.h"
 #include "char/CompositeCharacter.h"
+#include "char/PatchRenderer.h"
 #include "tests/char/Band.h"
 
 #include <set>
@@ -159,6 +160,55 @@ TEST_F(Composite, LoadsTheClipsThatSuitIt) {
         EXPECT_EQ(wanted, expected) << mode;
     }
     loader->SetTypeDef(nullptr);
+}
+
+TEST_F(Composite, LoadingClipsStopsThoseThatPlay) {
+    const DataArrayPtr type(
+        DataReadString("(clips (category (realtime (outfits (none) (banger)))))", ScriptTrust::kDisc));
+    auto* const clips = Add<CharClipSet>("clips");
+    auto* const driver = Part<CharDriver>("main.drv");
+    driver->SetClips(clips);
+    figure->Enter();
+    driver->Play(AddClip("wild", 4, 0, 0), CharClip::kNoBlend);
+    figure->LoadClips(false);
+    EXPECT_TRUE(driver->FirstClip()) << "there is nothing to load";
+    auto* const loader = new OutfitLoader;
+    loader->SetName("clips.outfit", clips);
+    loader->SetTypeDef(type->Array(0));
+    Run("{player_guitar set clip_mode 3}"), Run("{player_guitar set attitude 0x400}");
+    Run("{player_guitar load_clips 0}");
+    EXPECT_FALSE(driver->FirstClip());
+    EXPECT_EQ(loader->FindCategory("realtime")->selected, 1);
+    EXPECT_FALSE(Run("{player_guitar clips_loading}").Int());
+    loader->SetTypeDef(nullptr);
+}
+
+TEST_F(Composite, KnowsWhatItCanPlay) {
+    const DataArrayPtr type(
+        DataReadString("(figure (category (guitar (outfits (none) (axe) (lute))) (drum (outfits (none)))))",
+                       ScriptTrust::kDisc));
+    EXPECT_EQ(figure->ValidInstrument("guitar"), "");
+    auto* const loader = Part<OutfitLoader>("OutfitLoader.outfit");
+    loader->SetTypeDef(type->Array(0));
+    for (const auto& [category, instrument] : {std::pair("guitar", "axe"), {"drum", ""}, {"harp", ""}})
+        EXPECT_EQ(figure->ValidInstrument(category), instrument) << category;
+    loader->SetTypeDef(nullptr);
+}
+
+TEST_F(Composite, StickersCanBeDrawnEachFrame) {
+    auto* const body = Part<RndDir>("body");
+    auto* const skin = Part<RndTexRenderer>("skin.rndtex");
+    skin->SetDraw(body);
+    auto* const arm = new PatchRenderer;
+    arm->SetName("arm.patch", body);
+    auto* const chest = Part<PatchRenderer>("chest.patch");
+    figure->SyncObjects();
+    const auto forced = [](RndTexRenderer* renderer) { return renderer->Property("force")->Int(); };
+    Run("{player_guitar set_force_patch arm.patch 1}");
+    EXPECT_TRUE(forced(arm) && forced(skin)) << "it is part of the skin";
+    EXPECT_FALSE(forced(chest));
+    Run("{player_guitar set_force_patch arm.patch 0}");
+    EXPECT_FALSE(forced(arm) || forced(skin));
 }
 
 TEST_F(Composite, WearsItsPrefab) {

@@ -119,6 +119,39 @@ TEST_F(Face, ExpressionsHideOrJoinWhatIsSung) {
     }
 }
 
+// The whole face's was part of the record.
+TEST_F(Face, OldRecordsHadAnExpression) {
+    const auto face = CharLipSyncDriver::kOverrideFace;
+    const auto a = CharLipSyncDriver::kOverrideClipA, b = CharLipSyncDriver::kOverrideClipB;
+    for (const int revision : {2, 3, 4, 5, 6, 7}) {
+        SCOPED_TRACE(revision);
+        MemStream stream(kBigEndian);
+        Record record(stream, Record::kSave);
+        stream << revision;
+        WriteObjectRecord(stream);
+        driver->CharWeightable::SyncRecord(record);
+        stream << "face.servo"
+               << "face.clips"
+               << "lead.lipsync"
+               << "open" << 0.5f;
+        if (revision > 2) stream << "smile";
+        if (revision > 6) stream << "wide";
+        if (revision == 3 || revision == 4) stream << 0;
+        if (revision > 2) stream << "face.clips";
+        if (revision > 3) stream << true;
+        if (revision > 6) stream << false;
+        if (revision > 5) stream << 0.75f;
+        if (revision > 6) stream << 0.25f;
+        const auto* const old = Loaded<CharLipSyncDriver>(stream, "old.lipdrv");
+        EXPECT_EQ(old->GetOverrideClip(face, a), revision > 2 ? driver->FindOverrideClip("smile") : nullptr);
+        EXPECT_EQ(old->GetOverrideClip(face, b), revision > 6 ? driver->FindOverrideClip("wide") : nullptr);
+        EXPECT_EQ(old->GetApplyOverrideAdditively(face, a), revision > 3);
+        EXPECT_FALSE(old->GetApplyOverrideAdditively(face, b));
+        EXPECT_EQ(old->GetOverrideClipWeight(face), revision > 5 ? 0.75f : 0);
+        EXPECT_EQ(old->GetOverrideClipBalance(face), revision > 6 ? 0.25f : 1);
+    }
+}
+
 TEST_F(Face, AnotherMayMouthTheSong) {
     Sing({{}, {{0, 255}}, {{0, 255}}});
     auto* const friendly = Add<CharLipSyncDriver>("friend.lipdrv");

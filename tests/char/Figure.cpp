@@ -45,6 +45,7 @@ class Drawn : public RndDrawable {
 
 public:
     void DrawShowing() override { sLog += Name(); }
+    RndDrawable* CollideShowing(const Segment&, float&, Plane&) override { return this; }
     static std::string sLog;
 };
 std::string Drawn::sLog;
@@ -192,6 +193,18 @@ TEST_F(Figure, DrawsTheLevelThatSuitsItsSize) {
     always->SetShowing(false);
     figure->SyncDrawables();
     EXPECT_EQ(drawn(0), "0");
+
+    const auto hit = [&](int lod) {
+        float distance = 1;
+        Plane plane;
+        figure->SetForceLod(lod);
+        const RndDrawable* const drawable = figure->CollideShowing({}, distance, plane);
+        return std::string(drawable ? drawable->Name() : "");
+    };
+    EXPECT_EQ(hit(-1), "0") << "the finest one";
+    EXPECT_EQ(hit(1), "1");
+    always->SetShowing(true);
+    EXPECT_EQ(hit(1), "!");
 }
 
 // A box at height 2, lit from straight above and then from the side, onto the floor.

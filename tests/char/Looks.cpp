@@ -214,8 +214,17 @@ TEST_F(Patches, OldOnesWereNotPacked) {
     EXPECT_NEAR(bird.Rotation(), 90, 1);
     EXPECT_NEAR(bird.ScaleY(), -2, 0.01f);
     EXPECT_TRUE(read.HasLayers());
+
+    PatchDir copy(7);
+    copy.Copy(&read, Yrn::Object::kCopyFull);
+    copy.Copy(&copy, Yrn::Object::kCopyFull);
+    MemStream one(kBigEndian), other(kBigEndian);
+    read.Save(one);
+    copy.Save(other);
     read.Clear();
     EXPECT_FALSE(read.HasLayers());
+    EXPECT_EQ(std::string(one.Buffer(), one.Size()), std::string(other.Buffer(), other.Size()));
+    EXPECT_TRUE(copy.HasLayers());
 }
 
 TEST_F(Patches, RenderersDrawABlankOneWithoutStickers) {

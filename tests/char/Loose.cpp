@@ -1,6 +1,7 @@
 // What swings on a figure, and what strikes: hair, sleeves, sticks.
 #include "char/CharHair.h"
 #include "char/CharSleeve.h"
+#include "char/Character.h"
 #include "char/Contact.h"
 #include "core/MakeString.h"
 #include "core/Rand.h"
@@ -141,6 +142,28 @@ TEST_F(Loose, ASleeveHangsAndSwings) {
     EXPECT_LT(step(1).y, 2.9f); // it lags behind
     EXPECT_NEAR(Distance(bone->WorldXfm().v, {0, 3, 0}), 2, 1e-3f);
     EXPECT_GT(bone->WorldXfm().m.z.z, 0.3f); // and points back at the arm
+}
+
+TEST_F(Loose, ASleeveIsNotDraggedAlongByAJump) {
+    auto* const figure = Add<Character>("figure");
+    auto *const arm = Add<RndTransformable>("arm"), *const bone = Add<RndTransformable>("bone_sleeve.trans");
+    bone->SetTransParent(arm, false);
+    bone->SetLocalPos({0, 0, -2});
+    auto* const sleeve = Add<CharSleeve>("sleeve");
+    Run("{sleeve set sleeve bone_sleeve.trans}"), Run("{sleeve set range 1.0}");
+    sleeve->SetName("sleeve", figure);
+    figure->SyncObjects();
+    figure->Enter();
+    for (const float place : {0.0f, 50.0f}) {
+        arm->SetLocalPos({0, place, 0});
+        figure->SetTeleported();
+        for (int frame = 0; frame < 3; ++frame) {
+            seconds += 1.0f / 60;
+            TheTaskMgr.SetSecondsAndBeat(seconds, 0, false);
+            figure->Poll();
+            ExpectNear(bone->WorldXfm().v, {0, place, -2});
+        }
+    }
 }
 
 // A ball that knows how far it is from another.

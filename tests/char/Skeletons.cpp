@@ -6,6 +6,7 @@
 #include "char/CharEyeDartRuleset.h"
 #include "char/CharInterest.h"
 #include "char/ClipPredict.h"
+#include "core/Config.h"
 #include "core/DirLoader.h"
 #include "core/MakeString.h"
 #include "render/Cam.h"
@@ -65,6 +66,27 @@ TEST_F(Skeletons, ShowWhatAContextUses) {
     hip->ClearContext(3);
     EXPECT_FALSE(hip->Used());
     EXPECT_TRUE(hip->UsedRecurse()) << "the arm hangs on it";
+}
+
+// As the types of clips name them that are made for the skeleton.
+TEST_F(Skeletons, KnowTheirContexts) {
+    const DataArrayPtr config(DataReadString(
+        "#define kContextWalk (4)\n"
+        "(objects (CharClipSamples (types (run (resource figure.bones kContextWalk))"
+        " (walk (resource figure.bones kContextWalk)) (plain (scale 1))"
+        " (face (resource figure.bones kContextFace)) (kit (resource kit.bones kContextKit)))))",
+        ScriptTrust::kDisc));
+    SetSystemConfig(config);
+    const auto contexts = [](Yrn::Object* object) {
+        std::string names;
+        const DataNode answer = object->Handle(Message("get_context_flags"), true);
+        for (const DataNode& name : *answer.Array()) names += std::string(name.Str()) + " ";
+        return names;
+    };
+    EXPECT_EQ(contexts(Bone("bone_hip.mesh")), "kContextFace kContextWalk ");
+    SetSystemConfig(nullptr);
+    EXPECT_EQ(contexts(&skeleton), "kContextFace kContextWalk ");
+    EXPECT_EQ(contexts(Add<CharBone>("bone_prop.mesh")), "kV6ContextViseme ");
 }
 
 TEST_F(Skeletons, TakeTheBonesOfAFigure) {
