@@ -2,7 +2,9 @@
 #include "char/CharClipGroup.h"
 #include "char/CharDriver.h"
 #include "char/CompositeCharacter.h"
+#include "char/OutfitConfig.h"
 #include "char/PatchRenderer.h"
+#include "core/MakeString.h"
 #include "tests/char/Band.h"
 
 #include <set>
@@ -183,6 +185,21 @@ TEST_F(Composite, LoadingClipsStopsThoseThatPlay) {
     loader->SetTypeDef(nullptr);
 }
 
+TEST_F(Composite, StandsOnOneSideOfADuel) {
+    const auto flags = [&](const char* message) {
+        figure = Add<CompositeCharacter>("player_guitar");
+        const int before = figure->GetPlayFlags();
+        Run(MakeString("{player_guitar %s}", message));
+        return uint32_t(figure->GetPlayFlags() ^ before);
+    };
+    for (const auto& [message, expected] : {std::pair("set_h2h_location 0", 0x20000000u),
+                                            {"set_h2h_location 1", 0x40000000u},
+                                            {"set_h2h_location 2", 0u},
+                                            {"set_h2h_mode 0", 0x80000000u},
+                                            {"set_h2h_mode 1", 0u}})
+        EXPECT_EQ(flags(message), expected) << message;
+}
+
 TEST_F(Composite, KnowsWhatItCanPlay) {
     const DataArrayPtr type(
         DataReadString("(figure (category (guitar (outfits (none) (axe) (lute))) (drum (outfits (none)))))",
@@ -228,6 +245,9 @@ TEST_F(Composite, WearsItsPrefab) {
         skin->InsertProperty(DataArrayPtr(DataNode(Symbol("colors")), DataNode(0)), DataNode(color));
     figure->SetProperty("skin_color_palette", DataNode(skin));
     auto* const mat = Part<RndMat>("body_skin.mat");
+    auto* const hair = Part<OutfitConfig>("hair.cfg");
+    for (int i = 0; i < 2; ++i)
+        hair->InsertProperty(DataArrayPtr(DataNode(Symbol("colors")), DataNode(i)), 0);
     figure->SyncObjects();
 
     EXPECT_EQ(figure->ListPrefabs().LiteralArray()->Size(), 2);
@@ -239,7 +259,10 @@ TEST_F(Composite, WearsItsPrefab) {
     EXPECT_EQ(mat->GetColor().r, 1) << "the last colour of the palette";
     const DataNode config = figure->MakeConfig();
     EXPECT_EQ(config.LiteralArray()->FindSym("instrument"), "guitar");
-    EXPECT_EQ(config.LiteralArray()->FindArray("outfit")->FindArray("hair")->Sym(1), "tail");
+    const DataArray* const worn = config.LiteralArray()->FindArray("outfit")->FindArray("hair");
+    EXPECT_EQ(worn->Sym(1), "tail");
+    EXPECT_EQ(worn->FindArray("colors")->Int(1), 1);
+    EXPECT_EQ(worn->FindArray("colors")->Int(2), 0);
     figure->ClearRam();
     figure->SetTypeDef(nullptr);
     loader->SetTypeDef(nullptr);

@@ -1,6 +1,7 @@
 // What swings on a figure, and what strikes: hair, sleeves, sticks.
 #include "char/CharHair.h"
 #include "char/CharSleeve.h"
+#include "char/CharUtl.h"
 #include "char/Character.h"
 #include "char/Contact.h"
 #include "core/MakeString.h"
@@ -68,6 +69,27 @@ TEST_F(Loose, HairHangsDownInOnePiece) {
     EXPECT_LT(Distance(Tip(links[3]), tip), 1e-3f);
     Step(240);
     EXPECT_NEAR(Tip(links[3]).x, 10, 0.5f);
+}
+
+TEST_F(Loose, ScriptsPutTheHairBackInPlace) {
+    AddStrand();
+    CharUtlInit();
+    auto* const figure = Add<Character>("figure");
+    Run("{hair freeze_pose}");
+    hair->SetName("hair", figure);
+    figure->SyncObjects();
+    figure->Enter();
+    const auto tipAfterAMove = [&](float x, const char* script) {
+        anchor->SetLocalPos({x, 0, 60});
+        Run(script);
+        seconds += 1.0f / 60;
+        TheTaskMgr.SetSecondsAndBeat(seconds, 0, false);
+        figure->Poll();
+        return Tip(links[3]).x - x;
+    };
+    EXPECT_NEAR(tipAfterAMove(0, "{+ 0 0}"), 0, 0.1f);
+    EXPECT_LT(tipAfterAMove(10, "{+ 0 0}"), -1) << "it lags behind";
+    EXPECT_NEAR(tipAfterAMove(20, "{reset_hair figure}"), 0, 0.1f);
 }
 
 // Of cloth, each strand keeps its distance from the next, and the last one from the first.

@@ -1,4 +1,6 @@
 // Outfits: what shows when one hides or asks for another, and how their files come into the figure.
+#include "char/CharUtl.h"
+#include "char/Character.h"
 #include "char/OutfitConfig.h"
 #include "char/OutfitCoordinator.h"
 #include "core/MakeString.h"
@@ -239,6 +241,28 @@ TEST_F(OutfitFiles, TheirObjectsMoveIn) {
     loader->Select("hair", "none", 1);
     loader->StartLoad(false);
     EXPECT_FALSE(Wears("tail"));
+}
+
+// A figure's file holds the choice of its outfit, not the pieces, which it gets back after it was saved.
+TEST_F(OutfitFiles, AreNotSavedWithTheirFigure) {
+    CharUtlInit();
+    auto* const figure = Add<Character>("figure");
+    loader->SetName("OutfitLoader.outfit", figure);
+    loader->Select("hair", "bun", 1);
+    loader->StartLoad(false);
+    const auto wears = [&] { return figure->FindObject("bun.mesh", false) != nullptr; };
+    EXPECT_TRUE(wears());
+    MemStream file(kBigEndian);
+    figure->PreSave(file);
+    EXPECT_FALSE(wears());
+    figure->PostSave(file);
+    EXPECT_TRUE(wears());
+    for (const auto& [script, worn] : {std::pair("{char_clear_outfit_loaders figure}", false),
+                                       {"{char_restore_outfit_loaders figure 1}", false},
+                                       {"{char_restore_outfit_loaders figure 0}", true}}) {
+        Run(script);
+        EXPECT_EQ(wears(), worn) << script;
+    }
 }
 
 TEST_F(OutfitFiles, ANewerChoiceReplacesWhatIsStillComing) {

@@ -5,6 +5,7 @@
 #include "char/CharCuff.h"
 #include "char/CharEyeDartRuleset.h"
 #include "char/CharInterest.h"
+#include "char/CharUtl.h"
 #include "char/ClipPredict.h"
 #include "core/Config.h"
 #include "core/DirLoader.h"
@@ -93,8 +94,9 @@ TEST_F(Skeletons, TakeTheBonesOfAFigure) {
     const TempFolder folder;
     TheLoadMgr.Init();
     TheLoadMgr.RegisterFactory("tolv", DirLoader::New);
-    for (const auto registerClass : {&Yrn::Object::Register<RndDir>, &Yrn::Object::Register<RndCam>,
-                                     &Yrn::Object::Register<RndTransformable>})
+    for (const auto registerClass :
+         {&Yrn::Object::Register<RndDir>, &Yrn::Object::Register<RndCam>,
+          &Yrn::Object::Register<RndTransformable>, &Yrn::Object::Register<CharBone>})
         registerClass();
     DirLoader::SetCacheMode(false);
     RndDir figure;
@@ -108,12 +110,19 @@ TEST_F(Skeletons, TakeTheBonesOfAFigure) {
         parent = part;
     }
     (new RndCam)->SetName("face.cam", &figure);
+    auto* const leg = new CharBone;
+    leg->SetName("bone_leg.mesh", &figure);
+    leg->AddScaleContext(2);
     ASSERT_TRUE(DirLoader::SaveObjects("figure.tolv", &figure));
     figure.DeleteObjects();
 
     CharBone* const hip = Bone("bone_hip.mesh");
     hip->AddPositionContext(1);
     skeleton.SetProperty("merge_character", "figure.tolv");
+    CharUtlInit();
+    Add<CharBone>("bone_leg.trans");
+    Run("{char_merge_bones 'figure.tolv' {bone_leg.trans dir} 8}");
+    EXPECT_EQ(dir.Find<CharBone>("bone_leg.trans")->ScaleContext(), 8);
     DirLoader::SetCacheMode(true);
     auto* const arm = skeleton.Find<CharBone>("bone_arm.mesh");
     ASSERT_TRUE(arm);
