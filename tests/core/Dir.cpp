@@ -454,6 +454,26 @@ TEST_F(ObjectFiles, AMergedDirectoryGoesWithItsLastHolder) {
     EXPECT_EQ(Prop::sAlive, 2);
 }
 
+TEST_F(ObjectFiles, WhatASubdirectoryHoldsOfItMovesAlong) {
+    struct Guide : Prop {
+        ObjPtr<ObjectDir> mHome{this};
+    };
+    struct : MergeFilter {
+        Action Filter(Yrn::Object*, Yrn::Object*) override { return kMerge; }
+    } filter;
+    ObjDirPtr<ObjectDir> from = new ObjectDir, to = new ObjectDir;
+    auto* const sub = new ObjectDir;
+    from->SubDirs().emplace_back(sub);
+    auto *const inside = new Guide, *const outside = new Guide;
+    inside->SetName("inside", sub);
+    outside->SetName("outside", to);
+    inside->mHome = outside->mHome = sub;
+    MergeDirs(from, to, filter, true);
+    EXPECT_EQ(inside->Dir(), to.Ptr());
+    EXPECT_EQ(inside->mHome.Ptr(), to.Ptr());
+    EXPECT_NE(outside->mHome.Ptr(), to.Ptr());
+}
+
 TEST_F(ObjectFiles, DamageEndsTheLoadAndNothingElse) {
     {
         ObjectDir scene;
