@@ -243,6 +243,22 @@ TEST_F(Eyes, AFocusWinsOnceItIsInView) {
     EXPECT_TRUE(eyes->SetFocusInterest(nullptr, 2));
 }
 
+TEST_F(Eyes, TheyGoAheadOfAHeadThatBeginsToTurn) {
+    AddInterest("ahead", {20, 200, 66});
+    auto* const forced = Add<CharInterest>("forced");
+    forced->SetLocalPos({-200, 20, 66}); // out of view
+    auto* const turn = Add<CharLookAt>("head.lookat");
+    turn->SetWeight(0.2f);
+    Run("{CharEyes.eyes set head_lookat head.lookat}");
+    PassSeconds(0.1f);
+    eyes->SetFocusInterest(forced, 2);
+    PassSeconds(1);
+    EXPECT_NEAR(Yaw(), 5.7f, 3);
+    turn->SetWeight(0.3f);
+    PassSeconds(0.5f);
+    EXPECT_LT(Yaw(), -15);
+}
+
 TEST_F(Eyes, AFarJumpIsHiddenByABlink) {
     AddInterest("left", {-70, 200, 66})->SetProperty("max_view_angle", 60.0f);
     PassSeconds(3);

@@ -9,6 +9,7 @@
 #include "core/Config.h"
 #include "core/IntPacker.h"
 #include "render/Mesh.h"
+#include "tests/MemoryFile.h"
 #include "tests/char/Band.h"
 
 #include <set>
@@ -134,6 +135,20 @@ TEST_F(Looks, EditorsHelpWithLayers) {
     ASSERT_EQ(choices.LiteralArray()->Size(), 1);
     EXPECT_EQ(choices.LiteralArray()->ForceSym(0), "star");
     DataVariable("tolv_prop_path") = 0;
+
+    RndBitmap star;
+    star.Create(16, 16, 0, 32, RndBitmap::kOrderTiled, nullptr, nullptr);
+    MemStream file(kLittleEndian);
+    star.Save(file);
+    const MemoryFile disc(std::string(file.Buffer(), file.Size()));
+    auto* const mat = Add<RndMat>("emblem.mat");
+    auto* const texture = Add<RndTex>("emblem.tex");
+    mat->SetDiffuseTex(texture);
+    layers->SetProperty(at("mat"), DataNode(mat));
+    for (const auto& [name, width] : {std::pair("moon", 0), {"star", 16}, {"moon", 16}}) {
+        layers->SetProperty(at("bitmap"), name);
+        EXPECT_EQ(texture->Width(), width) << name;
+    }
 }
 
 // ---- Stickers

@@ -224,6 +224,19 @@ TEST_F(Modifiers, WalksArriveAtTheirGoal) {
     EXPECT_EQ(servo->Regulated(), mark);
     EXPECT_LT(Distance(figure->WorldXfm().v, plan.goal), 8);
     EXPECT_LT(furthest, 20) << "it keeps to its path";
+
+    // Where a walk is broken off, the clip that goes on is the last one.
+    walk->Start(plan);
+    const auto waits = [&] { return driver->FirstClip() != driver->FirstPlayingClip(); };
+    for (int frame = 0; frame < 400 && !waits(); ++frame) {
+        Pass(0.1f);
+        figure->Poll();
+    }
+    ASSERT_TRUE(waits());
+    CharClip* const playing = driver->FirstPlayingClip();
+    walk->Enter();
+    EXPECT_FALSE(walk->Walking());
+    EXPECT_EQ(driver->FirstClip(), playing);
 }
 
 // ---- Merging skeletons, and meshes as they were

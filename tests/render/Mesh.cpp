@@ -267,12 +267,15 @@ TEST_F(Meshes, ScriptsMoveTheirCorners) {
     MakeCube(*mesh);
     Run("{do {cube set_vert_pos 6 1 2 3} {cube get_vert_pos 6 $x $y $z}"
         " {cube set_vert_uv 6 0.5 0.25} {cube get_vert_uv 6 $u $v}"
-        " {cube set_face 0 4 5 6} {cube set_face 1 4 5 8} {cube set_vert_pos 8 1 2 3}}"); // there is no 8
+        " {cube set_face 0 4 5 6} {cube set_face 1 4 5 8} {cube set_vert_pos 8 1 2 3}"
+        " {cube get_face 0 $a $b $c} {cube get_face 99 $a $b $c}}"); // there is no 8
     EXPECT_EQ(mesh->AllVerts().size(), 8);
     EXPECT_EQ(Vector3(mesh->AllVerts()[6].pos), Vector3(1, 2, 3));
     EXPECT_EQ(DataVariable("y").Float(), 2);
     EXPECT_EQ(DataVariable("v").Float(), 0.25f);
     EXPECT_EQ(mesh->AllFaces()[0], RndMesh::Face(4, 5, 6));
+    EXPECT_EQ(DataVariable("a").Int(), 4);
+    EXPECT_EQ(DataVariable("c").Int(), 6);
     EXPECT_EQ(mesh->AllFaces()[1], RndMesh::Face(0, 5, 4));
 }
 
