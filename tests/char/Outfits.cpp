@@ -1,4 +1,5 @@
 // Outfits: what shows when one hides or asks for another, and how their files come into the figure.
+#include "char/CharCuff.h"
 #include "char/CharUtl.h"
 #include "char/Character.h"
 #include "char/OutfitConfig.h"
@@ -165,6 +166,58 @@ TEST_F(Outfits, OptionsColourTheirMaterials) {
     EXPECT_EQ(old->NumOptions(), 1);
     config->Randomize();
     EXPECT_LT(config->ColorIndex(0), 2);
+}
+
+// ---- Cuffs
+
+// A sleeve along z: one corner past the tube, two far out in it, one inside, and three before its start.
+TEST_F(Outfits, ACuffDrawsTheSleeveIn) {
+    SetCategories("(category (torso (outfits (none) (coat))))");
+    auto *const arm = Add<RndTransformable>("bone_arm"), *const hand = Add<RndTransformable>("bone_hand");
+    hand->SetTransParent(arm, false);
+    const Vector3 corners[] = {{9, 0, 2.5f}, {9, 0, 1},   {0, 1, 1}, {9, 0, -4},
+                               {0, 9, -4},   {-9, 0, -5}, {0, 9, 1}};
+    const auto addSleeve = [&](const char* name) {
+        auto* const sleeve = Add<RndMesh>(name);
+        sleeve->SetNumVerts(7);
+        sleeve->SetNumFaces(2);
+        for (int i = 0; i < 7; ++i) sleeve->Verts(i).pos = corners[i];
+        sleeve->Faces(0).Set(3, 4, 5);
+        sleeve->Faces(1).Set(0, 1, 3);
+        sleeve->Bones().resize(1);
+        sleeve->SetBone(0, hand, true);
+        loader->FindCategory("torso")->objects.push_back(sleeve);
+        return sleeve;
+    };
+    auto *const sleeve = addSleeve("sleeve"), *const lace = addSleeve("lace");
+    for (const char* const name : {"glove", "ring"}) {
+        Add<CharCuff>(name);
+        for (const char* const setting : {"bone bone_arm", "category torso", "radius0 2", "radius1 3",
+                                          "radius2 5", "offset0 -3", "offset1 0", "offset2 2"})
+            Run(MakeString("{%s set %s}", name, setting));
+    }
+    Run("{ring set outer_radius 1}"), Run("{ring set radius1 0.1}"); // the glove is larger
+    Run("{ring insert (ignore 0) lace}");
+    {
+        MeshCacheMgr cache;
+        CharCuff::DeformAll(&dir, &cache);
+        const Vector3 drawnIn[] = {{9, 0, 2.5f}, {4, 0, 1},   {0, 1, 1}, {2, 0, -3},
+                                   {0, 2, -3},   {-2, 0, -3}, {0, 4, 1}};
+        for (int i = 0; i < 7; ++i) {
+            SCOPED_TRACE(i);
+            ExpectNear(sleeve->AllVerts()[i].pos, drawnIn[i]);
+            ExpectNear(lace->AllVerts()[i].pos, corners[i]);
+        }
+        ASSERT_EQ(sleeve->AllFaces().size(), 1u) << "the sleeve ends where the tube begins";
+        EXPECT_EQ(sleeve->AllFaces()[0], RndMesh::Face(0, 1, 3));
+    }
+    Run("{glove set open_end 1}"), Run("{glove set eccentricity 2}");
+    MeshCacheMgr cache;
+    CharCuff::DeformAll(&dir, &cache);
+    ExpectNear(sleeve->AllVerts()[1].pos, {4, 0, 1});
+    ExpectNear(sleeve->AllVerts()[6].pos, {0, 8, 1});
+    ExpectNear(sleeve->AllVerts()[3].pos, corners[3]);
+    EXPECT_EQ(sleeve->AllFaces().size(), 2u);
 }
 
 // ---- Files
