@@ -253,6 +253,14 @@ TEST_F(Figure, SphereFollowsItsBase) {
     ExpectNear(sphere.center, {100, 0, 60});
     delete pelvis;
     EXPECT_EQ(figure->SphereBase(), figure);
+
+    auto* const twin = Add<Character>("twin");
+    twin->SetSphere({{1, 2, 3}, 4});
+    Run("{figure copy_bounding_sphere twin}");
+    EXPECT_EQ(figure->GetSphere().radius, 4);
+    EXPECT_EQ(figure->SphereBase(), twin);
+    delete twin;
+    EXPECT_EQ(figure->SphereBase(), figure) << "there is always one";
 }
 
 TEST_F(Figure, SkeletonsOfMeshesBecomePlaces) {
