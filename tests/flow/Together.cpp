@@ -419,7 +419,12 @@ void LeaveTheOthers() {
     Script("{matchmaker find_players TRUE FALSE}");
     WaitForBand(game, 3);
     game.Frames(120);
-    Script("{matchmaking_screen on_confirm_back}");
+    game.Tap(0, kPadEast);
+    game.Frames(60);
+    game.TakePicture("together_end_band");
+    EXPECT_EQ(TheNetSession->NumUsers(), 3) << "without an answer";
+    game.Tap(0, kPadUp);
+    game.Tap(0, kPadSouth);
     game.Frames(600);
 }
 
