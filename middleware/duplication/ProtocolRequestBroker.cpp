@@ -171,17 +171,9 @@ qResult ProtocolRequestBroker::DispatchLocalRMC(Message& request, ClientProtocol
     if (!server.FlagIsSet(Protocol::kNeedsNoLock)) lock.emplace(Scheduler::GlobalSystemLock());
     if (client.UsesLocalLoopback()) server.UseLocalLoopback(client.GetCallerPID(), client.GetCallerCID());
 
-    const auto call = request.Extract<uint32_t>();
     CallProtocolMethodOperation operation;
-    Message results;
-    bool answers;
-    {
-        const OperationWrapper wrapper(mOperationManager, operation);
-        answers = server.DispatchCallRequest(request, results, nullptr);
-    }
-    if (answers) {
-        Message response;
-        PutResponse(response, operation.GetOutcome(), call, results);
+    Message response;
+    if (ProcessLocalCallRequest(operation, request, server, response)) {
         response.SetToBegining();
         const ScopedCS completionLock(Scheduler::GlobalSystemLock());
         client.ProcessResponse(response, nullptr);
@@ -189,14 +181,14 @@ qResult ProtocolRequestBroker::DispatchLocalRMC(Message& request, ClientProtocol
     return operation.GetOutcome();
 }
 
-qResult ProtocolRequestBroker::ProcessLocalCallRequest(Message& request, ServerProtocol& server,
-                                                       EndPoint* endPoint) {
-    request.Extract<uint32_t>(); // the call's number
-    CallProtocolMethodOperation operation;
+bool ProtocolRequestBroker::ProcessLocalCallRequest(CallProtocolMethodOperation& operation, Message& request,
+                                                    ServerProtocol& server, Message& response) {
     const OperationWrapper wrapper(mOperationManager, operation);
+    const auto call = request.Extract<uint32_t>();
     Message results;
-    server.DispatchCallRequest(request, results, endPoint);
-    return operation.GetOutcome();
+    if (!server.DispatchCallRequest(request, results, nullptr)) return false;
+    PutResponse(response, operation.GetOutcome(), call, results);
+    return true;
 }
 
 // ---- Lost connections

@@ -66,13 +66,12 @@ public:
     // A request without its key, whose response goes back to the client at once.
     qResult DispatchLocalRMC(Message& request, ClientProtocol& client, ServerProtocol& server);
 
-    // One that came by another way, and whose response nobody reads.
-    qResult ProcessLocalCallRequest(Message& request, ServerProtocol& server, EndPoint* endPoint);
-
 private:
     class OperationWrapper;
 
     void ProcessRequest(uint8_t key, Message& request, EndPoint* endPoint);
+    bool ProcessLocalCallRequest(CallProtocolMethodOperation& operation, Message& request,
+                                 ServerProtocol& server, Message& response); // whether there is one
     template <class Notify> void ConnectionLost(EndPoint& endPoint, Notify notify);
 
     BandwidthCounterMap mCounters{"Protocol"};

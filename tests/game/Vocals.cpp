@@ -1,6 +1,7 @@
 #include "../synth/Microphone.h"
 #include "Band.h"
 #include "synth/Mic.h"
+#include "system/WaveFile.h"
 
 #include <array>
 #include <cmath>
@@ -79,6 +80,27 @@ TEST(VocalPlayer, HarmoniesCountTogether) {
     EXPECT_FLOAT_EQ(stats.GetVocalPartPercentage(2), 0.5f);
     EXPECT_TRUE(player.GetHitAllDoubleHarmonies());
     EXPECT_FLOAT_EQ(stats.GetMaxVocalPhrasePercentage(2), 1) << "its best phrase";
+}
+
+// For trials: each press makes a singer take the next part, or sing less exactly, and at last begin anew.
+TEST(VocalPlayer, SingersGoRoundThePartsAndTheirFaults) {
+    Band band({"vocals"});
+    band.mUsers[0]->SetPreferredScoreType(kScoreHarmony);
+    Sing(band, "HARM1", 2, 60);
+    Sing(band, "HARM2", 2, 64);
+    band.Load();
+    Singer& singer = *band.Vocals().GetSinger(0);
+    singer.SetAutoplayToPart(0);
+    for (const int part : {1, -1, 0}) {
+        band.Vocals().Handle(Message("rotate_singer_autoplay_part", 0), true);
+        EXPECT_EQ(singer.GetAutoplayToPart(), part);
+    }
+    const auto spread = [&] {
+        band.Vocals().Handle(Message("rotate_singer_autoplay_variation_magnitude", 0), true);
+        return singer.GetAutoplayVariationMagnitude();
+    };
+    for (int step = 1; step <= 10; ++step) EXPECT_NEAR(spread(), 0.2 * step, 0.001);
+    EXPECT_EQ(spread(), 0);
 }
 
 // Practice counts the phrases of a section.
@@ -245,6 +267,33 @@ TEST_F(MicrophoneTest, SpeechIsDescribedWhereItsPitchSaysNothing) {
     EXPECT_EQ(capture.GetPitch(), 0);
     EXPECT_GT(capture.GetEnergy(), 0.1);
     EXPECT_EQ(capture.GetSpeech().mSpectrum[3], 255);
+}
+
+// A recording sings along with the song's clock, and again from its beginning with the next song.
+TEST_F(MicrophoneTest, ARecordingSingsInItsPlace) {
+    constexpr int kRate = 22050;
+    std::vector<int16_t> recording; // a second of the A, then one of the E above
+    for (int i = 0; i < 2 * kRate; ++i)
+        recording.push_back(
+            static_cast<int16_t>(16000 * std::sin(2 * M_PI * (i < kRate ? 220 : 330) * i / kRate)));
+    ASSERT_TRUE(WriteWav("sung.wav", kRate, recording.data(), static_cast<int>(recording.size() * 2)));
+    MondicMic capture(-1);
+    capture.SetInputFile("sung.wav");
+    const auto pitchAfter = [&](float from, float until) {
+        for (float seconds = from; seconds < until; seconds += 1 / 60.0f) {
+            TheTaskMgr.SetSeconds(seconds, true);
+            capture.Update();
+        }
+        return capture.GetPitch();
+    };
+    for (int song = 0; song < 2; ++song) {
+        capture.StartDetection();
+        EXPECT_NEAR(pitchAfter(0, 0.9f), 57, 0.1) << song;
+        EXPECT_NEAR(pitchAfter(0.9f, 1.9f), 64, 0.1) << song;
+    }
+    capture.SetInputFile("");
+    capture.Update();
+    EXPECT_EQ(capture.GetPitch(), 0) << "nobody sings";
 }
 
 TEST_F(MicrophoneTest, IsHeardInTheSongsTuning) {

@@ -3,6 +3,7 @@
 
 #include "meta/shell/V6Label.h"
 #include "meta/songselect/SongPreview.h"
+#include "meta/songselect/SongSelectPanel.h"
 #include "meta/songselect/SongSortMgr.h"
 
 #include <chrono>
@@ -186,6 +187,33 @@ TEST_F(Sorts, RefuseWhatTheBandCannotPlay) {
     EXPECT_EQ(choose("Lights, 2009"), "missing_parts_screen");
     EXPECT_EQ(choose("all_singles"), "incomplete_add_header_screen") << "one of the two has drums";
     EXPECT_FALSE(TheSongSortMgr->IsEnabled(TheSongSortMgr->DataIndex("gaslight")));
+}
+
+// Guitar or bass, and one voice or several: who plays alone, or a duel, chooses.
+TEST_F(Sorts, ShowTheOtherScoreOfTheInstrument) {
+    const DataArrayPtr instruments(
+        DataReadString("(instrument_mapping (drums 0) (guitar 1) (mic 2))", ScriptTrust::kDisc));
+    SystemConfig("joypad")->Append(instruments->Node(0));
+    auto* const panel = Make<SongSelectPanel>("song_select_panel");
+    JoypadData& pad = *JoypadGetPadData(Seat(kTrackGuitar).GetPadNum());
+    pad.mConnected = true;
+    const auto scoreAfterSwitch = [&](const char* controller, TrackType track) {
+        pad.mControllerType = controller;
+        mUsers->GetLocalParticipants()[0]->SetControllerType(TrackTypeToControllerType(track));
+        panel->Handle(Message("toggle_leaderboard_scoretype"), true);
+        return TheSongSortMgr->ScoreTypeOfPlayers();
+    };
+    EXPECT_EQ(scoreAfterSwitch("guitar", kTrackGuitar), kScoreBass);
+    EXPECT_EQ(scoreAfterSwitch("drums", kTrackDrum), kScoreDrum);
+    EXPECT_EQ(scoreAfterSwitch("mic", kTrackVocals), kScoreVocals);
+    EXPECT_EQ(scoreAfterSwitch("mic", kTrackVocals), kScoreHarmony);
+    Seat(kTrackDrum);
+    EXPECT_EQ(scoreAfterSwitch("guitar", kTrackGuitar), kScoreRovu);
+    EXPECT_TRUE(panel->Handle(Message("get_prefer_bass_leaderboard"), true).Int())
+        << "a band changes nothing";
+    mMode->SetMode("h2h_score_duel");
+    EXPECT_EQ(scoreAfterSwitch("guitar", kTrackGuitar), kScoreGuitar);
+    pad.mConnected = false;
 }
 
 TEST_F(Sorts, StandInEmptyCatalogues) {

@@ -49,6 +49,23 @@ TEST_F(Followers, SeeTheSaveAndTheSet) {
     EXPECT_EQ(mStory->GetPerformer()->Song(), "lanterns") << "a damaged one changes nothing";
 }
 
+TEST_F(Followers, KnowWhoseStoryItIs) {
+    Begin();
+    EXPECT_EQ(mStory->GetStoryOwnerName(), Singer().UserName());
+    mStory->CreateAndSetRemotePerformer();
+    EXPECT_EQ(mStory->GetStoryOwnerName(), "") << "nobody leads yet";
+}
+
+// Whoever looks at the story sees what has just come.
+TEST_F(Followers, ShowTheStoryAnewWhenItHasChanged) {
+    Begin();
+    mStory->CreateAndSetRemotePerformer();
+    Run("{func update_story_display () {set $shown {+ $shown 1}}}");
+    DataVariable("shown") = DataNode(0);
+    mStory->GetPerformer()->OnSynchronized(~0u);
+    EXPECT_EQ(DataVariable("shown").Int(), 1);
+}
+
 // The leader's console tells of what its story awards, and can give nothing else away.
 TEST_F(Followers, EarnWhatTheLeadersStoryAwards) {
     Begin();

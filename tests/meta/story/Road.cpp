@@ -108,6 +108,28 @@ TEST_F(Road, KeepsChallengesApartFromEachOther) {
     EXPECT_EQ(save.GetNumPlayedSongs(Chapter("harbour")), 0) << "its songs are not the chapter's";
 }
 
+// Only the song that is missing brings the band away from the town.
+TEST_F(Road, LeavesATownWithItsLastNewSong) {
+    Begin().UnlockChapter(Chapter("gauntlet"));
+    const auto leavesWith = [this](const char* song) {
+        Performer().SetChapter(&Chapter("harbour"));
+        Performer().SetCurrentSong(song);
+        return Performer().ShouldPlayVenueOutro();
+    };
+    EXPECT_FALSE(leavesWith("lanterns")) << "two are left";
+    PlaySong("harbour", "lanterns", 3);
+    EXPECT_FALSE(leavesWith("lanterns"));
+    EXPECT_TRUE(leavesWith("gaslight"));
+    PlaySong("harbour", "gaslight", 3);
+    EXPECT_FALSE(leavesWith("gaslight")) << "it has left before";
+
+    Performer().SetCurrentChallenge("gauntlet");
+    for (const bool leaves : {false, false, true}) {
+        EXPECT_EQ(Performer().ShouldPlayVenueOutro(), leaves);
+        Play(4);
+    }
+}
+
 TEST_F(Road, ForgetsWhatAnUnfinishedSetDid) {
     Begin().UnlockChapter(Chapter("gauntlet"));
     Performer().SetCurrentChallenge("gauntlet");

@@ -84,6 +84,23 @@ TEST_F(StoryScreens, KnowWhoseSavesTheyAre) {
     EXPECT_FALSE(ask("does_user_own_save", nullptr, 2));
 }
 
+TEST_F(StoryScreens, SayWhoBringsTheirProfile) {
+    const DataArrayPtr instruments(DataReadString("(instrument_mapping (mic 2))", ScriptTrust::kDisc));
+    SystemConfig("joypad")->Append(instruments->Node(0));
+    JoypadData& pad = *JoypadGetPadData(Singer().GetPadNum());
+    pad.mConnected = true;
+    pad.mControllerType = "mic";
+    PlayerEntryProvider players;
+    players.Reload();
+    ASSERT_EQ(players.NumData(), 1);
+    EXPECT_EQ(Text(players, 0, "padnum"), std::to_string(Singer().GetPadNum()));
+    EXPECT_EQ(Text(players, 0, "gamertag"), "rovu_chooser_profile_header");
+    EXPECT_EQ(Text(players, 0, "instrument"), "V");
+    EXPECT_EQ(Text(players, 0, "description"), "");
+    pad.mConnected = false;
+    EXPECT_EQ(Text(players, 0, "instrument"), "");
+}
+
 // ---- The credit store
 
 TEST_F(StoryScreens, SellChallengesThatAreWithinReach) {

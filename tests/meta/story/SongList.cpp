@@ -3,6 +3,8 @@
 
 #include "meta/songselect/SongPreview.h"
 #include "meta/songselect/SongSortMgr.h"
+#include "meta/songselect/StorySort.h"
+#include "ui/UIListLabel.h"
 
 namespace {
 
@@ -34,6 +36,15 @@ protected:
     }
     static SortNode& Row(Symbol token) { return *TheSongSortMgr->GetCurrentSort().GetNode(token, false); }
     static void Refresh() { TheSongSortMgr->OnSetlistChanged(); }
+    // What the row shows in a slot of the list's look
+    std::string Text(Symbol row, const char* slotName) {
+        UIListLabel look, slot;
+        look.SetName(slotName, &mMain);
+        slot.ResourceCopy(&look);
+        UILabel label;
+        Row(row).Text(slot, label);
+        return label.DisplayText();
+    }
 };
 
 TEST_F(SongList, GrowsWithTheRoad) {
@@ -63,6 +74,45 @@ TEST_F(SongList, TakesASongOrAWholeChallenge) {
     Refresh();
     EXPECT_EQ(Rows(), "[harbour] lanterns gaslight [challenge_header] [gauntlet] [marathon] ")
         << "there is nothing more to open";
+}
+
+TEST_F(SongList, HidesShortcutsThatLeadNowhere) {
+    const auto shown = [](SongSort& sort) {
+        std::string places;
+        for (int i = 0; i < sort.NumData(); ++i) places += sort.IsHidden(i) ? '0' : '1';
+        return places;
+    };
+    EXPECT_EQ(shown(TheSongSortMgr->GetCurrentSort()), "101") << "the marsh is still closed";
+    PlaySong("harbour", "lanterns", 3);
+    PlaySong("harbour", "gaslight", 3);
+    Refresh();
+    EXPECT_EQ(shown(TheSongSortMgr->GetCurrentSort()), "111");
+}
+
+// As titles list them that have no store of challenges
+TEST_F(SongList, CanGiveEachChallengeAPlaceOfItsOwn) {
+    Progress().UnlockChapter(Chapter("gauntlet"));
+    SongSortByChapter sort;
+    sort.BuildTree();
+    sort.BuildSongList();
+    std::string rows;
+    for (const SortNode* row : sort.GetSongList()) rows += std::string(row->GetToken().Str()) + " ";
+    EXPECT_EQ(rows, "harbour lanterns gaslight gauntlet ");
+    EXPECT_EQ(sort.NumData(), 4);
+}
+
+TEST_F(SongList, ShowsWhetherAChallengesPrizeIsEarned) {
+    Progress().UnlockChapter(Chapter("gauntlet"));
+    Refresh();
+    EXPECT_EQ(Text("gauntlet", "prize"), "award_icon_not_earned");
+    // With the other two songs' ten stars: too few, enough for one prize, and for both
+    for (const auto& [stars, icon] :
+         {std::pair(2, "award_icon_not_earned"), {4, "award_icon_earned"}, {5, ""}}) {
+        Performer().SetCurrentChallenge("gauntlet");
+        for (const int song : {stars, 5, 5}) Play(song);
+        Refresh();
+        EXPECT_EQ(Text("gauntlet", "prize"), icon) << stars;
+    }
 }
 
 } // namespace
