@@ -12,7 +12,7 @@
 #include "system/VirtualKeyboard.h"
 #include "tests/Script.h"
 #include "tests/flow/Keys.h"
-#include "tests/flow/Session.h"
+#include "tests/flow/Visit.h"
 
 #include <gtest/gtest.h>
 
@@ -117,6 +117,23 @@ TEST(Controllers, WhenThereAreTooManyTheHelpBarSaysSo) {
     SDL_JoystickDetachVirtual(0);
     session.Frames(60);
     EXPECT_TRUE(isShown("confirm") && !isShown("waiting"));
+}
+
+TEST(HelpBar, ScriptsChangeASingleHint) {
+    Visit visit;
+    visit.UseKeyboard(); // hints are for whoever can follow them
+    visit.UntilScreen("start_screen");
+    visit.Frames(60);
+    const auto confirm = [&](const char* text) -> std::string {
+        Script(MakeString("{helpbar set_widget confirm %s}", text));
+        visit.Frames(60);
+        const bool shown = Script("{with helpbar {confirm.grp get showing}}").Int() != 0;
+        return shown ? Shown("helpbar", {"confirm_text.lbl"}) : "";
+    };
+    EXPECT_EQ(confirm("helpbar_back"), "Back");
+    EXPECT_EQ(confirm("''"), "");
+    Script("{helpbar set_widget nothing helpbar_back}"); // which there is not
+    EXPECT_EQ(confirm("mm_hb_fmp"), "Find players");
 }
 
 TEST(DiscError, IsRaisedByAScriptThatIsNotTheProgramsOwn) {

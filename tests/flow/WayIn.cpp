@@ -6,6 +6,7 @@
 #include "core/DataUtl.h"
 #include "core/Debug.h"
 #include "core/Dir.h"
+#include "core/MakeString.h"
 #include "core/MemTrack.h"
 #include "core/MemTracker.h"
 #include "core/Task.h"
@@ -231,18 +232,23 @@ TEST(WayIn, MusicFollowsTheScreensAndIsSilentInASong) {
     EXPECT_EQ(heard(), "sfx/streams/backstage");
 }
 
+// How loud the next second is
+double Loudness(Visit& visit) {
+    constexpr int kSamples = kRate / 60;
+    Samples heard;
+    for (int frame = 0; frame < 60; ++frame) {
+        visit.Frames();
+        heard.resize(heard.size() + 2 * kSamples);
+        AXMix(heard.data() + heard.size() - 2 * kSamples, kSamples, OSGetTime());
+    }
+    return Level(heard);
+}
+
 TEST(WayIn, MusicIsAsLoudAsItsOptionSaysWhateverPlaysIt) {
     Visit visit;
-    const auto loudness = [&](int volume) { // of the next second
-        constexpr int kSamples = kRate / 60;
+    const auto loudness = [&](int volume) {
         Script("{profile_mgr set_music_volume " + std::to_string(volume) + "}");
-        Samples heard;
-        for (int frame = 0; frame < 60; ++frame) {
-            visit.Frames();
-            heard.resize(heard.size() + 2 * kSamples);
-            AXMix(heard.data() + heard.size() - 2 * kSamples, kSamples, OSGetTime());
-        }
-        return Level(heard);
+        return Loudness(visit);
     };
     for (const char* screen : {"start_screen", "credits_screen"}) {
         visit.GotoScreen(screen);
@@ -251,6 +257,22 @@ TEST(WayIn, MusicIsAsLoudAsItsOptionSaysWhateverPlaysIt) {
         const double loud = loudness(11);
         EXPECT_GT(loud, 0.02) << screen;
         EXPECT_LT(loudness(0), loud / 3) << screen;
+    }
+}
+
+TEST(WayIn, PausedCreditsStandStillInSilence) {
+    Visit visit;
+    visit.GotoScreen("credits_screen");
+    visit.UntilScreen("credits_screen");
+    for (const bool paused : {false, true, false}) {
+        Script(MakeString("{credits_panel pause_panel %d}", paused));
+        visit.Frames(40); // the row that is on its way arrives
+        const auto row = [] { return Script("{with credits_panel {credits.lst first_showing}}").Int(); };
+        const int before = row();
+        EXPECT_EQ(Loudness(visit) < 0.01, paused);
+        visit.Frames(30);
+        EXPECT_EQ(row() == before, paused);
+        EXPECT_EQ(visit.Screen(), "credits_screen");
     }
 }
 
