@@ -2,7 +2,9 @@
 #include "tests/world/WorldScene.h"
 
 #include "char/Char.h"
+#include "char/CharBones.h"
 #include "char/CharClipGroup.h"
+#include "char/CharClipSamples.h"
 #include "char/CharDriver.h"
 #include "char/OutfitCoordinator.h"
 #include "core/MakeString.h"
@@ -97,6 +99,37 @@ TEST_F(Members, StepBackFromTheirPlace) {
     member->Handle(Message("step_in"), true);
     member->Poll();
     EXPECT_EQ(own->LocalXfm().v, Vector3(10, 50, 0));
+}
+
+// A cut of the camera ends the clip of a step; while it only cuts, steps need none.
+TEST_F(Members, StepWithClipsBetweenCuts) {
+    auto* const clips = AddTo<CharClipSet>("clips");
+    for (const char* const name : {"stand", "step_in2", "step_out2"}) {
+        auto* const group = new CharClipGroup;
+        group->SetName(name, clips);
+        auto* const clip = new CharClipSamples;
+        clip->SetName(MakeString("%s.clip", name), clips);
+        clip->SetEnd(8);
+        group->AddClip(clip);
+    }
+    auto* const driver = new CharDriver;
+    driver->SetName("main.drv", member);
+    driver->SetClips(clips);
+    driver->SetBones(AddTo<CharBonesAlloc>("bones"));
+    member->SyncObjects();
+    member->Enter();
+    const auto playing = [&](const char* message, int on) {
+        Tell(member, message, on);
+        member->Poll();
+        const CharClip* const clip = driver->FirstClip();
+        return std::string(clip ? clip->Name() : "");
+    };
+    EXPECT_EQ(playing("step_out", 1), "step_out2.clip");
+    EXPECT_EQ(playing("cam_teleport", 1), "stand.clip");
+    EXPECT_EQ(playing("step_in", 1), "step_in2.clip");
+    EXPECT_EQ(playing("cam_teleport", 0), "stand.clip");
+    EXPECT_EQ(playing("step_out", 1), "stand.clip");
+    EXPECT_EQ(playing("clear_group", 1), "");
 }
 
 TEST_F(Members, StandWhereTheConfigurationSays) {

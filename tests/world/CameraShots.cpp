@@ -58,6 +58,20 @@ TEST_F(CameraShots, HoldEachKeyframeAndBlendIntoTheNext) {
     EXPECT_LT(CameraAt(shot, 13), 15);
 }
 
+// As a big screen does, which shows a shot beside the one that runs.
+TEST_F(CameraShots, PlaceAnotherCameraAndLeaveTheWorlds) {
+    CamShot *const running = AddShot("a", {{10, 0, 3}}), *const shown = AddShot("b", {{10, 0, 7}});
+    running->StartAnim();
+    EXPECT_EQ(CameraAt(running, 1), 3);
+    auto* const screen = AddTo<RndCam>("screen.cam");
+    shown->PlaceCamera(*screen);
+    EXPECT_EQ(screen->LocalXfm().v.x, 7);
+    EXPECT_EQ(cam->LocalXfm().v.x, 3);
+    EXPECT_EQ(CamShot::sCurrent, running);
+    EXPECT_EQ(shown->GetCam(), cam);
+    running->EndAnim();
+}
+
 TEST_F(CameraShots, LoopBackToTheirLoopKeyframe) {
     CamShot* const shot = AddShot("a", {{10, 0, 0}, {10, 0, 100}, {10, 5, 200}});
     shot->SetProperty("looping", 1);
