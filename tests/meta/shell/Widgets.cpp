@@ -9,6 +9,7 @@
 #include "core/MemStream.h"
 #include "game/RovuUser.h"
 #include "meta/profile/SaveScreen.h"
+#include "meta/shell/HelpBarWidget.h"
 #include "meta/shell/Label3d.h"
 #include "meta/shell/RovuButton.h"
 #include "meta/shell/RovuInit.h"
@@ -354,6 +355,41 @@ TEST_F(Widgets, ListsMoveTheSelectedRowAndTurnRoundHalfway) {
     EXPECT_NEAR(offset(0, true), 25, 0.1f);
     Interface::Frames(20);
     EXPECT_FLOAT_EQ(offset(0, true), 30);
+
+    // Once there it may pulse, over and over.
+    auto* const pulse = Make<RndTransAnim>("pulse");
+    pulse->SetRate(RndAnimatable::kRateUI);
+    pulse->TransKeys().Add(Vector3(30, 0, 0), 0, false);
+    pulse->TransKeys().Add(Vector3(60, 0, 0), 30, false);
+    list->SetProperty("pulse_anim", DataNode(static_cast<Yrn::Object*>(pulse)));
+    for (const int frames : {20, 60, 120}) {
+        Interface::Frames(frames);
+        EXPECT_NEAR(offset(0, true), 40, 0.1f);
+    }
+    EXPECT_NEAR(offset(0, false), 30, 0.1f);
+}
+
+// In a row, from the text's side outwards; nobody needs those of an instrument that is not there.
+TEST_F(Widgets, HintsHaveIconsForEachInstrument) {
+    const auto label = [&](const char* name, int alignment) {
+        auto* const made = Make<RovuLabel>(name);
+        made->SetType("default");
+        made->SetProperty("alignment", alignment);
+        made->SetLocalPos({5, 0, 0});
+        return made;
+    };
+    for (const auto& [name, alignment, side] : {std::tuple("left", 0x21, 1), {"right", 0x24, -1}}) {
+        RovuLabel* const text = label(MakeString("%s_text.lbl", name), alignment);
+        RovuLabel* icons[3];
+        for (const auto& [i, family] : {std::pair(0, "fret"), {1, "drum"}, {2, "vocal"}})
+            icons[i] = label(MakeString("%s_icon_%s.lbl", name, family), 0x21);
+        HelpBarWidget hint(name, 0, false, mMain);
+        hint.PlaceIcons({.mShown = {true, false, true}, .mWidths = {10, 20, 30}, .mLabelSpace = 4});
+        EXPECT_TRUE(icons[0]->Showing() && !icons[1]->Showing() && icons[2]->Showing());
+        EXPECT_EQ(icons[0]->LocalXfm().v.x, 5);
+        EXPECT_EQ(icons[2]->LocalXfm().v.x, 5 + side * 10);
+        EXPECT_EQ(text->LocalXfm().v.x, 5 + side * 44);
+    }
 }
 
 TEST_F(Widgets, RatingsAreRowsOfStarsOrCounts) {
