@@ -117,6 +117,23 @@ TEST_F(Drums, TheTrainerNeverEnds) {
     EXPECT_GT(hits, 10);
 }
 
+TEST_F(Drums, PadsSoundUntilTheBeatComes) {
+    GoTo("drum_trainer", "beat_screen");
+    Choose("beat.lst", 2);
+    Choose("how.lst", 1);
+    mVisit.UntilScreen("trainer_screen");
+    const auto snareIs = [this](const char* cue) {
+        PadsSetButton(0, kPads[1], true);
+        mVisit.Frames(2);
+        PadsSetButton(0, kPads[1], false);
+        mVisit.Frames(2);
+        return TheSynth->Find<Sequence>(cue, true)->IsPlaying();
+    };
+    EXPECT_TRUE(snareIs("snare.cue"));
+    Script("{drum_trainer_panel set_drum_kit (kick.cue ride.cue tom1.cue tom2.cue crash.cue)}");
+    EXPECT_TRUE(snareIs("ride.cue"));
+}
+
 TEST_F(Drums, FreeDrummingAnswersEveryPad) {
     GoTo("freestyle", "freestyle_screen");
     for (int lane = 0; lane < 5; ++lane) {
@@ -154,6 +171,16 @@ TEST_F(Drums, FreeDrummingAnswersEveryPad) {
     clicks(60);
     const auto [ones, others] = clicks(600);
     EXPECT_NEAR(ones + others, 20, 1) << "120";
+
+    PadsDisconnect(0);
+    mVisit.Frames(3);
+    EXPECT_EQ(PadsConnect(PadKind::Drums, PadSource::Instrument), 0);
+    mVisit.Frames(3);
+    PadsSetButton(0, kPads[1], true);
+    mVisit.Frames();
+    EXPECT_TRUE(Script("{{{freestyle_panel loaded_dir} find hit1.anim} is_animating}").Int())
+        << "on another instrument";
+    PadsSetButton(0, kPads[1], false);
     mVisit.Tap(0, kPadStart);
     mVisit.UntilScreen("training_screen");
 }
