@@ -5,6 +5,8 @@
 #include "core/DataFunc.h"
 #include "core/Msg.h"
 #include "core/Task.h"
+#include "synth/StreamClip.h"
+#include "tests/TempFolder.h"
 #include "tests/synth/Bank.h"
 
 namespace {
@@ -70,6 +72,26 @@ TEST_F(CrowdAudio, CheersWhenTheMoodRisesAndThenLoops) {
     EXPECT_TRUE(Heard("crowd_dnto_good"));
     Tell("excitement", 99); // a script's slip
     EXPECT_EQ(crowd->Excitement(), V6CrowdAudio::kPeak);
+}
+
+TEST_F(CrowdAudio, TheFilmOfAVenueIsHeardUntilTheSongBegins) {
+    TempFolder folder;
+    const std::vector<uint8_t> sound = MakeMogg({Tone(1000, kRate)}, kRate, {});
+    folder.Write("x.mogg", {sound.begin(), sound.end()});
+    auto* const film = new BinkClip;
+    film->SetName("x", bank);
+    film->SetFile("x.mogg");
+    for (const bool wanted : {true, false}) { // it is played once
+        if (wanted) crowd->SetProperty("should_play_venue_intro", 1);
+        Tell("play_intro");
+        EXPECT_EQ(film->IsPlaying(), wanted);
+        Tell("music_start");
+        EXPECT_FALSE(film->IsPlaying());
+    }
+    crowd->SetProperty("should_play_venue_outro", 1);
+    Tell("on_win");
+    EXPECT_TRUE(film->IsPlaying()) << "the farewell";
+    delete film;
 }
 
 TEST_F(CrowdAudio, IsLouderFromCloseBy) {

@@ -1,6 +1,7 @@
 // Spotlights: how they aim and place their parts, what they are drawn with, and the presets that drive them.
 #include "tests/world/WorldScene.h"
 
+#include "core/MakeString.h"
 #include "core/Trig.h"
 #include "tests/TempFolder.h"
 #include "world/World.h"
@@ -254,7 +255,14 @@ TEST_F(Lights, PresetsSurviveTheirRecordAndTheirObjects) {
     preset->AddKeyframe().mDuration = 12;
     LightPreset* const copy = Reloaded(preset, "copy");
     EXPECT_EQ(copy->EndFrame(), 12);
+    const auto named = [&](int entry) {
+        const char* const script =
+            MakeString("{copy get (keyframes 0 spotlight_entries %d spotlight)}", entry);
+        return std::string(Run(script).Str());
+    };
+    EXPECT_EQ(named(0) + " " + named(1), "spot other");
     delete other;
+    EXPECT_EQ(named(1), "<obj index out of bounds>");
     Set(spot, {0, 0, 0}, 0);
     copy->SetFrame(0, 1);
     EXPECT_NEAR(spot->GetColor().g, 0.5f, 0.01f);
