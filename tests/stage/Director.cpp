@@ -2,6 +2,7 @@
 #include "tests/TempFolder.h"
 #include "tests/world/WorldScene.h"
 
+#include "render/Part.h"
 #include "stage/RovuCamShot.h"
 #include "stage/Stage.h"
 #include "stage/V6Director.h"
@@ -352,6 +353,15 @@ TEST_F(Director, SongsBringTheBandAndShotsOfTheirOwn) {
     EXPECT_EQ(DataVariable("each").Int(), 7);
     song = play("");
     EXPECT_FALSE(outer->FindObject("near.shot", false));
+}
+
+TEST_F(Director, ParticlesEndInTheVenueAndItsProps) {
+    auto* const prop = AddTo<RndDir>("fountain");
+    RndParticleSys* systems[] = {AddTo<RndParticleSys>("smoke.part"), new RndParticleSys};
+    systems[1]->SetName("water.part", prop);
+    for (RndParticleSys* const system : systems) system->mEmitRate = {5, 5};
+    Run("{$v6director kill_particles}");
+    for (RndParticleSys* const system : systems) EXPECT_EQ(system->mEmitRate.y, 0) << system->Name();
 }
 
 // A venue that is wanted stays where it is; those that nobody wants any more make room for the new ones.

@@ -108,6 +108,11 @@ TEST_F(Labels, LeaveOutWhatDoesNotFit) {
     }
 }
 
+TEST_F(Labels, KnowTheFilesOfTheirLooks) {
+    EXPECT_EQ(Run("{ui is_resource 'look.tolv' UILabel}").Int(), 1);
+    EXPECT_EQ(Run("{ui is_resource 'label.tolv' UILabel}").Int(), 0);
+}
+
 TEST_F(Labels, ShrinkOrStretchToTheBox) {
     label->SetProperty("width", DataNode(25.0f));
     label->SetProperty("fit_type", DataNode(2));
