@@ -36,6 +36,7 @@ const Messages<Performer> Performer::kMessages = {
     {"notes_hit_fraction", &Stat<&Stats::mNotesHitFraction>},
     {"current_streak", &Performer::GetCurrentStreak},
     {"longest_streak", &Performer::GetLongestStreak},
+    {"longest_song_streak", &Performer::GetLongestStreakInCurrentSong},
     {"notes_per_streak", &Performer::GetNotesPerStreak},
 
     // The crowd
