@@ -40,8 +40,10 @@ TEST_F(Sockets, CarryDatagramsBetweenTheirPorts) {
     Socket here, there;
     ASSERT_TRUE(here.Bind(0));
     ASSERT_TRUE(there.Bind(0));
-    EXPECT_EQ(here.GetPortNumber(), Socket::kFirstFreePort);
-    EXPECT_EQ(there.GetPortNumber(), Socket::kFirstFreePort + 1);
+    // A game that is open to the network has some of them on every address.
+    EXPECT_GE(here.GetPortNumber(), Socket::kFirstFreePort);
+    EXPECT_GT(there.GetPortNumber(), here.GetPortNumber());
+    EXPECT_LT(there.GetPortNumber(), Socket::kFirstFreePort + 100);
     EXPECT_FALSE(Socket().Bind(here.GetPortNumber()));
 
     std::array<uint8_t, 4> room;
