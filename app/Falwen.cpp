@@ -40,9 +40,9 @@ static void StartInterface() {
     RovuInit(); // which finds the widgets' looks with it
     RegisterWayIn();
     sUI->Init();
-    auto* const overlay = ObjectDir::sMainDir->Find<UIPanel>("helpbar", false);
+    auto* const overlay = ObjectDir::sMainDir->TryFind<UIPanel>("helpbar");
     ObjectDir* const look = overlay ? overlay->LoadedDir() : nullptr; // lies over every screen, so it stays
-    if (look) sSystemLettering = std::make_unique<SystemLettering>(look->Find<RndFont>("title.font", false));
+    if (look) sSystemLettering = std::make_unique<SystemLettering>(look->TryFind<RndFont>("title.font"));
 }
 
 // The panels go before the game that they show.

@@ -23,14 +23,14 @@ private:
 BeatMaster::BeatMaster(SongData* songData, int participants) : mSongData(songData) {
     mSongData->AddSink(this);
     DataArray* config = SystemConfig("beatmatcher");
-    config->FindData("recording", mRecording, false);
-    mCallbacks = config->FindArray("callbacks", false);
+    config->FindData("recording", mRecording);
+    mCallbacks = config->FindArray("callbacks");
     mMidiParserMgr = std::make_unique<MidiParserMgr>(mSongData);
     TheBeatMatchOutput.mEnabled = mRecording;
     const char* record;
-    if (config->FindData("playback", record, false)) TheBeatMatchPlayback.LoadFile(record);
+    if (config->FindData("playback", record)) TheBeatMatchPlayback.LoadFile(record);
     Reset();
-    mAudio = std::make_unique<MasterAudio>(config->FindArray("audio", true), participants, this, mSongData);
+    mAudio = std::make_unique<MasterAudio>(config->FindArray("audio"), participants, this, mSongData);
 }
 
 // The loader leaves the queue first: it would poll a conductor that is gone.
@@ -97,7 +97,7 @@ void BeatMaster::CheckBeat() {
 
 void BeatMaster::RunCallback(Symbol name) const {
     if (!mCallbacks) return;
-    if (DataArray* script = mCallbacks->FindArray(name, false)) script->ExecuteScript(1, nullptr, nullptr, 0);
+    if (DataArray* script = mCallbacks->FindArray(name)) script->ExecuteScript(1, nullptr, nullptr, 0);
 }
 
 void BeatMaster::CheckSubmixes(int tick) {

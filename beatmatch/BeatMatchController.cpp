@@ -17,10 +17,9 @@ const Properties<BeatMatchController> BeatMatchController::kProperties;
 
 BeatMatchController::BeatMatchController(User* user, const DataArray* config, BeatMatchControllerSink* sink,
                                          bool disabled, bool lefty)
-    : mUser(user), mSink(sink), mLefty(lefty), mDisabled(disabled), mSlots(config->FindArray("slots", true)) {
+    : mUser(user), mSink(sink), mLefty(lefty), mDisabled(disabled), mSlots(config->FindArray("slots")) {
     int button;
-    if (config->FindData("force_mercury", button, false))
-        mForceMercuryButton = static_cast<JoypadButton>(button);
+    if (config->FindData("force_mercury", button)) mForceMercuryButton = static_cast<JoypadButton>(button);
     JoypadSubscribe(this);
 }
 
@@ -90,7 +89,7 @@ BeatMatchController* NewController(User* user, const DataArray* config, BeatMatc
                                    bool disabled, bool lefty) {
     const DataArray* mapping = SystemConfig("beatmatcher", "controllers", "beatmatch_controller_mapping");
     const Symbol kind =
-        mapping && mapping->FindArray(config->Sym(0), false) ? mapping->FindSym(config->Sym(0)) : Symbol();
+        mapping && mapping->FindArray(config->Sym(0)) ? mapping->FindSym(config->Sym(0)) : Symbol();
     BeatMatchController* controller = nullptr;
     if (kind == "guitar")
         controller = new GuitarController(user, config, sink, disabled, lefty);

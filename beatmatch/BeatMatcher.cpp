@@ -28,7 +28,7 @@ BeatMatcher::BeatMatcher(const UserGuid& user, int playerSlot, int /*participant
     : mUser(user), mPlayerSlot(playerSlot), mControllerType(controllerType), mSongData(songData),
       mSongAudio(songAudio), mConfig(config), mAudio(master->GetAudio()), mDrumPlayer(songAudio) {
     mSongData->SetBeatMatcher(this);
-    if (const DataArray* filter = config->FindArray("mercury_switch_filter", false))
+    if (const DataArray* filter = config->FindArray("mercury_switch_filter"))
         mTiltFilter = NewMercurySwitchFilter(filter->Array(1));
     TheBeatMatchPlayback.AddSink(this);
 }
@@ -41,9 +41,8 @@ int BeatMatcher::RecordNumber() const { return TheBeatMatchPlayback.GetPlaybackN
 
 void BeatMatcher::AddTrack(int track, Symbol, Symbol instrument, bool drumStyle) {
     mTrackTypes.push_back(InstrumentToTrackType(instrument));
-    auto watcher =
-        std::make_unique<TrackWatcher>(track, drumStyle, mUser, mPlayerSlot, mControllerType, mSongData, this,
-                                       mConfig->FindArray("watcher", false), mSongAudio);
+    auto watcher = std::make_unique<TrackWatcher>(track, drumStyle, mUser, mPlayerSlot, mControllerType,
+                                                  mSongData, this, mConfig->FindArray("watcher"), mSongAudio);
     watcher->AddSink(mSink);
     watcher->AddSink(mAudio);
     watcher->SetIsCurrentTrack(track == mCurrentTrack);

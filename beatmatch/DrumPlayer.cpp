@@ -19,8 +19,8 @@ DrumPlayer::DrumPlayer(DataArray* songAudio)
 
 const char* DrumPlayer::SampleName(int virtualSlot) const {
     const DataArray* samples = mOverride;
-    const DataArray* solo = mSongAudio && !samples ? mSongAudio->FindArray("drum_solo", false) : nullptr;
-    if (const DataArray* seqs = solo ? solo->FindArray("seqs", false) : nullptr) samples = seqs->Array(1);
+    const DataArray* solo = mSongAudio && !samples ? mSongAudio->FindArray("drum_solo") : nullptr;
+    if (const DataArray* seqs = solo ? solo->FindArray("seqs") : nullptr) samples = seqs->Array(1);
     if (!samples || virtualSlot < 0) return nullptr;
     if (virtualSlot < samples->Size()) return samples->Str(virtualSlot);
     return virtualSlot < static_cast<int>(std::size(kSamples)) ? kSamples[virtualSlot] : nullptr;
@@ -29,6 +29,6 @@ const char* DrumPlayer::SampleName(int virtualSlot) const {
 // Whatever kind is asked for, the sounds are those of the drum solo.
 void DrumPlayer::Play(int virtualSlot, float db, Symbol) {
     const char* name = SampleName(virtualSlot);
-    Sequence* sequence = name ? TheSynth->Find<Sequence>(name) : nullptr;
+    Sequence* sequence = name ? TheSynth->TryFind<Sequence>(name) : nullptr;
     if (sequence) sequence->Play(db - mAttenuation, 0, 0);
 }

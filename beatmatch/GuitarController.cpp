@@ -26,14 +26,14 @@ GuitarController::GuitarController(User* user, const DataArray* config, BeatMatc
                                    bool disabled, bool lefty)
     : BeatMatchController(user, config, sink, disabled, lefty) {
     int shift;
-    if (config->FindData("shift_button", shift, false)) mShiftButton = static_cast<JoypadButton>(shift);
+    if (config->FindData("shift_button", shift)) mShiftButton = static_cast<JoypadButton>(shift);
     Symbol style("ps2");
-    config->FindData("controller_style", style, false);
+    config->FindData("controller_style", style);
     mTiltButton = TiltButton(style);
 
     mStrumButtons = {kPadUp, kPadDown};
     if (lefty) std::reverse(mStrumButtons.begin(), mStrumButtons.end());
-    if (const DataArray* buttons = config->FindArray("strum_buttons", false)) {
+    if (const DataArray* buttons = config->FindArray("strum_buttons")) {
         mStrumButtons.clear();
         for (int i = 1; i < buttons->Size(); ++i)
             mStrumButtons.push_back(static_cast<JoypadButton>(buttons->Int(i)));
@@ -89,7 +89,7 @@ const GuitarController::Layout& GuitarController::GetLayout(const JoypadData& pa
     mLayoutType = pad.mControllerType;
     mLayout = Layout();
     const DataArray* config = SystemConfig("joypad", "controllers", pad.mControllerType);
-    const auto has = [config](const char* key) { return config && config->FindArray(Symbol(key), false); };
+    const auto has = [config](const char* key) { return config && config->FindArray(Symbol(key)); };
     if (has("xbox_mercury_switch"))
         mLayout.mTilt = Layout::kTiltOnRY;
     else if (has("ps3_mercury_switch"))

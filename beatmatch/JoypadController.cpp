@@ -17,8 +17,8 @@ enum VirtualSlot { kTom1 = 2, kTom2 = 3, kCrash = 4, kHiHat = 5, kRide = 7, kTom
 JoypadController::JoypadController(User* user, const DataArray* config, BeatMatchControllerSink* sink,
                                    bool disabled, bool lefty)
     : BeatMatchController(user, config, sink, disabled, lefty),
-      mVelocityAxes(config->FindArray("velocity_axes", false)),
-      mVelocityPressures(config->FindArray("velocity_pressures", false)) {
+      mVelocityAxes(config->FindArray("velocity_axes")),
+      mVelocityPressures(config->FindArray("velocity_pressures")) {
     const LocalUser* local = user->GetLocalUser();
     const DataArray* pad =
         local ? SystemConfig("joypad", "controllers", JoypadControllerTypePadNum(local->GetPadNum()))
@@ -104,10 +104,10 @@ int JoypadController::GetVelocityBucket(int slot) const {
     if (!pad) return 0;
     const int lane = MapSlot(slot);
     if (mVelocityAxes) {
-        const DataArray* axis = mVelocityAxes->FindArray(lane, false);
+        const DataArray* axis = mVelocityAxes->FindArray(lane);
         return axis ? pad->GetVelocityBucket(axis->Sym(1)) : 0;
     }
-    const DataArray* button = mVelocityPressures ? mVelocityPressures->FindArray(lane, false) : nullptr;
+    const DataArray* button = mVelocityPressures ? mVelocityPressures->FindArray(lane) : nullptr;
     return button ? pad->GetPressureBucket(static_cast<JoypadButton>(button->Int(1))) : 0;
 }
 

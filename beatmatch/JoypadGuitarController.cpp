@@ -8,7 +8,7 @@
 JoypadGuitarController::JoypadGuitarController(User* user, const DataArray* config,
                                                BeatMatchControllerSink* sink, bool disabled, bool lefty)
     : BeatMatchController(user, config, sink, disabled, lefty) {
-    config->FindData("dpad_for_navigation", mDpadForNavigation, false);
+    config->FindData("dpad_for_navigation", mDpadForNavigation);
     if (!disabled) JoypadGuitarController::ReconcileFretState();
 }
 

@@ -10,7 +10,7 @@ namespace {
 bool IsOneOf(char c, const char* set) { return strchr(set, c) != nullptr; }
 
 const char* LookUp(const char* syllable, const DataArray& table) {
-    const DataArray* entry = table.FindArray(Symbol(syllable), false);
+    const DataArray* entry = table.FindArray(Symbol(syllable));
     const char* katakana = entry && entry->Size() > 1 ? entry->Str(1) : "";
     if (*katakana) return katakana;
     ReportChart("Failed katakana lookup for \"%s\".", syllable);

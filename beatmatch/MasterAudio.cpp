@@ -34,7 +34,7 @@ AudioStyle ParseStyle(Symbol style) { return style == "slip" ? AudioStyle::slip 
 
 // The list after a key: (key (element ...)); null when there is none.
 DataArray* FindList(const DataArray* song, const char* key) {
-    const DataArray* entry = song->FindArray(Symbol(key), false);
+    const DataArray* entry = song->FindArray(Symbol(key));
     return entry && entry->Type(1) == kDataArray ? entry->LiteralArray(1) : nullptr;
 }
 
@@ -68,7 +68,7 @@ MasterAudio::MasterAudio(DataArray* config, int participants, BeatMaster* master
     ReadConfig(config, participants);
     Set(kCrowd, kSilent);
     Set(kBaseCrowd, 0);
-    mSubmixes = std::make_unique<SubmixCollection>(config->FindArray("submixes", false));
+    mSubmixes = std::make_unique<SubmixCollection>(config->FindArray("submixes"));
 }
 
 // Effects would ring on in the next song.
@@ -82,7 +82,7 @@ MasterAudio::~MasterAudio() {
 // Attenuations are written as positive numbers.
 void MasterAudio::ReadConfig(const DataArray* config, int participants) {
     const auto readAttenuation = [config](const char* key, float& level) {
-        if (config->FindData(Symbol(key), level, false)) level = -level;
+        if (config->FindData(Symbol(key), level)) level = -level;
     };
     mMultiplayerScale = config->FindFloat("multiplayer_scale");
     mMultiplayerLevel = participants > 1 ? -config->FindFloat("multiplayer_attenuation") : 0;
@@ -91,13 +91,13 @@ void MasterAudio::ReadConfig(const DataArray* config, int participants) {
     readAttenuation("unplayed_attenuation", mUnplayedLevel);
     readAttenuation("cue_attenuation", mCueLevel);
     readAttenuation("remote_attenuation", mRemoteLevel);
-    config->FindData("mute_volume", mMuteVolume, false);
-    config->FindData("mute_volume_vocals", mVocalMuteVolume, false);
+    config->FindData("mute_volume", mMuteVolume);
+    config->FindData("mute_volume_vocals", mVocalMuteVolume);
     mPassVolume = mMuteVolume;
-    config->FindData("pass_volume", mPassVolume, false);
-    config->FindData("whammy_enabled", mWhammyEnabled, false);
+    config->FindData("pass_volume", mPassVolume);
+    config->FindData("whammy_enabled", mWhammyEnabled);
     Symbol style;
-    if (config->FindData("default_style", style, false)) mDefaultStyle = ParseStyle(style);
+    if (config->FindData("default_style", style)) mDefaultStyle = ParseStyle(style);
 }
 
 // ---- Loading
@@ -109,11 +109,11 @@ bool MasterAudio::Load(DataArray* song, PlayerTrackConfigList* config) {
             SongData::SongName(song)));
         return false;
     }
-    const char* name = song->FindArray("name_alt", false) ? song->FindStr("name_alt") : song->FindStr("name");
+    const char* name = song->FindArray("name_alt") ? song->FindStr("name_alt") : song->FindStr("name");
     mStream = OpenStream(name);
     mReady = true;
-    song->FindData("mute_volume", mMuteVolume, false);
-    song->FindData("mute_volume_vocals", mVocalMuteVolume, false);
+    song->FindData("mute_volume", mMuteVolume);
+    song->FindData("mute_volume_vocals", mVocalMuteVolume);
     mPassVolume = mMuteVolume;
     if (!mStream) return true;
     Add(mStream->Faders(), kMaster);
@@ -181,7 +181,7 @@ void MasterAudio::SetupTracks(const DataArray* song, const PlayerTrackConfigList
         }
         const Symbol instrument = mSongData->GetTrackInfo(track).mInstrument;
         const bool first = !Contains(done, instrument);
-        DataArray* entry = first ? entries->FindArray(instrument, false) : nullptr;
+        DataArray* entry = first ? entries->FindArray(instrument) : nullptr;
         if (entry)
             SetupTrack(track, entry, methods, config);
         else

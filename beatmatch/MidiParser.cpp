@@ -112,18 +112,18 @@ void MidiParser::SetTypeDef(DataArray* def) {
     const DataArrayPtr nothing;
     if (!def) def = nothing; // a parser without a type has no handlers
     def->FindData("track_name", mTrackName);
-    def->FindData("message_type", mMessageType, false);
-    def->FindData("inverted", mInverted, false);
-    def->FindData("append_length", mAppendLength, false);
-    def->FindData("use_variable_blending", mUseVariableBlending, false);
-    def->FindData("message_self", mMessageSelf, false);
-    def->FindData("compress", mCompress, false);
-    mGemHandler = def->FindArray("gem", false);
-    mMidiHandler = def->FindArray("midi", false);
-    mTextHandler = def->FindArray("text", false);
-    mLyricHandler = def->FindArray("lyric", false);
-    mIdleHandler = def->FindArray("idle", false);
-    mAllowedNotes = def->FindArray("allowed_notes", false);
+    def->FindData("message_type", mMessageType);
+    def->FindData("inverted", mInverted);
+    def->FindData("append_length", mAppendLength);
+    def->FindData("use_variable_blending", mUseVariableBlending);
+    def->FindData("message_self", mMessageSelf);
+    def->FindData("compress", mCompress);
+    mGemHandler = def->FindArray("gem");
+    mMidiHandler = def->FindArray("midi");
+    mTextHandler = def->FindArray("text");
+    mLyricHandler = def->FindArray("lyric");
+    mIdleHandler = def->FindArray("idle");
+    mAllowedNotes = def->FindArray("allowed_notes");
     if (!mCompress) return;
     const DataArrayPtr place(DataNode(0));
     mEvents.Compress(BuildMessage(place, 0), mMessageType.Null() ? 1 : 2);
@@ -151,13 +151,13 @@ int MidiParser::ParseAll(const GameGemList* gems, const std::vector<VocalEvent>&
     std::fill(std::begin(mCursors), std::end(mCursors), 0);
     mGems = mGemHandler ? gems : nullptr;
     mTexts = mTextHandler || mLyricHandler ? &texts : nullptr;
-    if (TypeDef()) RunScript(TypeDef()->FindArray("init", false));
+    if (TypeDef()) RunScript(TypeDef()->FindArray("init"));
 
     Source source;
     while (FindNextSource(source)) HandleNext(source);
 
     if (mEvents.Size() > 0) RunIdle(kAlways, mEvents.Size() - 1);
-    if (TypeDef()) RunScript(TypeDef()->FindArray("term", false));
+    if (TypeDef()) RunScript(TypeDef()->FindArray("term"));
     if (mInverted) mEvents.Invert(mLeadInEnd);
 
     const int notes = static_cast<int>(mNotes.size());

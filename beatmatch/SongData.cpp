@@ -36,7 +36,7 @@ void SongData::SetSectionBounds(int startTick, int endTick) {
 const char* SongData::MidiFile(const DataArray* song) {
     static String sFile;
     const char* file;
-    if (song->FindData("midi_file", file, false))
+    if (song->FindData("midi_file", file))
         sFile = file;
     else
         sFile = String(song->FindStr("name")) + ".mid";
@@ -76,7 +76,7 @@ void SongData::Load(const char* file, const DataArray* song, int numDifficulties
     mNumDifficulties = numDifficulties;
     mPlayers = config;
     int hammerOnThreshold = SystemConfig("beatmatcher", "parser")->FindInt("hopo_threshold");
-    song->FindData("hopo_threshold", hammerOnThreshold, false);
+    song->FindData("hopo_threshold", hammerOnThreshold);
     for (int i = 0; i < numDifficulties; ++i)
         mDifficulties.push_back({std::make_unique<GameGemDB>(hammerOnThreshold),
                                  std::make_unique<GameGemInfoDB>(config), std::make_unique<DrumMixDB>(),
@@ -85,7 +85,7 @@ void SongData::Load(const char* file, const DataArray* song, int numDifficulties
     mVocalNoteLists[0]->SetSongName(SongName(song));
     mPitchOffsets = {{-1, 100.0f}};
 
-    const DataArray* tracks = song->FindArray("tracks", true);
+    const DataArray* tracks = song->FindArray("tracks");
     if (!tracks || !tracks->LiteralArray(1)) return Refuse("the song lists no tracks");
     mParser = std::make_unique<SongParser>(*this, numDifficulties, mSeparateParts, partSuffix, mTempoMap,
                                            mMeasureMap);
@@ -277,7 +277,7 @@ void SongData::UnflipGems(int track) {
     if (!mPlayers->Unflip() || !flippedMixes || sections.empty()) return;
 
     const auto enter = [flippedMixes](TickedInfo<String>& section) {
-        const DataArray* replacement = flippedMixes->FindArray(Symbol(section.mInfo.c_str()), false);
+        const DataArray* replacement = flippedMixes->FindArray(Symbol(section.mInfo.c_str()));
         if (replacement) section.mInfo = replacement->Str(1);
         return replacement != nullptr;
     };

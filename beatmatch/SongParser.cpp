@@ -57,16 +57,16 @@ SongParser::SongParser(InternalSongParserSink& sink, int numDifficulties, bool s
     : mSink(sink), mTempoMap(tempoMap), mMeasureMap(measureMap), mNumDifficulties(numDifficulties),
       mSeparateParts(separateParts), mPartSuffix(partSuffix) {
     if (const DataArray* watcher = SystemConfig("beatmatcher", "watcher"))
-        watcher->FindData("ignore_durations", mIgnoreDurations, false);
+        watcher->FindData("ignore_durations", mIgnoreDurations);
     mSubmixes = SystemConfig("beatmatcher", "audio", "submixes");
     if (const DataArray* parser = SystemConfig("beatmatcher", "parser")) {
-        parser->FindData("num_slots", mNumSlots, false);
-        parser->FindData("player_slot", mPlayerSlot, false);
-        parser->FindData("low_vocal_pitch", mLowVocalPitch, false);
-        parser->FindData("high_vocal_pitch", mHighVocalPitch, false);
-        mTrackMapping = parser->FindArray("track_mapping", true);
-        mDrumStyleInstruments = parser->FindArray("drum_style_instruments", false);
-        mVocalStyleInstruments = parser->FindArray("vocal_style_instruments", false);
+        parser->FindData("num_slots", mNumSlots);
+        parser->FindData("player_slot", mPlayerSlot);
+        parser->FindData("low_vocal_pitch", mLowVocalPitch);
+        parser->FindData("high_vocal_pitch", mHighVocalPitch);
+        mTrackMapping = parser->FindArray("track_mapping");
+        mDrumStyleInstruments = parser->FindArray("drum_style_instruments");
+        mVocalStyleInstruments = parser->FindArray("vocal_style_instruments");
     }
     mDifficulties.resize(mNumDifficulties);
     for (DifficultyInfo& difficulty : mDifficulties) difficulty.mGems.resize(mNumSlots);
@@ -121,7 +121,7 @@ std::optional<PartInfo> SongParser::Candidate(Symbol trackName, const DataArray*
     part.mPart = blank == -1 ? rest.c_str() : rest.substr(0, blank).c_str();
     if (blank != -1) part.mSuffix = rest.c_str() + blank + 1;
 
-    const DataArray* mapping = mTrackMapping->FindArray(part.mPart, false);
+    const DataArray* mapping = mTrackMapping->FindArray(part.mPart);
     if (!mapping) return std::nullopt;
     part.mInstrument = mapping->Sym(1);
     part.mType = InstrumentToTrackType(part.mInstrument);
@@ -294,7 +294,7 @@ void SongParser::OnMix(int tick, const char* text) {
     if (difficulty >= mNumDifficulties || !*text) return Error("a mix needs a difficulty and a name", tick);
     const String mix = String(text + 1).substr(0, strcspn(text + 1, "]"));
     const String name = mix.substr(0, strcspn(mix.c_str(), " "));
-    if (!mSubmixes || name.empty() || !mSubmixes->FindArray(Symbol(name.c_str()), false))
+    if (!mSubmixes || name.empty() || !mSubmixes->FindArray(Symbol(name.c_str())))
         return Error("unknown mix", tick);
     mSink.AddMix(mTrack, tick, difficulty, mix.c_str());
 }

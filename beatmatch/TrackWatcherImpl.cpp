@@ -30,7 +30,7 @@ constexpr int kLastDrumPad = 4;                // ends a fill
 
 Symbol ControllerTypeToTrackWatcherType(Symbol controllerType) {
     const DataArray* mapping = SystemConfig("beatmatcher", "controllers", "beatmatch_controller_mapping");
-    const DataArray* entry = mapping ? mapping->FindArray(controllerType, false) : nullptr;
+    const DataArray* entry = mapping ? mapping->FindArray(controllerType) : nullptr;
     const Symbol type = entry ? entry->Sym(1) : Symbol();
     return type == "joypad_guitar" ? Symbol("guitar") : type;
 }
@@ -54,12 +54,12 @@ TrackWatcherImpl::TrackWatcherImpl(const TrackWatcherSetup& setup)
     mIsLocalUser = user && user->GetLocalUser();
     mState.mTrack = setup.mTrack;
     if (const DataArray* config = setup.mConfig) {
-        config->FindData("slop", mSlop, false);
-        config->FindData("cheat_error", mState.mCheatError, false);
-        config->FindData("pitch_bend_range", mState.mPitchBendRange, false);
-        config->FindData("ms_to_full_pitch_bend", mState.mMsToFullPitchBend, false);
-        config->FindData("can_switch_tracks", mState.mCanSwitchTracks, false);
-        if (config->FindData("autoplay_accuracy", mAutoplayAccuracy, false)) mAutoplayAccuracy /= 100;
+        config->FindData("slop", mSlop);
+        config->FindData("cheat_error", mState.mCheatError);
+        config->FindData("pitch_bend_range", mState.mPitchBendRange);
+        config->FindData("ms_to_full_pitch_bend", mState.mMsToFullPitchBend);
+        config->FindData("can_switch_tracks", mState.mCanSwitchTracks);
+        if (config->FindData("autoplay_accuracy", mAutoplayAccuracy)) mAutoplayAccuracy /= 100;
     }
     mState.mRandomError = RandomError();
 }

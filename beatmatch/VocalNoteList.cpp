@@ -40,8 +40,8 @@ auto NoteStartingAfter(const std::vector<VocalNote>& notes, float ms) {
 VocalNoteList::VocalNoteList(const SongData* songData) : mSongData(songData) {
     const DataArray* config = SystemConfig("scoring", "vocals");
     if (!config) return;
-    config->FindData("freestyle_min_duration", gFreestyleMinDuration, false);
-    config->FindData("freestyle_pad", gFreestylePad, false);
+    config->FindData("freestyle_min_duration", gFreestyleMinDuration);
+    config->FindData("freestyle_pad", gFreestylePad);
 }
 
 String VocalNoteList::Tick(int tick) const { return TickFormat(tick, *mSongData->GetMeasureMap()); }

@@ -54,7 +54,7 @@ BENCHMARK(HashLookup);
 void SendMessage(benchmark::State& state) {
     Ball ball;
     const Message message("kick", DataNode(2.0f));
-    for (auto _ : state) ball.Handle(message, true);
+    for (auto _ : state) ball.Send(message);
 }
 BENCHMARK(SendMessage);
 

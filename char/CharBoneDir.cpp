@@ -68,7 +68,7 @@ void CharBoneDir::Terminate() { delete Resources(); }
 
 CharBoneDir* CharBoneDir::FindResource(const char* name) {
     LoadResources();
-    return sResources ? Resources()->Find<CharBoneDir>(name, false) : nullptr;
+    return sResources ? Resources()->TryFind<CharBoneDir>(name) : nullptr;
 }
 
 // ---- Channels
@@ -101,7 +101,7 @@ const DataNode& CharBoneDir::GetContextFlags() {
     const DataArray* const types = SystemConfig("objects", "CharClipSamples", "types");
     for (int i = 1; types && i < types->Size(); ++i) {
         const DataArray* const type = types->LiteralArray(i);
-        const DataArray* const resource = type ? type->FindArray("resource", false) : nullptr;
+        const DataArray* const resource = type ? type->FindArray("resource") : nullptr;
         if (!resource || std::strcmp(resource->Str(1), Name()) != 0) continue;
         const DataNode& context = resource->Node(2);
         const Symbol name = context.Type() == kDataInt ? DataGetMacroByInt(context.LiteralInt(), "kContext")

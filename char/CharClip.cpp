@@ -79,19 +79,19 @@ void CharClip::StuffBones(CharBones& bones) {
 
 // A type's line (resource skeleton context).
 CharBoneDir* CharClip::GetResource() {
-    const DataArray* const resource = TypeDef() ? TypeDef()->FindArray("resource", false) : nullptr;
+    const DataArray* const resource = TypeDef() ? TypeDef()->FindArray("resource") : nullptr;
     CharBoneDir* const skeleton = resource ? CharBoneDir::FindResource(resource->Str(1)) : nullptr;
     if (!skeleton) TheDebug.Notify(MakeString("%s has no skeleton", PathName(this)));
     return skeleton;
 }
 
 int CharClip::GetContext() const {
-    const DataArray* const resource = TypeDef() ? TypeDef()->FindArray("resource", false) : nullptr;
+    const DataArray* const resource = TypeDef() ? TypeDef()->FindArray("resource") : nullptr;
     return resource ? CharBoneDir::ContextOf(resource->Node(2)) : 0;
 }
 
 int CharClip::TypeVersion() {
-    const DataNode* const version = Type().Null() ? nullptr : Property("version", false);
+    const DataNode* const version = Type().Null() ? nullptr : TryProperty("version");
     return version ? version->Int() : -1;
 }
 

@@ -16,8 +16,7 @@ const Properties<CharClipSet> CharClipSet::kProperties = {};
 
 CharClip* CharClipSet::FindClip(const DataNode& what) {
     const DataNode value = what.Value();
-    Yrn::Object* const found =
-        value.Type() == kDataObject ? value.GetObj() : FindObject(value.LiteralStr(), false);
+    Yrn::Object* const found = value.Type() == kDataObject ? value.GetObj() : FindObject(value.LiteralStr());
     if (auto* const group = dynamic_cast<CharClipGroup*>(found)) return group->GetClip();
     return dynamic_cast<CharClip*>(found);
 }
@@ -83,6 +82,5 @@ void CharClipSet::SkipOldSettings(Record& record, int revision) {
         stream.Skip(4);
     }
     if (revision == 11) stream.Skip(1);
-    if (revision < 13)
-        Handle(Message("filter_clips"), false); // a type may sort out what such sets held too much
+    if (revision < 13) Offer(Message("filter_clips")); // a type may sort out what such sets held too much
 }

@@ -25,13 +25,13 @@ CharDesc::Patch::Patch(Symbol patchName, const DataArray* layers)
 
 CharDesc::CharDesc(DataArray* prefab) {
     mData = prefab;
-    const DataArray* const outfits = prefab->FindArray("outfit", false);
+    const DataArray* const outfits = prefab->FindArray("outfit");
     for (int i = 1; outfits && i < outfits->Size(); ++i) {
         const DataArray* const entry = outfits->Array(i);
-        const DataArray* const patch = entry ? entry->FindArray("patch", false) : nullptr;
+        const DataArray* const patch = entry ? entry->FindArray("patch") : nullptr;
         if (patch) mPatches.emplace_back(entry->ForceSym(0), patch->Array(1));
     }
-    const DataArray* const tattoos = prefab->FindArray("tattoo", false);
+    const DataArray* const tattoos = prefab->FindArray("tattoo");
     for (int i = 1; tattoos && i < tattoos->Size(); ++i)
         if (const DataArray* const entry = tattoos->Array(i))
             mTattoos.emplace_back(entry->ForceSym(0), entry->Array(1));
@@ -45,8 +45,8 @@ PatchDir* CharDesc::FindPatch(const std::list<Patch>& patches, Symbol name) {
 
 // (category outfit (colors first second) (patch layers))
 const DataArray* CharDesc::FindOutfit(Symbol category) const {
-    const DataArray* const outfits = mData->FindArray("outfit", false);
-    return outfits ? outfits->FindArray(category, false) : nullptr;
+    const DataArray* const outfits = mData->FindArray("outfit");
+    return outfits ? outfits->FindArray(category) : nullptr;
 }
 
 Symbol CharDesc::SelectedOutfit(Symbol category) const {
@@ -56,12 +56,12 @@ Symbol CharDesc::SelectedOutfit(Symbol category) const {
 
 int CharDesc::OutfitColor(Symbol category, int slot) const {
     const DataArray* const entry = FindOutfit(category);
-    const DataArray* const colors = entry ? entry->FindArray("colors", false) : nullptr;
+    const DataArray* const colors = entry ? entry->FindArray("colors") : nullptr;
     return colors && slot >= 0 ? colors->Int(slot + 1) : 0;
 }
 
 void CharDesc::ConfigureChar(CompositeCharacter& character) const {
-    const DataArray* const outfits = mData->FindArray("outfit", false);
+    const DataArray* const outfits = mData->FindArray("outfit");
     for (int i = 1; outfits && i < outfits->Size(); ++i) {
         const Symbol category = outfits->Array(i) ? outfits->Array(i)->ForceSym(0) : Symbol();
         if (OutfitLoader* const loader = character.Outfits())

@@ -124,13 +124,13 @@ void CharDriver::ChooseStart(CharClipDriver& entry) {
 
 CharClipDriver* CharDriver::PlayGroup(const char* name, int playFlags, float start, float delay) {
     CharClipSet* const clips = GetClips();
-    auto* const group = clips ? clips->Find<CharClipGroup>(name, true) : nullptr;
+    auto* const group = clips ? clips->Find<CharClipGroup>(name) : nullptr;
     return group ? PlayFrom(*group, group->GetClip(), playFlags, start, delay) : nullptr;
 }
 
 bool CharDriver::PlayGroupFlags(Args args) {
     CharClipSet* const clips = GetClips();
-    auto* const group = clips ? clips->Find<CharClipGroup>(args.Str(0), true) : nullptr;
+    auto* const group = clips ? clips->Find<CharClipGroup>(args.Str(0)) : nullptr;
     return group && PlayFrom(*group, group->GetClip(args.Int(1)), PlayFlags(args, 2), kStackStart, 0);
 }
 
@@ -276,7 +276,7 @@ bool CharDriver::Feed() {
     const int loop = mStack.front().LoopMode();
     if (Starved() && !mStarvedHandler.Null() && Dir()) {
         const ObjectId self(this);
-        Dir()->Handle(Message(mStarvedHandler), true);
+        Dir()->Send(Message(mStarvedHandler));
         if (!self) return false;
     }
     if (Starved() && loop == CharClip::kLoopReplay && !mStack.empty()) {

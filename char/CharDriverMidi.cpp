@@ -38,7 +38,7 @@ void CharDriverMidi::TriggerClip(const DataNode& what, float leadIn, bool force)
 
 void CharDriverMidi::TriggerGroup(const char* name, float leadIn) {
     CharClipSet* const clips = GetClips();
-    auto* const group = clips ? clips->Find<CharClipGroup>(name, true) : nullptr;
+    auto* const group = clips ? clips->Find<CharClipGroup>(name) : nullptr;
     if (!group) return;
     CharClip* const inactive = InactiveClip();
     if (CharClip* const clip = inactive ? inactive : group->GetClip(mGroupFlags)) Start(clip, leadIn);
@@ -64,7 +64,7 @@ bool CharDriverMidi::SetInactiveClip(Args args) {
 
 MsgSource* CharDriverMidi::FindParser(Symbol name) {
     ObjectDir* const dir = Dir() ? Dir() : ObjectDir::sMainDir;
-    return dynamic_cast<MsgSource*>(dir->FindObject(name.Str(), true));
+    return dynamic_cast<MsgSource*>(dir->FindObjectUpwards(name.Str()));
 }
 
 void CharDriverMidi::Listen(Symbol parser) {

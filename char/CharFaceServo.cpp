@@ -20,9 +20,9 @@ void CharFaceServo::SetClips(CharClipSet* clips) {
     mBaseClip = nullptr;
     ClearBones();
     if (clips) {
-        mBaseClip = clips->Find<CharClip>("Base", false);
+        mBaseClip = clips->TryFind<CharClip>("Base");
         for (ClipPtr* blink : blinks)
-            if (*blink) *blink = clips->Find<CharClip>((*blink)->Name(), false);
+            if (*blink) *blink = clips->TryFind<CharClip>((*blink)->Name());
         StuffClipsBones(clips);
     }
     mProceduralBlinkWeight = 0;

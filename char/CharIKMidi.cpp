@@ -10,7 +10,7 @@ const Messages<CharIKMidi> CharIKMidi::kMessages = {
     {"new_spot",
      [](CharIKMidi& move, Args args) {
          ObjectDir* const dir = move.Dir();
-         move.NewSpot(dir ? dir->Find<RndTransformable>(args.Str(0), false) : nullptr, args.Float(1));
+         move.NewSpot(dir ? dir->TryFind<RndTransformable>(args.Str(0)) : nullptr, args.Float(1));
      }},
 };
 

@@ -83,7 +83,7 @@ void CharLipSync::PlayBack::Set(CharLipSync* track, ObjectDir* clips) {
     mLipSync = track;
     mWeights.resize(track ? track->Visemes().size() : 0);
     for (std::size_t i = 0; i < mWeights.size(); ++i)
-        mWeights[i].clip = clips ? clips->Find<CharClip>(track->Visemes()[i].c_str(), false) : nullptr;
+        mWeights[i].clip = clips ? clips->TryFind<CharClip>(track->Visemes()[i].c_str()) : nullptr;
 }
 
 void CharLipSync::PlayBack::Reset() {

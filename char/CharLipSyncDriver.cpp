@@ -63,7 +63,7 @@ void CharLipSyncDriver::SetClips(CharClipSet* clips) {
 }
 
 void CharLipSyncDriver::Sync() {
-    mBlinkClip = mClips ? mClips->Find<CharClip>("Blink", false) : nullptr;
+    mBlinkClip = mClips ? mClips->TryFind<CharClip>("Blink") : nullptr;
     mPlayBack.Set(mClips ? mLipSync.Ptr() : nullptr, mClips);
     mPlayBack.Reset();
 }
@@ -127,7 +127,7 @@ bool CharLipSyncDriver::GetApplyOverrideAdditively(OverrideClipSlot slot, Overri
 
 CharClip* CharLipSyncDriver::FindOverrideClip(Symbol name) const {
     CharClipSet* const options = GetOverrideOptions();
-    return options ? options->Find<CharClip>(name.Str(), false) : nullptr;
+    return options ? options->TryFind<CharClip>(name.Str()) : nullptr;
 }
 
 void CharLipSyncDriver::ParseOverrideClipString(Symbol option, String& clipName, bool& additive) {
@@ -228,7 +228,7 @@ void CharLipSyncDriver::FollowOwner(float lipWeight) {
     track.Poll(TrackTime(*mSongOwner));
     for (const CharLipSync::PlayBack::Weight& viseme : track.Weights()) {
         if (!viseme.clip || viseme.clip == mSongOwner->mBlinkClip) continue;
-        Apply(mClips->Find<CharClip>(viseme.clip->Name(), false), lipWeight * viseme.weight);
+        Apply(mClips->TryFind<CharClip>(viseme.clip->Name()), lipWeight * viseme.weight);
     }
 }
 

@@ -22,7 +22,7 @@ void CharMirror::SetMirrorServo(CharServoBone* servo) {
 void CharMirror::SyncBones() {
     mMirrorBones.ClearBones();
     mOps.clear();
-    const DataArray* const mappings = TypeDef() ? TypeDef()->FindArray("mappings", false) : nullptr;
+    const DataArray* const mappings = TypeDef() ? TypeDef()->FindArray("mappings") : nullptr;
     if (!mServo || !mMirrorServo || !mappings) return;
 
     mNumSources = mMirrorServo->NumBones();
@@ -33,7 +33,7 @@ void CharMirror::SyncBones() {
     }
     mMirrorBones.AddBones(bones);
     for (const CharBones::Bone& bone : mMirrorBones.Bones()) {
-        const DataArray* const mapping = mappings->FindArray(bone.name, false);
+        const DataArray* const mapping = mappings->FindArray(bone.name);
         mOps.push_back({mapping->Sym(1), mapping->Sym(2)});
     }
 }

@@ -55,8 +55,8 @@ void CharUtlInit() {
 RndTransformable* CharUtlFindBone(const char* name, ObjectDir* dir) {
     const char* const dot = std::strrchr(name, '.');
     const std::string bone(name, dot ? dot - name : std::strlen(name));
-    auto* const trans = dir->Find<RndTransformable>((bone + ".trans").c_str(), false);
-    return trans ? trans : dir->Find<RndTransformable>((bone + ".mesh").c_str(), false);
+    auto* const trans = dir->TryFind<RndTransformable>((bone + ".trans").c_str());
+    return trans ? trans : dir->TryFind<RndTransformable>((bone + ".mesh").c_str());
 }
 
 bool CharUtlIsAnimatable(RndTransformable* trans) {

@@ -12,7 +12,7 @@ const Properties<CharWalk> CharWalk::kProperties = {};
 
 void CharWalk::SetTypeDef(DataArray* def) {
     Yrn::Object::SetTypeDef(def);
-    if (def) def->FindData("path_radius", mPathRadius, false);
+    if (def) def->FindData("path_radius", mPathRadius);
 }
 
 void CharWalk::PollDeps(std::list<Yrn::Object*>&, std::list<Yrn::Object*>& change) {

@@ -105,7 +105,7 @@ void Character::Teleport(Waypoint* waypoint) {
 // A skeleton may come as meshes. A figure inside another file comes without its sphere.
 void Character::SyncObjects() {
     mPollState = kCharSynced;
-    if (Find<RndMesh>("bone_pelvis.mesh", false)) ConvertBonesToTranses();
+    if (TryFind<RndMesh>("bone_pelvis.mesh")) ConvertBonesToTranses();
     RndDir::SyncObjects();
     SyncShadow();
     SortPolls();
@@ -309,7 +309,7 @@ void Character::CalcBoundingSphere() {
     };
     for (const char* const name :
          {"bone_head.mesh", "bone_R-ankle.mesh", "bone_L-ankle.mesh", "bone_R-toe.mesh", "bone_L-toe.mesh"})
-        if (auto* const bone = Find<RndTransformable>(name, false)) hold(bone->WorldXfm().v, 0.1f);
+        if (auto* const bone = TryFind<RndTransformable>(name)) hold(bone->WorldXfm().v, 0.1f);
     for (const auto& [clavicleName, handName] :
          {std::pair("bone_L-clavicle", "bone_L-hand"), std::pair("bone_R-clavicle", "bone_R-hand")}) {
         RndTransformable* const clavicle = CharUtlFindBone(clavicleName, this);

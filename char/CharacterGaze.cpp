@@ -5,7 +5,7 @@
 
 #include <cstring>
 
-static CharEyes* FindEyes(Character& figure) { return figure.Find<CharEyes>("CharEyes.eyes", false); }
+static CharEyes* FindEyes(Character& figure) { return figure.TryFind<CharEyes>("CharEyes.eyes"); }
 
 void Character::FindInterestObjects(ObjectDir* dir) {
     CharEyes* const eyes = FindEyes(*this);

@@ -109,7 +109,7 @@ void Character::GatherOldLod(BinStream& stream, Lod& lod, int number) {
     for (int count = stream.ReadCount(4); count > 0 && !stream.Fail(); --count) {
         String name;
         stream >> name;
-        if (auto* const draw = Find<RndDrawable>(name.c_str(), false)) lod.group->AddObject(draw);
+        if (auto* const draw = TryFind<RndDrawable>(name.c_str())) lod.group->AddObject(draw);
     }
 }
 

@@ -89,7 +89,7 @@ CollideableMidiOverride* CollideablePercussion::FindOverride(const Collideable* 
     const std::string name = piece ? piece->Name() : "";
     const std::size_t end = name.find(".col");
     if (end == std::string::npos || !Dir()) return nullptr;
-    return Dir()->Find<CollideableMidiOverride>((name.substr(0, end) + ".movrd").c_str(), false);
+    return Dir()->TryFind<CollideableMidiOverride>((name.substr(0, end) + ".movrd").c_str());
 }
 
 void CollideablePercussion::OnUpdateInstruments() {

@@ -36,8 +36,8 @@ void CompositeCharacter::PoseBuild(CharBonesMeshes& bones, CharClip& deform, boo
 
 // Whatever measures a body does so before and after.
 void CompositeCharacter::Deform() {
-    auto* const clips = Find<ObjectDir>("deform_clips", false);
-    auto* const deform = clips ? clips->Find<CharClip>("deform", true) : nullptr;
+    auto* const clips = TryFind<ObjectDir>("deform_clips");
+    auto* const deform = clips ? clips->Find<CharClip>("deform") : nullptr;
     if (!deform) return;
     CharBonesMeshes bones;
     bones.SetName("tmp_bones", this); // where it finds them

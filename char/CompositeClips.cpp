@@ -96,7 +96,7 @@ CharClipDriver* CompositeCharacter::SetState(const char* state, int flags, int m
 
 CharClipDriver* CompositeCharacter::PlayMainClip(int mode) {
     if (mState.empty() || !HasClips(mPlayingDriver)) return nullptr;
-    auto* const group = mPlayingDriver->GetClips()->Find<CharClipGroup>(mState.c_str(), true);
+    auto* const group = mPlayingDriver->GetClips()->Find<CharClipGroup>(mState.c_str());
     if (!group) return nullptr;
     int wanted = mPlayFlags & ~kTempos;
     if (mState == "realtime_idle") wanted = (wanted & ~kStates) | kRealtimeIdle;
@@ -119,7 +119,7 @@ CharClipDriver* CompositeCharacter::PlayMainClip(int mode) {
 void CompositeCharacter::MakeMRU(CompositeCharacter* other, const CharClip& clip) {
     CharDriver* const driver = other ? other->Driver() : nullptr;
     CharClipSet* const clips = driver ? driver->GetClips() : nullptr;
-    if (auto* const same = clips ? clips->Find<CharClip>(clip.Name(), false) : nullptr) same->MakeMRU();
+    if (auto* const same = clips ? clips->TryFind<CharClip>(clip.Name()) : nullptr) same->MakeMRU();
 }
 
 // In a duel two figures play alike; each goes on where the other one is.
@@ -192,7 +192,7 @@ void CompositeCharacter::ChangeFaceGroup(const char* group) {
 // Some clips are for the moment of the change alone.
 void CompositeCharacter::PlayFaceClip(bool changed) {
     CharClipSet* const clips = mFaceDriver ? mFaceDriver->GetClips() : nullptr;
-    auto* const group = clips ? clips->Find<CharClipGroup>(mFaceGroup.c_str(), true) : nullptr;
+    auto* const group = clips ? clips->Find<CharClipGroup>(mFaceGroup.c_str()) : nullptr;
     if (!group) return;
     const int flags = mPlayFlags & kFaceChange;
     CharClip* clip = group->GetClip(changed ? flags | kFaceChange : flags);
@@ -216,7 +216,7 @@ void CompositeCharacter::SetAbsRegulate(bool on) {
 
 OutfitLoader* CompositeCharacter::ClipLoader(CharDriver* driver) const {
     CharClipSet* const clips = driver ? driver->GetClips() : nullptr;
-    return clips ? clips->Find<OutfitLoader>("clips.outfit", false) : nullptr;
+    return clips ? clips->TryFind<OutfitLoader>("clips.outfit") : nullptr;
 }
 
 void CompositeCharacter::LoadClips(bool async) {
@@ -290,7 +290,7 @@ String CompositeCharacter::DircutFile(const char* category) {
         return "none";
     const String& name = mDircuts[i];
     CharClipSet* const clips = Driver() ? Driver()->GetClips() : nullptr;
-    auto* const group = clips ? clips->Find<CharClipGroup>(name.c_str(), true) : nullptr;
+    auto* const group = clips ? clips->Find<CharClipGroup>(name.c_str()) : nullptr;
     if (!group) return "none";
     const bool byAttitude = group->Flags() & 1;
     return byAttitude ? String(MakeString("%s_%s", name, AttitudeName(mPlayFlags))) : name;

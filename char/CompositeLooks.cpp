@@ -34,41 +34,41 @@ void CompositeCharacter::RefreshSkin() {
         skin->SetProperty("color", DataNode(mSkinPalette->Color(mSkinColor).Pack()));
         if (tattooed)
             skin->SetProperty("tattoo_overlay_color", DataNode(mTattooPalette->Color(mSkinColor).Pack()));
-        skin->Handle(Message("update"), true);
+        skin->Send(Message("update"));
         if (renderer) renderer->SetFrame(renderer->GetFrame(), 1);
     }
 }
 
 void CompositeCharacter::SetEyeColor(int index) {
     mEyeColor = std::max(index, 0);
-    auto* const eyes = Find<RndMat>("eyes.mat", false);
+    auto* const eyes = TryFind<RndMat>("eyes.mat");
     if (eyes && mEyePalette && mEyeColor < mEyePalette->NumColors())
         eyes->SetColor(mEyePalette->Color(mEyeColor));
 }
 
 void CompositeCharacter::SetEyebrowColor(int index) {
     mEyebrowColor = std::max(index, 0);
-    auto* const eyebrows = Find<RndMat>("eyebrows.mat", false);
-    const auto* const hair = Find<ColorPalette>("hair.pal", false);
+    auto* const eyebrows = TryFind<RndMat>("eyebrows.mat");
+    const auto* const hair = TryFind<ColorPalette>("hair.pal");
     if (eyebrows && hair && mEyebrowColor < hair->NumColors()) eyebrows->SetColor(hair->Color(mEyebrowColor));
 }
 
 void CompositeCharacter::SetOutfitColor(Symbol category, int slot, int index) {
-    auto* const config = Find<OutfitConfig>(MakeString("%s.cfg", category), false);
+    auto* const config = TryFind<OutfitConfig>(MakeString("%s.cfg", category));
     if (config) config->SetColorIndex(slot, index);
     if (category == "legs" || category == "feet") FixSocks();
 }
 
 // Paint that a category of outfits brings, over the skin of the head.
 void CompositeCharacter::SetMakeup() {
-    auto* const head = Find<ObjectDir>("head_skin_proxy", false);
+    auto* const head = TryFind<ObjectDir>("head_skin_proxy");
     if (!head) return;
     for (const auto& [layer, paint] :
          {std::pair("makeup_eyes", "makeup_eyes.tex"), std::pair("makeup_eyes_overlay", "makeup_eyes.tex"),
           std::pair("makeup_lips", "makeup_lips.tex"), std::pair("makeup_lips_overlay", "makeup_lips.tex")}) {
-        auto* const mask = head->Find<RndScreenMask>(MakeString("%s.mask", layer), false);
-        auto* const mat = head->Find<RndMat>(MakeString("%s.mat", layer), false);
-        auto* const texture = Find<RndTex>(paint, false);
+        auto* const mask = head->TryFind<RndScreenMask>(MakeString("%s.mask", layer));
+        auto* const mat = head->TryFind<RndMat>(MakeString("%s.mat", layer));
+        auto* const texture = TryFind<RndTex>(paint);
         if (!mask) continue;
         if (texture && mat) mat->SetDiffuseTex(texture);
         mask->SetShowing(texture && mat);
@@ -77,11 +77,11 @@ void CompositeCharacter::SetMakeup() {
 
 // Legs may come with socks, of which the feet show a part.
 void CompositeCharacter::FixSocks() {
-    const auto mat = [this](const char* name) { return Find<RndMat>(name, false); };
+    const auto mat = [this](const char* name) { return TryFind<RndMat>(name); };
     RndMat *const legsSocks = mat("legs_socks.mat"), *const legsSkin = mat("legs_skin.mat");
     if (RndMat* const feetSocksSkin = mat("feet_socks_skin.mat")) {
-        auto* const feet = Find<RndGroup>("feet.grp", false);
-        auto *const sock = Find<RndGroup>("sock.grp", false), *const toes = Find<RndGroup>("toes.grp", false);
+        auto* const feet = TryFind<RndGroup>("feet.grp");
+        auto *const sock = TryFind<RndGroup>("sock.grp"), *const toes = TryFind<RndGroup>("toes.grp");
         if (feet && legsSocks && sock) {
             feet->SetProperty("draw_only", DataNode(sock));
             if (RndMat* const feetSocks = mat("feet_socks.mat")) feetSocks->Copy(legsSocks, kCopyShared);
@@ -114,13 +114,13 @@ void CompositeCharacter::Mats(std::list<RndMat*>& mats, bool) {
 // ---- Stickers
 
 void CompositeCharacter::SetPatch(Symbol category, RndDir* patch) {
-    if (auto* const renderer = Find<PatchRenderer>(MakeString("%s.patch", category), false))
+    if (auto* const renderer = TryFind<PatchRenderer>(MakeString("%s.patch", category)))
         renderer->SetPatch(patch);
 }
 
 void CompositeCharacter::SetTattooPatch(Symbol subDir, Symbol category, RndDir* patch) {
-    auto* const dir = Find<ObjectDir>(subDir.Str(), false);
-    auto* const renderer = dir ? dir->Find<PatchRenderer>(MakeString("%s.patch", category), true) : nullptr;
+    auto* const dir = TryFind<ObjectDir>(subDir.Str());
+    auto* const renderer = dir ? dir->Find<PatchRenderer>(MakeString("%s.patch", category)) : nullptr;
     if (renderer) renderer->SetPatch(patch);
 }
 
@@ -225,7 +225,7 @@ void CompositeCharacter::ClearRam() {
         mesh->GeomOwner()->ReleaseVerts();
         mesh->GeomOwner()->ReleaseFaces();
     }
-    delete Find<ObjectDir>("deform_clips", false);
+    delete TryFind<ObjectDir>("deform_clips");
     CompressTextures();
     for (const ObjectId id : All<RndTransformable>(this))
         if (id && std::strstr(id.Get()->Name(), "exo_") && id.Get()->Refs().size() == 1) delete id.Get();

@@ -11,7 +11,7 @@
 
 // (prefab (name (gender male) ...) ...)
 DataArray* CompositeCharacter::GetPrefabArray() const {
-    return TypeDef() ? TypeDef()->FindArray("prefab", false) : nullptr;
+    return TypeDef() ? TypeDef()->FindArray("prefab") : nullptr;
 }
 
 DataNode CompositeCharacter::ListPrefabs() const {
@@ -28,7 +28,7 @@ void CompositeCharacter::LoadPrefab() {
     mPrefab.reset();
     if (mPrefabName.Null() || mPrefabName == "<None>") return;
     DataArray* const prefabs = GetPrefabArray();
-    LoadPrefabArray(prefabs ? prefabs->FindArray(mPrefabName, false) : nullptr);
+    LoadPrefabArray(prefabs ? prefabs->FindArray(mPrefabName) : nullptr);
 }
 
 // Once for what is there, and again when its outfits have come.
@@ -60,7 +60,7 @@ DataNode CompositeCharacter::MakeConfig() {
         const char* const last = std::strrchr(outfit.Str(), '_');
         if (category.Name() == "drum" && last) outfit = Symbol(last + 1);
         const DataArrayPtr worn(DataNode(category.Name()), DataNode(outfit));
-        if (const auto* const config = Find<OutfitConfig>(MakeString("%s.cfg", category.Name()), false))
+        if (const auto* const config = TryFind<OutfitConfig>(MakeString("%s.cfg", category.Name())))
             worn->Append(config->MakeColorConfig());
         outfits->Append(DataNode(worn));
     }

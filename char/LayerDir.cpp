@@ -15,8 +15,7 @@ constexpr int kRevision = 7;
 // A palette's colours, whatever class it is of.
 int NumColors(Yrn::Object& palette) { return palette.PropertySize(DataArrayPtr(DataNode(Symbol("colors")))); }
 Yrn::Color ColorOf(Yrn::Object& palette, int i) {
-    const DataNode* const color =
-        palette.Property(DataArrayPtr(DataNode(Symbol("colors")), DataNode(i)), false);
+    const DataNode* const color = palette.TryProperty(DataArrayPtr(DataNode(Symbol("colors")), DataNode(i)));
     return Yrn::Color(color ? color->Int() : 0xFFFFFF);
 }
 

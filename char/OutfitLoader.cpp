@@ -135,12 +135,12 @@ bool OutfitLoader::SyncCategories(OutfitLoader& self, DataNode& value, DataArray
 // Expressions in the type are evaluated for the figure, which they know as $me.
 void OutfitLoader::SetTypeDef(DataArray* def) {
     EndLoad();
-    const DataArray* const categories = def ? def->FindArray("category", true) : nullptr;
+    const DataArray* const categories = def ? def->FindArray("category") : nullptr;
     if (categories) {
         DataNode& me = DataVariable("me");
         DataPushVar(&me);
         me = DataNode(Dir());
-        mExclusions = def->FindArray("exclusions", false);
+        mExclusions = def->FindArray("exclusions");
         mCategories.resize(0);
         for (int i = 1; i < categories->Size(); ++i) {
             DataArray* const definition = categories->Array(i);
@@ -148,10 +148,10 @@ void OutfitLoader::SetTypeDef(DataArray* def) {
             mCategories.push_back();
             Category& category = mCategories.back();
             category.definition = definition;
-            definition->FindData("path", category.path, false);
-            definition->FindData("proxy", category.proxy, false);
-            definition->FindData("merge_subdirs", category.mergeSubDirs, false);
-            const DataArray* const outfits = definition->FindArray("outfits", true);
+            definition->FindData("path", category.path);
+            definition->FindData("proxy", category.proxy);
+            definition->FindData("merge_subdirs", category.mergeSubDirs);
+            const DataArray* const outfits = definition->FindArray("outfits");
             for (int n = 1; outfits && n < outfits->Size(); ++n)
                 if (DataArray* const outfit = outfits->Array(n))
                     category.outfits.emplace_back().definition = outfit;
@@ -170,7 +170,7 @@ void OutfitLoader::Reset() {
         category.busy = false;
         category.dirty = true;
         for (Outfit& outfit : category.outfits) {
-            outfit.hideCount = outfit.definition->FindArray("hidden", false) ? 1 : 0;
+            outfit.hideCount = outfit.definition->FindArray("hidden") ? 1 : 0;
             outfit.exclusionCount = 0;
         }
     }
@@ -250,10 +250,10 @@ void Touch(std::vector<Category*>& touched, Category* category) {
 void OutfitLoader::ChangeRestrictions(Category& category, int change, std::vector<Category*>& touched) {
     if (category.shown < 0) return;
     const DataArray& outfit = *category.outfits[category.shown].definition;
-    ChangeCounts(outfit.FindArray("hide", false), 1, change, &Outfit::hideCount, touched);
-    ChangeCounts(outfit.FindArray("unhide", false), 1, -change, &Outfit::hideCount, touched);
+    ChangeCounts(outfit.FindArray("hide"), 1, change, &Outfit::hideCount, touched);
+    ChangeCounts(outfit.FindArray("unhide"), 1, -change, &Outfit::hideCount, touched);
     ChangeExclusions(category, change, touched);
-    ChangeDesires(outfit.FindArray("desire", false), change, touched);
+    ChangeDesires(outfit.FindArray("desire"), change, touched);
 }
 
 void OutfitLoader::ChangeCounts(const DataArray* specs, int first, int change, int Outfit::*count,

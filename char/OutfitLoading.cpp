@@ -235,7 +235,7 @@ private:
 
 void OutfitLoader::MergeInto(Category& category, ObjectDir& arrived) {
     ObjectDir* into = Dir();
-    if (category.proxy) into = dynamic_cast<ObjectDir*>(into->FindObject(arrived.Name(), false));
+    if (category.proxy) into = dynamic_cast<ObjectDir*>(into->FindObject(arrived.Name()));
     if (!into) { // it becomes an object of the figure
         Dir()->Reserve(Dir()->HashUsed() + 2 * 7, Dir()->StringUsed() + 10 * 7);
         arrived.SetName(arrived.Name(), Dir());
@@ -256,10 +256,10 @@ bool OutfitLoader::MayMerge(const LoaderDesc& entry, ObjectDir& arrived) {
     if (!FileIsDownloaded(entry.file.c_str())) return true;
     const Category& category = mCategories[entry.category];
     ObjectDir* into = Dir();
-    if (category.proxy && into) into = dynamic_cast<ObjectDir*>(into->FindObject(arrived.Name(), false));
+    if (category.proxy && into) into = dynamic_cast<ObjectDir*>(into->FindObject(arrived.Name()));
     if (!into) return true;
     for (ObjDirItr<Yrn::Object> object(&arrived, false); object; ++object) {
-        Yrn::Object* const namesake = into->FindObject(object->Name(), false);
+        Yrn::Object* const namesake = into->FindObject(object->Name());
         if (!namesake || category.objects.find(namesake) != category.objects.end()) continue;
         TheDebug.Notify(MakeString("%s may not replace %s", entry.file, PathName(namesake)));
         return false;

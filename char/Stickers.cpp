@@ -17,7 +17,7 @@ FilePath PathBeside(const DataArray& entry, const char* path) {
 }
 
 template <class T> T Setting(Yrn::Object& texture, const char* name, T (DataNode::*read)() const) {
-    const DataNode* const value = texture.Property(Symbol(name), false);
+    const DataNode* const value = texture.TryProperty(Symbol(name));
     return value ? (value->*read)() : T();
 }
 
@@ -37,7 +37,7 @@ void StickerLibrary::Terminate() { sLibrary.reset(); }
 void StickerLibrary::Load() {
     const DataArray* const config = SystemConfig("objects", "CompositeCharacter", "patch");
     if (!config) return;
-    if (const DataArray* const resource = config->FindArray("resource", false)) {
+    if (const DataArray* const resource = config->FindArray("resource")) {
         mDrawing.LoadFile(PathBeside(*resource, resource->Str(1)), false, true, kLoadFront);
         if (mDrawing) {
             mMat = mDrawing->Find<RndMat>("patch.mat");
@@ -46,7 +46,7 @@ void StickerLibrary::Load() {
             mPalette = mDrawing->Find<ColorPalette>("stickers.pal");
         }
     }
-    const DataArray* const categories = config->FindArray("stickers", false);
+    const DataArray* const categories = config->FindArray("stickers");
     for (int i = 1; categories && i < categories->Size(); ++i)
         if (const DataArray* const entry = categories->Array(i)) LoadCategory(*entry);
 }

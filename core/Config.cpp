@@ -18,7 +18,7 @@ static DataArray* Walk(std::initializer_list<Symbol> tags) {
     DataArray* array = sConfig;
     for (Symbol tag : tags) {
         if (!array) return nullptr;
-        array = array->FindArray(tag, false);
+        array = array->FindArray(tag);
     }
     return array;
 }

@@ -108,8 +108,8 @@ DataArray* DataArray::FindTagged(const DataNode& tag) const {
     return nullptr;
 }
 
-DataArray* DataArray::FindArray(int tag, bool) const { return FindTagged(tag); }
-DataArray* DataArray::FindArray(Symbol tag, bool) const { return FindTagged(tag); }
+DataArray* DataArray::FindArray(int tag) const { return FindTagged(tag); }
+DataArray* DataArray::FindArray(Symbol tag) const { return FindTagged(tag); }
 
 DataArray* DataArray::FindArray(Symbol a, Symbol b) const {
     const DataArray* outer = FindArray(a);
@@ -126,49 +126,49 @@ const DataNode& DataArray::Tagged(Symbol tag) const {
     return found ? found->Node(1) : kNoNode;
 }
 
-bool DataArray::FindData(Symbol tag, const char*& out, bool) const {
+bool DataArray::FindData(Symbol tag, const char*& out) const {
     const DataArray* found = FindArray(tag);
     if (found) out = found->Str(1);
     return found;
 }
 
-bool DataArray::FindData(Symbol tag, Symbol& out, bool) const {
+bool DataArray::FindData(Symbol tag, Symbol& out) const {
     const DataArray* found = FindArray(tag);
     if (found) out = found->Sym(1);
     return found;
 }
 
-bool DataArray::FindData(Symbol tag, String& out, bool) const {
+bool DataArray::FindData(Symbol tag, String& out) const {
     const DataArray* found = FindArray(tag);
     if (found) out = found->Str(1);
     return found;
 }
 
-bool DataArray::FindData(Symbol tag, int& out, bool) const {
+bool DataArray::FindData(Symbol tag, int& out) const {
     const DataArray* found = FindArray(tag);
     if (found) out = found->Int(1);
     return found;
 }
 
-bool DataArray::FindData(Symbol tag, float& out, bool) const {
+bool DataArray::FindData(Symbol tag, float& out) const {
     const DataArray* found = FindArray(tag);
     if (found) out = found->Float(1);
     return found;
 }
 
-bool DataArray::FindData(Symbol tag, bool& out, bool) const {
+bool DataArray::FindData(Symbol tag, bool& out) const {
     const DataArray* found = FindArray(tag);
     if (found) out = found->Int(1) != 0;
     return found;
 }
 
-bool DataArray::FindData(Symbol tag, Plane& out, bool) const {
+bool DataArray::FindData(Symbol tag, Plane& out) const {
     const DataArray* found = FindArray(tag);
     if (found) out = Plane(found->Float(1), found->Float(2), found->Float(3), found->Float(4));
     return found;
 }
 
-bool DataArray::FindData(Symbol tag, Yrn::Color& out, bool) const {
+bool DataArray::FindData(Symbol tag, Yrn::Color& out) const {
     const DataArray* found = FindArray(tag);
     if (!found) return false;
     float alpha = found->Size() > 4 ? found->Float(4) : 1;

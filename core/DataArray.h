@@ -72,22 +72,22 @@ public:
     DataNode* Var(int i) const { return Node(i).Var(); }
 
     // Searching. A tag is the first node of a child array: the configuration is made of ((tag value ...)
-    // ...). A missing tag gives null, whatever the flag says.
-    DataArray* FindArray(int tag, bool fail = true) const;
-    DataArray* FindArray(Symbol tag, bool fail = true) const;
+    // ...). A missing tag gives null.
+    DataArray* FindArray(int tag) const;
+    DataArray* FindArray(Symbol tag) const;
     DataArray* FindArray(Symbol a, Symbol b) const;
     DataArray* FindArray(Symbol a, Symbol b, Symbol c) const;
     DataArray* FindArray(Symbol a, const char* b) const { return FindArray(a, Symbol(b)); }
     DataArray* FindTagged(const DataNode& tag) const; // by a node's payload, whatever its kind
     // The value behind a tag; out stays as it was when the tag is missing.
-    bool FindData(Symbol tag, const char*& out, bool fail = true) const;
-    bool FindData(Symbol tag, Symbol& out, bool fail = true) const;
-    bool FindData(Symbol tag, String& out, bool fail = true) const;
-    bool FindData(Symbol tag, int& out, bool fail = true) const;
-    bool FindData(Symbol tag, float& out, bool fail = true) const;
-    bool FindData(Symbol tag, bool& out, bool fail = true) const;
-    bool FindData(Symbol tag, Plane& out, bool fail = true) const;
-    bool FindData(Symbol tag, Yrn::Color& out, bool fail = true) const;
+    bool FindData(Symbol tag, const char*& out) const;
+    bool FindData(Symbol tag, Symbol& out) const;
+    bool FindData(Symbol tag, String& out) const;
+    bool FindData(Symbol tag, int& out) const;
+    bool FindData(Symbol tag, float& out) const;
+    bool FindData(Symbol tag, bool& out) const;
+    bool FindData(Symbol tag, Plane& out) const;
+    bool FindData(Symbol tag, Yrn::Color& out) const;
     // The value behind a tag that is there.
     int FindInt(Symbol tag) const { return Tagged(tag).Int(); }
     float FindFloat(Symbol tag) const { return Tagged(tag).Float(); }

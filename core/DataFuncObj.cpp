@@ -8,7 +8,7 @@ DataFuncObj::~DataFuncObj() { mDefinition->Release(); }
 
 DataNode DataFuncObj::New(DataArray* command) {
     const String name = command->Str(1);
-    Yrn::Object* old = ObjectDir::sMainDir->FindObject(name.c_str(), false);
+    Yrn::Object* old = ObjectDir::sMainDir->FindObject(name.c_str());
     if (old != ObjectDir::sMainDir) delete old; // whatever its class
     auto* function = new DataFuncObj(command);
     function->SetName(name.c_str(), ObjectDir::sMainDir);

@@ -53,10 +53,10 @@ DataNode DataFindObj(DataArray* command) {
     for (int i = 1; i < last && dir; ++i) {
         const DataNode step = command->Value(i);
         Yrn::Object* object =
-            step.Type() == kDataObject ? step.LiteralObj() : dir->FindObject(step.LiteralStr(), false);
+            step.Type() == kDataObject ? step.LiteralObj() : dir->FindObject(step.LiteralStr());
         dir = dynamic_cast<ObjectDir*>(object);
     }
-    return dir && last > 0 ? dir->FindObject(command->Str(last), false) : nullptr;
+    return dir && last > 0 ? dir->FindObject(command->Str(last)) : nullptr;
 }
 
 // {object_list dir class with_empty}
@@ -97,7 +97,7 @@ public:
         DataArrayPtr message(DataNode(0), from, to);
         if (DataFunc* function = mFilter.Func()) return Action(function(message).Int());
         Yrn::Object* object = mFilter.LiteralObj();
-        return object ? Action(object->Handle(message, true).Int()) : kMerge;
+        return object ? Action(object->Send(message).Int()) : kMerge;
     }
 
 private:
@@ -141,7 +141,7 @@ template <class Deliver> DataNode Send(const DataArray* command, int i, Deliver 
     return target ? deliver(target, message) : DataNode::Unhandled();
 }
 
-DataNode ToHandle(Yrn::Object* target, DataArray* message) { return target->Handle(message, false); }
+DataNode ToHandle(Yrn::Object* target, DataArray* message) { return target->Offer(message); }
 DataNode ToType(Yrn::Object* target, DataArray* message) { return target->HandleType(message); }
 
 DataNode DataHandle(DataArray* command) {

@@ -67,7 +67,7 @@ DataNode RunBody(DataArray& body, int first, Yrn::Object* object) {
 // Objects
 
 Yrn::Object* DataFindObject(const char* name) {
-    return *name && gDataDir ? gDataDir->FindObject(name, true) : nullptr;
+    return *name && gDataDir ? gDataDir->FindObjectUpwards(name) : nullptr;
 }
 
 const char* DataObjectName(const Yrn::Object* object) { return object ? object->Name() : ""; }
@@ -75,7 +75,7 @@ const char* DataObjectName(const Yrn::Object* object) { return object ? object->
 const DataNode* DataProperty(DataArray* path) {
     static const DataNode& missing = *new DataNode;
     const DataNesting nesting; // a property's default may read properties
-    const DataNode* value = gDataThis && !nesting.TooDeep() ? gDataThis->Property(path, true) : nullptr;
+    const DataNode* value = gDataThis && !nesting.TooDeep() ? gDataThis->Property(path) : nullptr;
     return value ? value : &missing;
 }
 
@@ -174,7 +174,7 @@ DataNode DataArray::Resolve() {
     const DataNode* target = mNodes->Evaluate();
     DataFunc* function = target->Func();
     if (!function) {
-        if (Yrn::Object* object = Receiver(*target)) return object->Handle(this, true);
+        if (Yrn::Object* object = Receiver(*target)) return object->Send(this);
         function = DataFindFunc(target->LiteralSym());
         if (!function) {
             if (target->Type() == kDataSymbol)

@@ -124,16 +124,19 @@ void ObjectDir::ReserveHinted(int hashSize, int stringSize) {
             std::clamp(stringSize, 0, kMostBytes) + StringUsed() + 152);
 }
 
-Yrn::Object* ObjectDir::FindObject(const char* name, bool parentDirs) {
+Yrn::Object* ObjectDir::FindObject(const char* name) {
     if (const Entry* const entry = FindEntry(name, false); entry && entry->object) return entry->object;
     for (const auto& sub : mSubDirs) {
         if (!sub) continue;
-        if (Yrn::Object* const found = sub->FindObject(name, false)) return found;
+        if (Yrn::Object* const found = sub->FindObject(name)) return found;
     }
-    if (name && *name && std::strcmp(name, Name()) == 0) return this;
-    if (!parentDirs) return nullptr;
-    if (Dir() && !TopLevel()) return Dir()->FindObject(name, true);
-    return this != sMainDir && sMainDir ? sMainDir->FindObject(name, false) : nullptr;
+    return name && *name && std::strcmp(name, Name()) == 0 ? this : nullptr;
+}
+
+Yrn::Object* ObjectDir::FindObjectUpwards(const char* name) {
+    if (Yrn::Object* const found = FindObject(name)) return found;
+    if (Dir() && !TopLevel()) return Dir()->FindObjectUpwards(name);
+    return this != sMainDir && sMainDir ? sMainDir->FindObject(name) : nullptr;
 }
 
 std::vector<ObjectId> ObjectDir::ObjectIds(bool subDirs) {
@@ -298,8 +301,8 @@ const Messages<ObjectDir> ObjectDir::kMessages = {
     {"iterate", [](ObjectDir& dir, Args args) { dir.Iterate(args, true); }},
     {"iterate_self", [](ObjectDir& dir, Args args) { dir.Iterate(args, false); }},
     {"save_objects", [](ObjectDir& dir, Args args) { DirLoader::SaveObjects(args.Str(0), &dir); }},
-    {"find", [](ObjectDir& dir, Args args) { return dir.FindObject(args.Str(0), false); }},
-    {"exists", [](ObjectDir& dir, Args args) { return dir.FindObject(args.Str(0), false) != nullptr; }},
+    {"find", [](ObjectDir& dir, Args args) { return dir.FindObject(args.Str(0)); }},
+    {"exists", [](ObjectDir& dir, Args args) { return dir.FindObject(args.Str(0)) != nullptr; }},
     {"sync_objects", &ObjectDir::SyncObjects},
     {"loader_file", [](ObjectDir& dir) { return dir.mLoader ? dir.mLoader->File().c_str() : ""; }},
     {"is_proxy", [](ObjectDir& dir) { return !dir.TopLevel(); }},

@@ -64,12 +64,14 @@ public:
     ObjectDir();
     ~ObjectDir() override;
 
-    // Finding objects: here, then in the subdirectories, then the directory itself; with `parentDirs` also in
-    // the directories around it and at last in the main directory.
-    Yrn::Object* FindObject(const char* name, bool parentDirs);
-    template <class T> T* Find(const char* name, bool fail = true) {
-        T* found = dynamic_cast<T*>(FindObject(name, false));
-        if (!found && fail) NotFound(name, T::StaticClassName());
+    // Finding objects: here, then in the subdirectories, then the directory itself; upwards also in the
+    // directories around it and at last in the main directory. Null when there is none.
+    Yrn::Object* FindObject(const char* name);
+    Yrn::Object* FindObjectUpwards(const char* name);
+    template <class T> T* TryFind(const char* name) { return dynamic_cast<T*>(FindObject(name)); }
+    template <class T> T* Find(const char* name) { // one that must be there: a notice says that it isn't
+        T* found = TryFind<T>(name);
+        if (!found) NotFound(name, T::StaticClassName());
         return found;
     }
     Entry* FindEntry(const char* name, bool add);

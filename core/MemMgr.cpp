@@ -190,9 +190,9 @@ void MemPrint(int heap, TextStream& out, bool freeOnly) {
 static void BuildHeap(Heap& heap, const DataArray* config) {
     int size = 0, region = 0, debugLevel = 0, strategy = 0;
     config->FindData("size", size);
-    config->FindData("region", region, false);
-    config->FindData("debug", debugLevel, false);
-    config->FindData("strategy", strategy, false);
+    config->FindData("region", region);
+    config->FindData("debug", debugLevel);
+    config->FindData("strategy", strategy);
     void* memory = WiiAllocHeap(&size, region);
     if (!memory) { // its region is full: it gets what MEM1 has left
         size = INT_MAX;

@@ -134,7 +134,7 @@ void MsgSource::Export(DataArray* message, bool typeFirst) {
 
 static void Tell(Yrn::Object* listener, SinkMode mode, DataArray* message) {
     if (mode == kSinkHandle)
-        listener->Handle(message, false);
+        listener->Offer(message);
     else if (mode == kSinkType)
         listener->HandleType(message);
     else if (mode == kSinkExport || mode == kSinkExportType)

@@ -13,7 +13,7 @@ Yrn::Object* ReadObjectName(BinStream& stream, Yrn::Object* owner, ObjectDir* di
     }
     found = true;
     if (!owner || !dir || name.empty()) return nullptr;
-    Yrn::Object* const object = dir->FindObject(name.c_str(), false);
+    Yrn::Object* const object = dir->FindObject(name.c_str());
     found = object != nullptr;
     return object;
 }

@@ -45,13 +45,19 @@ private:
 DataArrayPtr ElementPath(Symbol name, int index) { return DataArrayPtr(DataNode(name), DataNode(index)); }
 
 // Messages name a property by a symbol or by a path.
-const DataNode* PropertyOf(Yrn::Object& object, const DataNode& property, bool fail) {
-    return property.Type() == kDataSymbol ? object.Property(property.LiteralSym(), fail)
-                                          : object.Property(property.LiteralArray(), fail);
+const DataNode* PropertyOf(Yrn::Object& object, const DataNode& property) {
+    return property.Type() == kDataSymbol ? object.Property(property.LiteralSym())
+                                          : object.Property(property.LiteralArray());
+}
+const DataNode* TryPropertyOf(Yrn::Object& object, const DataNode& property) {
+    return property.Type() == kDataSymbol ? object.TryProperty(property.LiteralSym())
+                                          : object.TryProperty(property.LiteralArray());
 }
 
 DataNode OnGet(Yrn::Object& object, Args args) {
-    const DataNode* value = PropertyOf(object, args.Value(0), !args.Has(1));
+    const DataNode property = args.Value(0);
+    const DataNode* const value =
+        args.Has(1) ? TryPropertyOf(object, property) : PropertyOf(object, property);
     if (value) return *value;
     return args.Has(1) ? args.Literal(1) : DataNode(0);
 }
@@ -61,7 +67,7 @@ DataNode OnGetArray(Yrn::Object& object, Args args) {
     const int size = object.PropertySize(NamePath(name));
     DataArrayPtr values(new DataArray(size));
     for (int i = 0; i < size; ++i) {
-        if (const DataNode* value = object.Property(ElementPath(name, i), true)) values->Node(i) = *value;
+        if (const DataNode* value = object.Property(ElementPath(name, i))) values->Node(i) = *value;
     }
     return DataNode(values);
 }
@@ -96,10 +102,9 @@ const Messages<Yrn::Object> kBuiltInMessages = {
     {"set", OnSet},
     {"insert", [](Yrn::Object& object, Args args) { object.InsertProperty(args.Array(0), args.Value(1)); }},
     {"remove", &Yrn::Object::RemoveProperty},
-    {"has",
-     [](Yrn::Object& object, Args args) { return PropertyOf(object, args.Value(0), false) != nullptr; }},
-    {"prop_handle", [](Yrn::Object& object,
-                       Args args) { return object.HandleProperty(args.Array(0), args.Message(), true); }},
+    {"has", [](Yrn::Object& object, Args args) { return TryPropertyOf(object, args.Value(0)) != nullptr; }},
+    {"prop_handle",
+     [](Yrn::Object& object, Args args) { return object.HandleProperty(args.Array(0), args.Message()); }},
     {"copy", &Yrn::Object::Copy},
     {"replace", &Yrn::Object::Replace},
     {"class_name", &Yrn::Object::ClassName},
@@ -262,7 +267,7 @@ DataNode Object::Handle(DataArray* message, bool warn) {
 }
 
 DataNode Object::HandleType(DataArray* message) {
-    DataArray* const handler = mTypeDef ? mTypeDef->FindArray(message->Sym(1), false) : nullptr;
+    DataArray* const handler = mTypeDef ? mTypeDef->FindArray(message->Sym(1)) : nullptr;
     return handler ? handler->ExecuteScript(1, this, message, 2) : DataNode::Unhandled();
 }
 
@@ -277,7 +282,7 @@ bool Object::SyncProperty(DataNode& value, DataArray* path, int index, PropOp op
     return index == path->Size() || AnswerProperty(value, path, index, op);
 }
 
-const DataNode* Object::Property(DataArray* path, bool fail) {
+const DataNode* Object::TryProperty(DataArray* path) {
     if (path && path->Size() > 0) {
         sKeptValue = DataNode(0);
         if (SyncProperty(sKeptValue, path, 0, kPropGet)) return &sKeptValue;
@@ -285,7 +290,7 @@ const DataNode* Object::Property(DataArray* path, bool fail) {
         const Symbol key = path->Sym(0);
         const DataNode* value = mTypeProps.KeyValue(key);
         if (!value && mTypeDef) {
-            const DataArray* const def = mTypeDef->FindArray(key, false);
+            const DataArray* const def = mTypeDef->FindArray(key);
             if (def && def->Size() > 1) value = def->Evaluate(1);
         }
         if (value && path->Size() == 1) return value;
@@ -295,19 +300,25 @@ const DataNode* Object::Property(DataArray* path, bool fail) {
             if (i >= 0 && i < elements->Size()) return &elements->Node(i);
         }
     }
-    if (fail)
-        TheDebug.Notify(
-            MakeString("%s: property %s not found", PathName(this), path ? path->Sym(0) : Symbol("<none>")));
     return nullptr;
 }
 
-const DataNode* Object::Property(Symbol name, bool fail) { return Property(NamePath(name), fail); }
+const DataNode* Object::Property(DataArray* path) {
+    const DataNode* const value = TryProperty(path);
+    if (!value)
+        TheDebug.Notify(
+            MakeString("%s: property %s not found", PathName(this), path ? path->Sym(0) : Symbol("<none>")));
+    return value;
+}
+
+const DataNode* Object::Property(Symbol name) { return Property(NamePath(name)); }
+const DataNode* Object::TryProperty(Symbol name) { return TryProperty(NamePath(name)); }
 
 void Object::SetProperty(DataArray* path, const DataNode& value) {
     if (!path || path->Size() == 0) return;
     DataNode given(value);
     if (SyncProperty(given, path, 0, kPropSet)) return;
-    if (!mTypeDef || !mTypeDef->FindArray(path->Sym(0), false))
+    if (!mTypeDef || !mTypeDef->FindArray(path->Sym(0)))
         ReportSlip(path->Size() == 1 ? "%s has no property %s" : "%s has no such part of %s", mName,
                    path->Str(0));
     if (path->Size() == 1)
@@ -322,7 +333,7 @@ int Object::PropertySize(DataArray* path) {
     if (!path || path->Size() == 0) return 0;
     DataNode size;
     if (SyncProperty(size, path, 0, kPropSize)) return size.LiteralInt();
-    const DataNode* const value = Property(path, true);
+    const DataNode* const value = Property(path);
     const DataArray* const elements = value && value->Type() == kDataArray ? value->LiteralArray() : nullptr;
     return elements ? elements->Size() : 0;
 }
@@ -341,12 +352,11 @@ void Object::RemoveProperty(DataArray* path) {
         mTypeProps.RemoveArrayValue(path->Sym(0), path->Int(1), mTypeDef);
 }
 
-DataNode Object::HandleProperty(DataArray* path, DataArray* message, bool fail) {
+DataNode Object::HandleProperty(DataArray* path, DataArray* message) {
     DataNode value(message, kDataArray);
     if (path && path->Size() > 0 && SyncProperty(value, path, 0, kPropHandle)) return value;
-    if (fail)
-        TheDebug.Notify(MakeString("%s: property %s handles nothing", PathName(this),
-                                   path && path->Size() > 0 ? path->Sym(0) : Symbol("<none>")));
+    TheDebug.Notify(MakeString("%s: property %s handles nothing", PathName(this),
+                               path && path->Size() > 0 ? path->Sym(0) : Symbol("<none>")));
     return DataNode(0);
 }
 

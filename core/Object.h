@@ -147,21 +147,27 @@ public:
     DataArray* TypeDef() const { return mTypeDef; }
 
     // Messages. The class and its bases answer first, then the built-in messages, then the type's handlers;
-    // an answer of DataNode::Unhandled() means that nobody did. `warn` gives a notice then.
-    virtual DataNode Handle(DataArray* message, bool warn);
+    // an answer of DataNode::Unhandled() means that nobody did. Send is for messages that the object must
+    // know: a notice says when it doesn't. Offer is for those that it may ignore.
+    DataNode Send(DataArray* message) { return Handle(message, true); }
+    DataNode Offer(DataArray* message) { return Handle(message, false); }
+    virtual DataNode Handle(DataArray* message, bool warn);            // what both do
     DataNode HandleType(DataArray* message);                           // the type's handlers alone
     virtual void Export(DataArray* /*message*/, bool /*typeFirst*/) {} // to its listeners: core/Msg.h
 
     // Properties by path: (name), (name index), (name index field) and so on. What no class table answers is
-    // kept as a typed property. The node that Property returns is good until the next property is read.
-    const DataNode* Property(DataArray* path, bool fail = true);
-    const DataNode* Property(Symbol name, bool fail = true);
+    // kept as a typed property. The node that Property returns is good until the next property is read;
+    // one that is missing gives null, after a notice. TryProperty asks for one that need not be there.
+    const DataNode* Property(DataArray* path);
+    const DataNode* Property(Symbol name);
+    const DataNode* TryProperty(DataArray* path);
+    const DataNode* TryProperty(Symbol name);
     void SetProperty(DataArray* path, const DataNode& value);
     void SetProperty(Symbol name, const DataNode& value);
     int PropertySize(DataArray* path);
     void InsertProperty(DataArray* path, const DataNode& value);
     void RemoveProperty(DataArray* path);
-    DataNode HandleProperty(DataArray* path, DataArray* message, bool fail);
+    DataNode HandleProperty(DataArray* path, DataArray* message);
     virtual bool SyncProperty(DataNode& value, DataArray* path, int index, PropOp op);
     TypeProps& Props() { return mTypeProps; }
 

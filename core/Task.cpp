@@ -67,7 +67,7 @@ namespace {
 
 // What "script_task" and "thread_task" have in common.
 DataNode StartScript(DataArray* command, bool thread) {
-    DataArray* const script = command->FindArray("script", false);
+    DataArray* const script = command->FindArray("script");
     if (!script) {
         TheDebug.Fail(MakeString("%s, line %d: a task without a script", command->File(), command->Line()));
         return 0;
@@ -76,12 +76,12 @@ DataNode StartScript(DataArray* command, bool thread) {
     bool once = true;
     float delay = 0;
     String name;
-    command->FindData("delay", delay, false);
-    command->FindData("name", name, false);
-    DataArray* const preserve = command->FindArray("preserve", false);
+    command->FindData("delay", delay);
+    command->FindData("name", name);
+    DataArray* const preserve = command->FindArray("preserve");
     if (!thread) {
-        command->FindData("once", once, false);
-        command->FindData("units", units, false);
+        command->FindData("once", once);
+        command->FindData("units", units);
     }
     if (units < 0 || units >= kTaskNumUnits) return 0;
     Task* const task = thread ? static_cast<Task*>(new ThreadTask(script, preserve))
@@ -195,7 +195,7 @@ void MessageTask::Poll(float) {
     if (!mTarget || !mMessage) return;
     const ObjectId self(this); // the message may delete the target, and with it this task
     const DataNode message(mMessage, kDataArray);
-    if (mTarget->Handle(message.LiteralArray(), false).Type() != kDataUnhandled && self) delete this;
+    if (mTarget->Offer(message.LiteralArray()).Type() != kDataUnhandled && self) delete this;
 }
 
 void MessageTask::Replace(Yrn::Object* from, Yrn::Object* to) {
@@ -235,7 +235,7 @@ void ScriptTask::UpdateVarsObjects(const DataArray* from) {
             break;
         case kDataSymbol:
         case kDataString:
-            if (dir) Watch(dir->FindObject(node.LiteralStr(), true));
+            if (dir) Watch(dir->FindObjectUpwards(node.LiteralStr()));
             break;
         case kDataVar: {
             DataNode* const variable = node.Var();

@@ -87,7 +87,7 @@ TypeProps& TypeProps::operator=(const TypeProps& other) {
 DataArray* TypeProps::GetArray(Symbol key, DataArray* typeDef) {
     if (const DataNode* const value = KeyValue(key))
         return value->Type() == kDataArray ? value->LiteralArray() : nullptr;
-    const DataArray* const def = typeDef ? typeDef->FindArray(key, false) : nullptr;
+    const DataArray* const def = typeDef ? typeDef->FindArray(key) : nullptr;
     const DataArray* const standard = def && def->Size() > 1 ? def->Array(1) : nullptr;
     if (!standard) return nullptr;
     SetKeyValue(key, DataNode::Adopt(standard->Clone(true, false)));
@@ -175,7 +175,7 @@ DataArray* TypeProps::KeptForFile() const {
     if (!typeDef) return nullptr;
     DataArray* kept = new DataArray(0);
     for (int i = 0; i < Size(); ++i) {
-        const DataArray* const def = typeDef->FindArray(Key(i), false);
+        const DataArray* const def = typeDef->FindArray(Key(i));
         if (!def || SavedWithProxy(def) == gLoadingProxyFromDisk) continue;
         kept->Append(Key(i));
         kept->Append(Value(i));
@@ -205,7 +205,7 @@ void TypeProps::Load(BinStream& stream, bool old) {
     if (before && gLoadingProxyFromDisk && typeDef) {
         for (int i = 0; i + 1 < before->Size(); i += 2) {
             const Symbol key = before->Node(i).LiteralSym();
-            const DataArray* const def = typeDef->FindArray(key, false);
+            const DataArray* const def = typeDef->FindArray(key);
             if (!old || (def && SavedWithProxy(def))) SetKeyValue(key, before->Node(i + 1), false);
         }
     }

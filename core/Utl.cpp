@@ -23,15 +23,15 @@ DataArrayPtr PathTo(Symbol name) { return DataArrayPtr(DataNode(name)); }
 DataArrayPtr PathTo(Symbol name, int index) { return DataArrayPtr(DataNode(name), DataNode(index)); }
 
 void CopyValueProperty(Yrn::Object* from, Yrn::Object* to, Symbol name) {
-    const DataNode* const read = from->Property(name, true);
+    const DataNode* const read = from->Property(name);
     if (!read) return;
     const DataNode value(*read); // the next read overwrites it
-    const DataNode* const other = to->Property(name, true);
+    const DataNode* const other = to->Property(name);
     if (!other) return;
     if (value.Type() == other->Type()) {
         to->SetProperty(name, value);
     } else if (value.Type() == kDataSymbol && other->Type() == kDataObject && from->Dir()) {
-        if (Yrn::Object* const named = from->Dir()->FindObject(value.LiteralStr(), false))
+        if (Yrn::Object* const named = from->Dir()->FindObject(value.LiteralStr()))
             to->SetProperty(name, DataNode(named));
     }
 }
@@ -40,7 +40,7 @@ void CopyArrayProperty(Yrn::Object* from, Yrn::Object* to, Symbol name) {
     for (int left = to->PropertySize(PathTo(name)); left > 0; --left) to->RemoveProperty(PathTo(name, 0));
     const int size = from->PropertySize(PathTo(name));
     for (int i = 0; i < size; ++i) {
-        if (const DataNode* const value = from->Property(PathTo(name, i), true))
+        if (const DataNode* const value = from->Property(PathTo(name, i)))
             to->InsertProperty(PathTo(name, i), DataNode(*value));
     }
 }
@@ -154,15 +154,15 @@ void CopyTypeProperties(Yrn::Object* from, Yrn::Object* to) {
     const DataArray* const typeDef = from->TypeDef();
     if (!typeDef || from->ClassName() == to->ClassName()) return;
     std::vector<Symbol> fromValues, fromArrays, toValues, toArrays;
-    WalkProps(typeDef->FindArray(Symbol("editor"), false), fromValues, &fromArrays);
+    WalkProps(typeDef->FindArray(Symbol("editor")), fromValues, &fromArrays);
     ListProperties(toValues, to->ClassName(), to->Type(), &toArrays);
     std::sort(fromValues.begin(), fromValues.end());
     std::sort(fromArrays.begin(), fromArrays.end());
     for (const Symbol name : fromValues) {
-        if (Contains(toValues, name) && typeDef->FindArray(name, false)) CopyValueProperty(from, to, name);
+        if (Contains(toValues, name) && typeDef->FindArray(name)) CopyValueProperty(from, to, name);
     }
     for (const Symbol name : fromArrays) {
-        if (Contains(toArrays, name) && typeDef->FindArray(name, false)) CopyArrayProperty(from, to, name);
+        if (Contains(toArrays, name) && typeDef->FindArray(name)) CopyArrayProperty(from, to, name);
     }
 }
 
@@ -206,7 +206,7 @@ void MergeDirs(ObjectDir* from, ObjectDir* to, MergeFilter& filter, bool subDirs
     for (const ObjectId id : objects) {
         Yrn::Object* const object = id.Get();
         if (object && object != from)
-            MergeObjects(object, from, to->FindObject(object->Name(), false), to, filter, subDirs);
+            MergeObjects(object, from, to->FindObject(object->Name()), to, filter, subDirs);
     }
     if (keptLoaded) delete from;
 }
@@ -220,7 +220,7 @@ void ReserveToFit(ObjectDir* from, ObjectDir* to, int extraObjects) {
 // ---- Names and paths
 
 const char* NextName(const char* name, ObjectDir* dir) {
-    if (!dir->FindObject(name, false)) return name;
+    if (!dir->FindObject(name)) return name;
     const String extension(FileGetExt(name));
     String base(FileGetBase(name));
     int digits = 0;
@@ -235,7 +235,7 @@ const char* NextName(const char* name, ObjectDir* dir) {
     do {
         next = extension.empty() ? MakeString("%s%02d", base, ++number)
                                  : MakeString("%s%02d.%s", base, ++number, extension);
-    } while (dir->FindObject(next, false));
+    } while (dir->FindObject(next));
     return next;
 }
 
@@ -260,8 +260,8 @@ bool IsPropPathValid(Yrn::Object* object, DataArray* path) {
     return true;
 }
 
-const DataNode* GetPropertyVal(Yrn::Object* object, DataArray* path, bool fail) {
-    return IsPropPathValid(object, path) ? object->Property(path, fail) : nullptr;
+const DataNode* GetPropertyVal(Yrn::Object* object, DataArray* path) {
+    return IsPropPathValid(object, path) ? object->TryProperty(path) : nullptr;
 }
 
 bool PathCompare(const DataArray* a, const DataArray* b) {

@@ -64,5 +64,5 @@ DataNode ObjectList(ObjectDir* dir, Symbol className, bool withEmpty);
 
 // Whether the path's numbers lie within the object's arrays.
 bool IsPropPathValid(Yrn::Object* object, DataArray* path);
-const DataNode* GetPropertyVal(Yrn::Object* object, DataArray* path, bool fail);
+const DataNode* GetPropertyVal(Yrn::Object* object, DataArray* path); // null when it is missing
 bool PathCompare(const DataArray* a, const DataArray* b);

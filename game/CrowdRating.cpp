@@ -16,7 +16,7 @@ CrowdRating::CrowdRating(const RovuUser* user, int difficulty) {
     mBadLevel = config.FindFloat("bad_level");
     mWarningLevel = config.FindFloat("warning_level");
     mFreeRide = config.FindFloat("free_ride");
-    const DataArray* range = config.FindArray("range", false);
+    const DataArray* range = config.FindArray("range");
     mRangeLow = range ? range->Float(1) : 0;
     mRangeHigh = range ? range->Float(2) : 1;
     Reset();

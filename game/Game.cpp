@@ -54,8 +54,8 @@ Game::Game() : mSong(TheSetlist->Song()), mSongData(std::make_unique<SongData>()
     TheGame = this;
     SetName("current_game", ObjectDir::sMainDir);
     if (const DataArray* contest = SystemConfig("scoring", "head_to_head")) {
-        contest->FindData("max_delta", mMaxDelta, false);
-        contest->FindData("tie_window", mTieWindow, false);
+        contest->FindData("max_delta", mMaxDelta);
+        contest->FindData("tie_window", mTieWindow);
     }
     mSongDB = std::make_unique<SongDB>(*mSongData);
     mMaster = std::make_unique<BeatMaster>(mSongData.get(), TheRovuUserMgr->GetNumParticipants());

@@ -27,7 +27,7 @@ const Symbol& ParentMode() {
 
 DataArray* FindMode(Symbol mode) {
     DataArray* modes = SystemConfig("gamemode", "modes");
-    return modes ? modes->FindArray(mode, false) : nullptr;
+    return modes ? modes->FindArray(mode) : nullptr;
 }
 
 // The mode and those above it. A circle in the configuration ends where it closes.
@@ -37,7 +37,7 @@ std::vector<DataArray*> Ancestry(Symbol mode) {
         for (const DataArray* known : line)
             if (known == entry) return line;
         line.push_back(entry);
-        if (!entry->FindData(ParentMode(), mode, false)) break;
+        if (!entry->FindData(ParentMode(), mode)) break;
     }
     return line;
 }
@@ -71,11 +71,11 @@ bool GameMode::InMode(Symbol mode) const {
 }
 
 Symbol GameMode::GetSymbol(Symbol property) {
-    const DataNode* value = Property(property, false);
+    const DataNode* value = TryProperty(property);
     return value ? value->Sym() : Symbol();
 }
 
 int GameMode::Value(Symbol property) {
-    const DataNode* value = Property(property, false);
+    const DataNode* value = TryProperty(property);
     return value ? value->Int() : 0;
 }

@@ -90,7 +90,7 @@ void GamePanel::Enter() {
         mHandsFree[user->GetSlot()] = user->GetTrackType() == kTrackVocals && !user->IsJoypadConnected();
     HeldButtonPanel::Enter();
     if (mPlay.HasSongFailed())
-        Handle(Message("song_unplayable"), false);
+        Offer(Message("song_unplayable"));
     else
         mPlay.StartGame();
 }

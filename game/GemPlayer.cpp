@@ -65,16 +65,15 @@ GemPlayer::GemPlayer(RovuUser* user, BeatMaster* conductor, Ruza* band, int trac
     if (GetTrackType() != kTrackDrum && !TheGameMode->Has("disable_guitar_fx")) {
         mGuitarFx = std::make_unique<GuitarFx>(GetTrackType());
         const DataArray* song = SongAudio();
-        mGuitarFx->Load(song ? song->FindArray("fx_params", false) : nullptr);
+        mGuitarFx->Load(song ? song->FindArray("fx_params") : nullptr);
         SetGuitarFx();
     }
     const DataArray* audio = SystemConfig("beatmatcher", "audio");
     if (audio && !TheGameMode->InMode("tutorial") && !IsDrumTrainer()) {
         float seconds;
-        if (audio->FindData("auto_miss_sound_timeout_seconds", seconds, false))
-            mAnnoyingTimeoutMs = 1000 * seconds;
-        audio->FindData("auto_miss_sound_timeout_gems", mAnnoyingGems, false);
-        audio->FindData("auto_miss_sound_timeout_gems_remote", mRemoteAnnoyingGems, false);
+        if (audio->FindData("auto_miss_sound_timeout_seconds", seconds)) mAnnoyingTimeoutMs = 1000 * seconds;
+        audio->FindData("auto_miss_sound_timeout_gems", mAnnoyingGems);
+        audio->FindData("auto_miss_sound_timeout_gems_remote", mRemoteAnnoyingGems);
     }
 }
 
@@ -283,8 +282,7 @@ void GemPlayer::SeeGem(int track, float now, int gem) {
     if (!IsEnabled()) return;
     if (track == GetTrackNum()) Display().See(now, gem);
     if (mAnnoying)
-        Handle(Message("annoying_pass", static_cast<Yrn::Object*>(GetUser()), Gem(gem).GetSlot(), gem),
-               false);
+        Offer(Message("annoying_pass", static_cast<Yrn::Object*>(GetUser()), Gem(gem).GetSlot(), gem));
 }
 
 void GemPlayer::Swing(int, int slot, float, bool second, bool solo) {
@@ -334,7 +332,7 @@ void GemPlayer::AddHeadPoints(int gem) {
 }
 
 void GemPlayer::SendResult(Symbol hook) {
-    Send(hook, GetCurrentStreak(), GetScore(), mCrowd.GetDisplayValue());
+    RunHook(hook, GetCurrentStreak(), GetScore(), mCrowd.GetDisplayValue());
 }
 
 void GemPlayer::Miss(int, int slot, float now, int gem) {
@@ -397,7 +395,7 @@ void GemPlayer::Pass(int track, float now, int gem, bool currentTrack) {
         const bool last = gem + 1 == static_cast<int>(ids.size()) || ids[gem] != ids[gem + 1];
         if (last || (first && mGems.GetMissed(gem))) MissEnergyPhrase(gem);
     }
-    if (Sequence* whoosh = TheSynth ? TheSynth->Find<Sequence>("miss_whoosh") : nullptr)
+    if (Sequence* whoosh = TheSynth ? TheSynth->TryFind<Sequence>("miss_whoosh") : nullptr)
         whoosh->Play(0, 0, 0);
     Export(Message("pass", gem), false);
     TellDrumTrainer("drum_trainer_mute", Gem(gem).GetSlot());
@@ -484,7 +482,7 @@ float GemPlayer::DrumSlotWeight(int gem) const {
     const auto& mixes = TheSongDB->GetData().GetSubmixes(GetTrackNum())->Infos();
     for (size_t i = 0; i < mixes.size() && (i == 0 || mixes[i].mTick <= Gem(gem).mTick); ++i)
         mix = Symbol(mixes[i].mInfo.c_str());
-    const DataArray* entry = weights.FindArray(mix, false);
+    const DataArray* entry = weights.FindArray(mix);
     const DataArray* lanes = entry ? entry->Array(1) : nullptr;
     return lanes && Gem(gem).GetSlot() < lanes->Size() ? lanes->Float(Gem(gem).GetSlot()) : 1;
 }
@@ -518,5 +516,5 @@ void GemPlayer::SetAnnoyingMode(bool on) {
 void GemPlayer::SetRemoteAnnoyingMode(bool on) {
     if (IsNet() || on == mRemoteAnnoying) return;
     mRemoteAnnoying = on;
-    Send("send_miss_noises", on);
+    RunHook("send_miss_noises", on);
 }

@@ -121,7 +121,7 @@ private:
     bool IsSustained(int gem) const { return gem != -1 && !Gem(gem).mIgnoreDuration; }
     TrackDisplay& Display() const; // of the track taken; one that shows nothing without
     // To the scripts of a local player, who tell the other machines.
-    template <class... Values> void Send(Symbol hook, const Values&... values) {
+    template <class... Values> void RunHook(Symbol hook, const Values&... values) {
         if (!IsNet()) HandleType(Message(hook, DataNode(values)...));
     }
     bool IsDrumTrainer() const;

@@ -51,7 +51,7 @@ void GemPlayer::FillSwing(int, int fillHits, int slot, int tick, bool, bool) {
 void GemPlayer::ShowFillHit(int lane) {
     ++mFillHits;
     LocalShowFillHit(lane, mController ? mController->GetVelocityBucket(lane) : 0, InCoda());
-    Send("send_fill_hit", lane, mFillHits, InCoda());
+    RunHook("send_fill_hit", lane, mFillHits, InCoda());
 }
 
 void GemPlayer::LocalShowFillHit(int lane, int velocity, bool inCoda) {
@@ -92,7 +92,7 @@ void GemPlayer::FillInProgress(int fillHits, int lane) {
 void GemPlayer::SetFilling(bool filling, int tick) {
     if (filling == mInFill) return;
     mStats.SetFillCount(0);
-    Send("send_fill", filling);
+    RunHook("send_fill", filling);
     mInFill = filling;
     const bool fade = mFillsFadeDrums && !IsNet();
     if (filling) {
@@ -133,7 +133,7 @@ void GemPlayer::MashCoda(int lane) {
     const float rate = eachLane ? mCodaPointRate : mCodaPointRate * kNumLanes;
     float& lastMash = mLastMashMs[eachLane ? lane : 0];
     mCodaPoints += static_cast<int>(rate * std::min(PollMs() - lastMash, mCodaMaxMashMs) / 1000);
-    Send("send_coda_hit", mCodaPoints, lane);
+    RunHook("send_coda_hit", mCodaPoints, lane);
     lastMash = PollMs();
 }
 
@@ -179,11 +179,10 @@ bool GemPlayer::GetCodaFreestyleExtents(Extent& extent) const {
 void GemPlayer::FinaleSwing(int slot) {
     if (IsNet()) return;
     LocalFinaleSwing(slot);
-    Send("send_finale_hit", slot);
+    RunHook("send_finale_hit", slot);
 }
 
 void GemPlayer::LocalFinaleSwing(int slot) {
     if (Yrn::Object* world = TheVenue->GetWorld())
-        world->Handle(Message(MakeString("endgame_swing_%s_%d", TrackTypeToSym(GetTrackType()), slot)),
-                      false);
+        world->Offer(Message(MakeString("endgame_swing_%s_%d", TrackTypeToSym(GetTrackType()), slot)));
 }

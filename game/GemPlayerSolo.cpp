@@ -73,12 +73,12 @@ void GemPlayer::HandleSoloGem(int gem, bool hit, bool noStrum) {
     mSolo.mNoStrum = mSolo.mNoStrum && noStrum;
     const int percent = static_cast<int>(data.mPercent);
     Hud().SoloHit(percent);
-    Send("send_solo_hit", percent);
+    RunHook("send_solo_hit", percent);
 }
 
 void GemPlayer::StartSolo() {
     LocalSoloStart();
-    Send("send_solo_start");
+    RunHook("send_solo_start");
 }
 
 void GemPlayer::LocalSoloStart() {
@@ -94,7 +94,7 @@ void GemPlayer::SoloEnd() {
     GetSoloData(mSolo.mStartTick, data);
     const int percent = static_cast<int>(data.mPercent);
     LocalSoloEnd(percent, data.mCount);
-    Send("send_solo_end", percent, data.mCount);
+    RunHook("send_solo_end", percent, data.mCount);
 }
 
 void GemPlayer::LocalSoloEnd(int percent, int count) {

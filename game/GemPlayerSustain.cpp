@@ -74,16 +74,16 @@ void GemPlayer::BendSustain(float value) {
     if (elapsed > 1e-6f && std::abs(value - mWhammy) / elapsed > mWhammySpeed) mWhammyMotionMs = now;
     mWhammyActive = now - mWhammyMotionMs < mWhammyTimeoutMs;
     if (mWhammyActive)
-        Handle(Message("whammy_start"), false);
+        Offer(Message("whammy_start"));
     else if (now - mLastHitMs >= kQuietMs && now - mWhammyMotionMs >= kQuietMs)
-        Handle(Message("whammy_end"), false);
+        Offer(Message("whammy_end"));
 }
 
 // Small movements stay here; the bar's return to rest never does.
 void GemPlayer::SendWhammyBar(float value) {
     constexpr float kDeadBand = 0.08f;
     if ((value == 0) == (mSentWhammy == 0) && std::abs(value - mSentWhammy) < kDeadBand) return;
-    Send("send_whammy", value);
+    RunHook("send_whammy", value);
     mSentWhammy = value;
 }
 
@@ -119,7 +119,7 @@ void GemPlayer::SetGuitarFx() {
     const int position = TheGameConfig->GetFxSwitchPosition(GetUser()->GetLocalRovuUser());
     if (position == -1 || position == mEffectSwitch) return;
     LocalSetGuitarFx(position);
-    Send("send_guitar_fx", position);
+    RunHook("send_guitar_fx", position);
 }
 
 void GemPlayer::LocalSetGuitarFx(int position) {

@@ -10,12 +10,12 @@
 const Messages<GuitarFx> GuitarFx::kMessages;
 const Properties<GuitarFx> GuitarFx::kProperties;
 
-FxSend* SongOutput() { return TheSynth ? TheSynth->Find<FxSend>("bass_boost.send") : nullptr; }
+FxSend* SongOutput() { return TheSynth ? TheSynth->TryFind<FxSend>("bass_boost.send") : nullptr; }
 
 void GuitarFx::Load(const DataArray* songParams) {
     if (mTrack != kTrackGuitar && mTrack != kTrackBass) return;
     const char* name = mTrack == kTrackGuitar ? "guitar" : "bass";
-    mSongParams = songParams ? songParams->FindArray(Symbol(name), false) : nullptr;
+    mSongParams = songParams ? songParams->FindArray(Symbol(name)) : nullptr;
     mDir.LoadFile(FilePath(MakeString("sfx/%s_fx.tolv", name)), true, false, kLoadFront);
 }
 
@@ -34,7 +34,7 @@ void GuitarFx::PostLoad() {
 void GuitarFx::ApplySongParams() const {
     if (!mSongParams) return;
     for (ObjDirItr<FxSend> send(mDir, true); send; ++send) {
-        const DataArray* entry = mSongParams->FindArray(Symbol(send->Name()), false);
+        const DataArray* entry = mSongParams->FindArray(Symbol(send->Name()));
         const DataArray* settings = entry ? entry->LiteralArray(1) : nullptr;
         if (!settings) continue;
         for (const DataNode& setting : *settings) {
@@ -43,7 +43,7 @@ void GuitarFx::ApplySongParams() const {
             const DataType type = pair->Type(1);
             const Symbol property = pair->LiteralSym(0);
             if ((type == kDataInt || type == kDataFloat || type == kDataSymbol) &&
-                send->Property(property, false))
+                send->TryProperty(property))
                 send->SetProperty(property, pair->Node(1));
         }
     }
@@ -56,8 +56,8 @@ FxSend* GuitarFx::GetFxSend() const {
 }
 
 void GuitarFx::Fire(const char* name) const {
-    Yrn::Object* trigger = mDir ? mDir->FindObject(name, false) : nullptr;
-    if (trigger) trigger->Handle(Message("trigger"), false);
+    Yrn::Object* trigger = mDir ? mDir->FindObject(name) : nullptr;
+    if (trigger) trigger->Offer(Message("trigger"));
 }
 
 void GuitarFx::Poll(int effectSwitch, bool deploying, bool gains, float tempo, float beatFraction,
@@ -81,11 +81,11 @@ void GuitarFx::Poll(int effectSwitch, bool deploying, bool gains, float tempo, f
         sAutoWah("auto_wah"), sFrequency("frequency");
     for (ObjDirItr<FxSend> send(mDir, true); send; ++send) {
         send->EnableUpdates(false);
-        const DataNode* tempoSync = send->Property(sTempoSync, false);
+        const DataNode* tempoSync = send->TryProperty(sTempoSync);
         if (tempoSync && tempoSync->Int()) send->SetProperty(sTempo, tempo);
-        if (send->Property(sBeatFrac, false)) send->SetProperty(sBeatFrac, beatFraction);
-        if (autoWah != mAutoWah && send->Property(sAutoWah, false)) send->SetProperty(sAutoWah, autoWah);
-        if (whammy != mWhammy && send->Property(sFrequency, false)) send->SetProperty(sFrequency, -whammy);
+        if (send->TryProperty(sBeatFrac)) send->SetProperty(sBeatFrac, beatFraction);
+        if (autoWah != mAutoWah && send->TryProperty(sAutoWah)) send->SetProperty(sAutoWah, autoWah);
+        if (whammy != mWhammy && send->TryProperty(sFrequency)) send->SetProperty(sFrequency, -whammy);
         if (send->CanPushParameters()) send->EnableUpdates(true);
     }
     mAutoWah = autoWah;

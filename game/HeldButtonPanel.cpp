@@ -27,7 +27,7 @@ void HeldButtonPanel::Exit() {
 // What is pressed already stays pressed.
 void HeldButtonPanel::UpdateHeldButtons() {
     const std::vector<ActionRec> before = std::exchange(mActions, {});
-    const DataArray* const held = TypeDef() ? TypeDef()->FindArray("held_buttons", false) : nullptr;
+    const DataArray* const held = TypeDef() ? TypeDef()->FindArray("held_buttons") : nullptr;
     for (int i = 1; held && i < held->Size(); ++i) {
         const DataArray* const entry = held->Array(i);
         if (!entry || entry->Float(1) <= 0) continue;

@@ -134,7 +134,7 @@ void Performer::EndStreak() {
 }
 
 void Performer::SendStreak() {
-    if (mSendStreak) Handle(Message("send_streak"), false);
+    if (mSendStreak) Offer(Message("send_streak"));
 }
 
 Symbol Performer::GetStreakType() const {
@@ -175,7 +175,7 @@ void Performer::WinGame(int stars) {
     }
     if (IsNet()) return;
     mFinished = true;
-    Handle(Message("send_finished_song"), false);
+    Offer(Message("send_finished_song"));
 }
 
 void Performer::CheckGameWon() {

@@ -125,9 +125,9 @@ void PlayScreen::OnGameEnded(int result) {
     }
     mState = kGameOver;
     if (result == kGameLost) mGame->GetAudio()->SetPaused(true); // nobody wants to hear the rest
-    for (Player* player : mGame->GetActivePlayers()) player->Handle(Message("on_game_over"), false);
+    for (Player* player : mGame->GetActivePlayers()) player->Offer(Message("on_game_over"));
     const bool known = result > 0 && result < static_cast<int>(std::size(kMessages));
-    if (Yrn::Object* panel = known ? GetPanel() : nullptr) panel->Handle(Message(kMessages[result]), false);
+    if (Yrn::Object* panel = known ? GetPanel() : nullptr) panel->Offer(Message(kMessages[result]));
     mResult = result;
     mSettled = false;
     SettleResults();
@@ -139,5 +139,5 @@ void PlayScreen::SettleResults() {
     mSettled = true;
     PersistentGameData* data = TheSetlist->GetPersistentGameData();
     if (data && mResult != kGameLost) mGame->SavePersistentGameData(*data);
-    if (Yrn::Object* panel = GetPanel()) panel->Handle(Message("results_settled"), false);
+    if (Yrn::Object* panel = GetPanel()) panel->Offer(Message("results_settled"));
 }

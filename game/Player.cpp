@@ -284,11 +284,11 @@ void Player::SetEnergy(float energy) {
     const bool rose = energy > mEnergy;
     SetEnergyAutomatically(energy);
     if (rose || PollMs() - mEnergySentMs >= kPeriodMs || mEnergy == 0) SendEnergy(PollMs());
-    if (TheGameMode->InMode("tutorial")) Handle(Message("set_energy", energy), false);
+    if (TheGameMode->InMode("tutorial")) Offer(Message("set_energy", energy));
 }
 
 void Player::SendEnergy(float now) {
-    Handle(Message("send_update_energy"), false);
+    Offer(Message("send_update_energy"));
     mEnergySentMs = now;
 }
 
@@ -298,7 +298,7 @@ void Player::SetEnergyAutomatically(float energy) {
     const bool ready = CanDeployStarPower();
     if (Yrn::Object* meter = Hud().EnergyMeter()) {
         const char* state = mDeploying ? "deploying" : ready ? "ready" : "none";
-        meter->Handle(Message("set_energy", energy, Symbol(state), mUser->GetTrackSym()), false);
+        meter->Offer(Message("set_energy", energy, Symbol(state), mUser->GetTrackSym()));
     }
     if (mTrackType == kTrackDrum && ready != wasReady) EnableDrumFills(ready);
     if (ready != wasReady) GetTrackDisplay().SetCanDeploy(ready);
@@ -371,7 +371,7 @@ void Player::Deploy() {
     Hud().Deploy();
     PopupHelp("deploy", false);
     if (mTrackType == kTrackDrum && !mInCoda) EnableDrumFills(false);
-    if (TheGameMode->InMode("tutorial")) Handle(Message("deploy"), false);
+    if (TheGameMode->InMode("tutorial")) Offer(Message("deploy"));
     TheVenue->OnDeploy(true);
 }
 
@@ -406,7 +406,7 @@ void Player::UnisonHit() {
     Hud().SpotlightPhraseSuccess();
     const char* cue = MakeString("rp_captured_%s.cue", mUser->GetTrackSym());
     if (TheSynth) TheTaskMgr.Start(new MessageTask(TheSynth, Message("play", cue)), kTaskSeconds, 0);
-    if (TheGameMode->InMode("tutorial")) Handle(Message("unison_hit"), false);
+    if (TheGameMode->InMode("tutorial")) Offer(Message("unison_hit"));
 }
 
 void Player::UnisonMiss(int phrase, bool unison) {
@@ -432,7 +432,7 @@ void Player::SetEnabledState(EnabledState state, RovuUser* by) {
     const int tick = WholeTick(MsToTick(GetSongMs()));
     LocalSetEnabledState(state, tick, by);
     HandleType(Message("send_enabled_state", static_cast<int>(state), tick, by ? by->GetSlot() : -1));
-    if (state == kPlayerFailed) Handle(Message("fail_player"), false);
+    if (state == kPlayerFailed) Offer(Message("fail_player"));
 }
 
 void Player::RemoteEnabledState(Args args) {
@@ -487,7 +487,7 @@ void Player::DisablePlayer() {
         const char* cue = MakeString("%s_died.cue", mUser->GetTrackSym());
         if (!TheRovuUserMgr->IsMultiplayerGame())
             TheSynth->Play(cue);
-        else if (Sequence* sound = TheSynth->Find<Sequence>(cue))
+        else if (Sequence* sound = TheSynth->TryFind<Sequence>(cue))
             sound->Play(0, GetSlot() % 2 ? 1.0f : -1.0f, 0);
     }
     Hud().DisablePlayer(mTimesFailed);

@@ -116,7 +116,7 @@ float RovuPerformer::WeightedCrowdLevel() const {
     for (const Player* player : players) ratings.push_back(player->GetCrowdRating());
     std::sort(ratings.begin(), ratings.end());
 
-    const DataArray* entry = mCrowdWeights.FindArray(static_cast<int>(players.size()), false);
+    const DataArray* entry = mCrowdWeights.FindArray(static_cast<int>(players.size()));
     const DataArray* weights = entry ? entry->Array(1) : nullptr;
     float level = 0;
     for (size_t i = 0; weights && i < ratings.size(); ++i)

@@ -163,7 +163,7 @@ ControllerType LocalRovuUser::ConnectedControllerType() const {
     if (!IsJoypadConnected()) return kControllerNone;
     int type = kControllerNone;
     if (const DataArray* instruments = SystemConfig("joypad", "instrument_mapping"))
-        instruments->FindData(JoypadControllerTypePadNum(GetPadNum()), type, false);
+        instruments->FindData(JoypadControllerTypePadNum(GetPadNum()), type);
     return static_cast<ControllerType>(type);
 }
 

@@ -62,7 +62,7 @@ std::unique_ptr<Player> Ruza::NewPlayer(BeatMaster* conductor, RovuUser* user) {
 // too.
 void Ruza::NamePlayer(Player& player, RovuUser& user) const {
     String name = MakeString("player_%s", user.UserName());
-    if (ObjectDir::sMainDir->FindObject(name.c_str(), false)) name += MakeString("_%d", user.GetSlot());
+    if (ObjectDir::sMainDir->FindObject(name.c_str())) name += MakeString("_%d", user.GetSlot());
     player.SetName(name.c_str(), ObjectDir::sMainDir);
 }
 
@@ -111,7 +111,7 @@ void Ruza::UpdateBonusLevel(float ms) {
     if (level != mBonusLevel) {
         if (mBonusLevel == 0) mDeployStartMs = ms;
         mBonusLevel = level;
-        const DataArray* multipliers = mBonuses.FindArray("multiplier", false);
+        const DataArray* multipliers = mBonuses.FindArray("multiplier");
         const DataArray* values = multipliers ? multipliers->Array(1) : nullptr;
         mMultiplier = values && level < values->Size() ? values->Int(level) : 1;
         mMaxMultiplier = std::max(mMaxMultiplier, mMultiplier);
@@ -120,7 +120,7 @@ void Ruza::UpdateBonusLevel(float ms) {
 }
 
 int Ruza::EnergyCrowdBoost() const {
-    const DataArray* boosts = mBonuses.FindArray("crowd_boost", false);
+    const DataArray* boosts = mBonuses.FindArray("crowd_boost");
     const DataArray* values = boosts ? boosts->Array(1) : nullptr;
     return values && mBonusLevel < values->Size() ? values->Int(mBonusLevel) : 1;
 }
@@ -201,7 +201,7 @@ void Ruza::DealWithCodaGem(Player* player, bool hit, bool last) {
 void Ruza::BlowCoda(Player* player) {
     if (player->IsNet() || player->IsCodaFinished()) return;
     LocalBlowCoda(player);
-    player->Handle(Message("send_blow_coda"), false);
+    player->Offer(Message("send_blow_coda"));
 }
 
 void Ruza::LocalBlowCoda(Player* player) {
@@ -210,7 +210,7 @@ void Ruza::LocalBlowCoda(Player* player) {
     for (Player* other : mActivePlayers) {
         other->Hud().CodaFail(other == player);
         other->ResetCodaPoints();
-        if (TheGameMode->InMode("tutorial")) other->Handle(Message("coda_blown"), false);
+        if (TheGameMode->InMode("tutorial")) other->Offer(Message("coda_blown"));
     }
     player->SetCodaBlown();
     mCodaState = kCodaBlown;
@@ -219,7 +219,7 @@ void Ruza::LocalBlowCoda(Player* player) {
 void Ruza::FinishedCoda(Player* player) {
     if (player->IsNet()) return;
     LocalFinishedCoda(player);
-    player->Handle(Message("send_hit_last_coda_gem", player->GetCodaPoints()), false);
+    player->Offer(Message("send_hit_last_coda_gem", player->GetCodaPoints()));
 }
 
 void Ruza::LocalFinishedCoda(Player* player) {
@@ -239,7 +239,7 @@ void Ruza::WinCoda() {
     for (Player* player : mActivePlayers) {
         player->Hud().CodaSuccess();
         player->AddCodaPoints();
-        if (TheGameMode->InMode("tutorial")) player->Handle(Message("coda_success"), false);
+        if (TheGameMode->InMode("tutorial")) player->Offer(Message("coda_success"));
     }
     mCodaState = kCodaWon;
 }
@@ -271,7 +271,7 @@ bool Ruza::SettleResults(const SongPos& position) {
 }
 
 void Ruza::TellScreen(Symbol message) const {
-    if (Yrn::Object* panel = ThePlayScreen->GetPanel()) panel->Handle(Message(message), false);
+    if (Yrn::Object* panel = ThePlayScreen->GetPanel()) panel->Offer(Message(message));
 }
 
 // ---- The rest

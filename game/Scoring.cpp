@@ -17,8 +17,8 @@ Scoring* TheScoring = nullptr;
 const DataArray& ScoringBlock(Symbol a, Symbol b, Symbol c) {
     static const DataArrayPtr sNone;
     const DataArray* block = SystemConfig("scoring", a);
-    if (block && !b.Null()) block = block->FindArray(b, false);
-    if (block && !c.Null()) block = block->FindArray(c, false);
+    if (block && !b.Null()) block = block->FindArray(b);
+    if (block && !c.Null()) block = block->FindArray(c);
     if (block) return *block;
     TheDebug.Notify(MakeString("The configuration lacks scoring %s %s %s", a, b, c));
     return *sNone;
@@ -122,10 +122,9 @@ int Scoring::GetNotesPerMultiplier(Symbol type) const {
 
 const DataArray& Scoring::GetCrowdConfig(int difficulty, const RovuUser* user) const {
     static const Symbol sDefault("default");
-    const DataArray* levels = ScoringBlock("crowd").FindArray(difficulty, false);
-    const DataArray* config =
-        levels ? levels->FindArray(user ? user->GetTrackSym() : sDefault, false) : nullptr;
-    if (levels && !config) config = levels->FindArray(sDefault, false);
+    const DataArray* levels = ScoringBlock("crowd").FindArray(difficulty);
+    const DataArray* config = levels ? levels->FindArray(user ? user->GetTrackSym() : sDefault) : nullptr;
+    if (levels && !config) config = levels->FindArray(sDefault);
     if (config) return *config;
     static const DataArrayPtr sNone;
     TheDebug.Notify(MakeString("The configuration lacks the crowd of difficulty %d", difficulty));

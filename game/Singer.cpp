@@ -32,7 +32,7 @@ Singer::~Singer() { ReleaseMic(); }
 
 void Singer::PostLoad(int parts) {
     mEffects.PostLoad();
-    if (Mic* mic = GetMic()) mic->SetFxSend(mEffects ? mEffects->Find<FxSend>("mic.send", false) : nullptr);
+    if (Mic* mic = GetMic()) mic->SetFxSend(mEffects ? mEffects->TryFind<FxSend>("mic.send") : nullptr);
     SetMicSpecialFx(false, false);
     mParts.assign(parts, {});
 }
@@ -73,7 +73,7 @@ void Singer::RefreshMic() {
     mCapture = std::make_unique<MondicMic>(mic);
     mCapture->SetVolumeClamp(mVolumeClamp);
     if (!GetMic()) return;
-    GetMic()->SetFxSend(mEffects ? mEffects->Find<FxSend>("mic.send", false) : nullptr);
+    GetMic()->SetFxSend(mEffects ? mEffects->TryFind<FxSend>("mic.send") : nullptr);
     GetMic()->SetFX(true);
     GetMic()->Start();
     if (mHeard) GetMic()->StartPlayback();
@@ -125,8 +125,8 @@ void Singer::SetMicSpecialFx(bool special, bool deploying) {
     for (ObjDirItr<FxSend> send(mEffects, true); send; ++send)
         if (strstr(send->Name(), "special")) send->SetInputGain(special ? 0 : kSilent);
     const char* trigger = deploying ? "deploy_start.trig" : "deploy_stop.trig";
-    if (Yrn::Object* object = mEffects ? mEffects->FindObject(trigger, false) : nullptr)
-        object->Handle(Message("trigger"), false);
+    if (Yrn::Object* object = mEffects ? mEffects->FindObject(trigger) : nullptr)
+        object->Offer(Message("trigger"));
 }
 
 // ---- What is sung

@@ -127,7 +127,7 @@ const char* SongMgr::FindFault(const DataArray* entry) const {
         if (path ? !IsInside(path->Str(1)) : key == kPathKeys[0]) return "its files are nowhere";
     }
     int id = 0;
-    entry->FindData("song_id", id, false);
+    entry->FindData("song_id", id);
     if (id <= 0) return "it has no number";
     const Symbol owner = GetShortNameFromSongID(id, false);
     if (owner != song && (HasSong(owner) || mSets.contains(owner)))
@@ -161,7 +161,7 @@ const DataArray* SongMgr::FindArray(Symbol song, Symbol key, const DataArray* en
 }
 
 template <class T> T SongMgr::Get(Symbol song, Symbol key, T none, const DataArray* entry) const {
-    if ((entry = EntryOf(song, entry))) entry->FindData(key, none, false);
+    if ((entry = EntryOf(song, entry))) entry->FindData(key, none);
     return none;
 }
 
@@ -228,7 +228,7 @@ bool SongMgr::CheckVersion(Symbol song, const DataArray* entry) const {
 
 float SongMgr::SongPartRank(Symbol song, Symbol part, const DataArray* entry) const {
     float rank = 0;
-    if (const DataArray* ranks = FindArray(song, "rank", entry)) ranks->FindData(part, rank, false);
+    if (const DataArray* ranks = FindArray(song, "rank", entry)) ranks->FindData(part, rank);
     return rank;
 }
 
@@ -265,7 +265,7 @@ int SongMgr::MissingPartsCount(Symbol song) const {
 int SongMgr::GetNumVocalParts(Symbol song, const DataArray* entry) const {
     if (!PartPlaysInSong(song, TrackTypeToSym(kTrackVocals), entry)) return 0;
     int parts = 1;
-    if (const DataArray* audio = FindArray(song, "song", entry)) audio->FindData("vocal_parts", parts, false);
+    if (const DataArray* audio = FindArray(song, "song", entry)) audio->FindData("vocal_parts", parts);
     return std::clamp(parts, 1, kMaxVocalParts);
 }
 
@@ -364,7 +364,7 @@ String SongMgr::SongFilePath(Symbol song, const char* extension) const {
 
 String SongMgr::MidiFile(Symbol song) const {
     const char* file = nullptr;
-    if (const DataArray* audio = SongAudioData(song)) audio->FindData("midi_file", file, false);
+    if (const DataArray* audio = SongAudioData(song)) audio->FindData("midi_file", file);
     return file ? String(file) : SongFilePath(song, ".mid");
 }
 

@@ -165,7 +165,7 @@ void Tambourine::TambourineSucceed(int gem) {
     ++mSectionHits;
     mPlayer.Hud().SoloHit(TambourinePercentage());
     SendSucceeding();
-    mPlayer.Handle(Message("tambourine_hit"), false);
+    mPlayer.Offer(Message("tambourine_hit"));
     EndMisses();
     mPlayer.GetStats().mTambourineSucceeded = true;
 }
@@ -175,7 +175,7 @@ void Tambourine::TambourineFail(int gem, bool swung) {
     if (gem != -1) mPlayer.GetTrackDisplay().MissTambourineGem(gem, swung);
     mSucceeding = false;
     SendSucceeding();
-    mPlayer.Handle(Message("tambourine_miss"), false);
+    mPlayer.Offer(Message("tambourine_miss"));
     mPlayer.GetStats().mTambourineFailed = true;
 }
 
@@ -205,7 +205,7 @@ void Tambourine::CheckRemoteTambourine(float now) {
 void Tambourine::OnPlayTambourine(Symbol event) {
     mSound.reset();
     const char* name = event == "tambourine_gem" ? "percussion.cue" : "percussion1.cue";
-    const Sequence* cue = TheSynth ? TheSynth->Find<Sequence>(name) : nullptr;
+    const Sequence* cue = TheSynth ? TheSynth->TryFind<Sequence>(name) : nullptr;
     if (!cue) return;
     Yrn::Object* copy = Yrn::Object::NewObject(cue->ClassName());
     mSound.reset(dynamic_cast<Sequence*>(copy));

@@ -433,8 +433,8 @@ void VocalPlayer::HandlePhraseEnd() {
         HandleType(Message("send_score_phrase", phrase.mRating, PackBools(phrase.mNextParts), caught));
     }
     HandleType(Message("send_vocal_phrase_over"));
-    Handle(Message("phrase_end"), false);
-    if (mScoringActive && phrase.mRating != -1) Handle(Message("phrase_rating", phrase.mRating), false);
+    Offer(Message("phrase_end"));
+    if (mScoringActive && phrase.mRating != -1) Offer(Message("phrase_rating", phrase.mRating));
     if (caught)
         mBand->GetCapturer().HandleVocalPhrase(this, GetTrackNum(), energyPhrase, true);
     else if (energyPhrase != -1)

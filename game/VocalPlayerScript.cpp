@@ -245,5 +245,5 @@ void VocalPlayer::LocalEndgameEnergy(int level) {
     constexpr const char* kMessageNames[] = {"endgame_vocals_none", "endgame_vocals_low",
                                              "endgame_vocals_medium", "endgame_vocals_high"};
     if (Yrn::Object* world = TheVenue->GetWorld())
-        world->Handle(Message(kMessageNames[level >= 0 && level < 3 ? level : 3]), false);
+        world->Offer(Message(kMessageNames[level >= 0 && level < 3 ? level : 3]));
 }

@@ -22,7 +22,7 @@ const Properties<CrowdMeterIcon> CrowdMeterIcon::kProperties = {};
 
 void CrowdMeterIcon::Reset() {
     Fire(mResetTrig);
-    if (auto* sparks = Find<RndParticleSys>("star_power.part", false)) sparks->FreeAllParticles();
+    if (auto* sparks = TryFind<RndParticleSys>("star_power.part")) sparks->FreeAllParticles();
 }
 
 void CrowdMeterIcon::SetIcon(const char* icon) {
@@ -55,7 +55,7 @@ void CrowdMeterIcon::SyncObjects() {
         {mFailing, "state_failing.trig"}, {mNormal, "state_normal.trig"},    {mGlow, "glow.trig"},
         {mGlowStop, "glow_stop.trig"}};
     for (const auto& [trigger, name] : triggers) FindMissing(this, trigger, name);
-    mLabel = Find<UILabel>("icon.lbl", false);
+    mLabel = TryFind<UILabel>("icon.lbl");
 }
 
 void CrowdMeterIcon::Save(BinStream& stream) {

@@ -7,7 +7,7 @@ namespace {
 
 // Here alone: names of other scenes are theirs.
 template <class T> T* Named(ObjectDir* scene, const char* name) {
-    return scene ? scene->Find<T>(name, false) : nullptr;
+    return scene ? scene->TryFind<T>(name) : nullptr;
 }
 
 } // namespace
@@ -47,13 +47,13 @@ void ForEachConfigurable(const ObjPtrList<RndTransformable>& objects, Args args)
 }
 
 void Tell(Yrn::Object* object, const Message& message) {
-    if (object) object->Handle(message, true);
+    if (object) object->Send(message);
 }
 void TellType(Yrn::Object* object, const Message& message) {
     if (object) object->HandleType(message);
 }
 
-bool InEditor() { return ObjectDir::sMainDir && ObjectDir::sMainDir->FindObject("tolv", false); }
+bool InEditor() { return ObjectDir::sMainDir && ObjectDir::sMainDir->FindObject("tolv"); }
 
 bool GameModeHas(const char* property) { return TheGameMode && TheGameMode->Has(property); }
 

@@ -16,7 +16,7 @@ constexpr const char* kInstrumentNames[kInstruments] = {"guitar", "drum", "bass"
 
 // Fills a reference that nothing has filled yet.
 template <class T> void FindMissing(ObjectDir* scene, ObjPtr<T>& reference, const char* name) {
-    if (!reference) reference = scene->Find<T>(name, false);
+    if (!reference) reference = scene->TryFind<T>(name);
 }
 
 void Fire(EventTrigger* trigger);

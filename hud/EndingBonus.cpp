@@ -45,7 +45,7 @@ void EndingBonus::StartAnew() {
 // ---- The icons
 
 UILabel* EndingBonus::IconLabel(int instrument) {
-    return Find<UILabel>(MakeString("%s.lbl", kInstrumentNames[instrument]), false);
+    return TryFind<UILabel>(MakeString("%s.lbl", kInstrumentNames[instrument]));
 }
 
 void EndingBonus::SetIconText(TrackInstrument instrument, const char* icon) {
@@ -79,7 +79,7 @@ void EndingBonus::SetIconOrder(bool vocalsToo) {
 void EndingBonus::ShowOutcome(TrackInstrument instrument, Outcome outcome) {
     if (instrument < 0 || instrument >= kInstruments) return;
     const float frame = static_cast<float>(outcome);
-    Play(Find<RndPropAnim>(MakeString("%s.anim", kInstrumentNames[instrument]), false), frame, frame);
+    Play(TryFind<RndPropAnim>(MakeString("%s.anim", kInstrumentNames[instrument])), frame, frame);
 }
 
 void EndingBonus::ClearOutcomes() {
@@ -116,7 +116,7 @@ void EndingBonus::SetScore(int score) {
 }
 
 void EndingBonus::ShowScore() {
-    if (auto* text = Find<RndText>("score.txt", false)) text->SetText(LocalizeSeparatedInt(mScore));
+    if (auto* text = TryFind<RndText>("score.txt")) text->SetText(LocalizeSeparatedInt(mScore));
 }
 
 void EndingBonus::Success() {

@@ -122,7 +122,7 @@ void GemTrackDir::SetPitch(float pitch) {
     TurnRotater(&Vector3::x, pitch);
     if (mStreakMeter) mStreakMeter->SetPitch(90 + pitch + mStreakMeterTilt);
     constexpr float kCameraPitch = 30;
-    auto* const streak = Find<RndGroup>("streak.grp", false);
+    auto* const streak = TryFind<RndGroup>("streak.grp");
     if (!streak) return;
     Vector3 place = streak->LocalXfm().v;
     place.y = -mStreakMeterOffset / std::sin(-(kCameraPitch + pitch) * kRadiansPerDegree);
@@ -134,7 +134,7 @@ void GemTrackDir::SetFade(float start, float length) {
     const float end = start + length;
     if (mTrackEnv) {
         constexpr float kIntroEnd = 10;
-        auto* const intro = Find<RndPropAnim>("intro_fade.anim", false);
+        auto* const intro = TryFind<RndPropAnim>("intro_fade.anim");
         ShowFrame(intro, kIntroEnd);
         mTrackEnv->mFadeStart = start;
         mTrackEnv->mFadeEnd = end;
@@ -207,13 +207,13 @@ void GemTrackDir::ResetTrack() {
 }
 
 void GemTrackDir::ChooseSmasherPlate() {
-    mSmasherPlate = Find<RndDir>(IsDrum() ? "smasher_plate_drum" : "smasher_plate_guitar", false);
+    mSmasherPlate = TryFind<RndDir>(IsDrum() ? "smasher_plate_drum" : "smasher_plate_guitar");
     Show(this, IsDrum() ? "smasher_fx_guitar.grp" : "smasher_fx_drum.grp", false);
-    auto* const effects = Find<RndGroup>(IsDrum() ? "smasher_fx_drum.grp" : "smasher_fx_guitar.grp", false);
+    auto* const effects = TryFind<RndGroup>(IsDrum() ? "smasher_fx_drum.grp" : "smasher_fx_guitar.grp");
     if (effects) effects->SetShowing(true);
     if (!mSmasherPlate) return;
     Tell(mSmasherPlate, Message("setup_draworder", 0));
-    if (auto* drawnLast = mSmasherPlate->Find<RndGroup>("after_gems.grp", false); drawnLast && effects)
+    if (auto* drawnLast = mSmasherPlate->TryFind<RndGroup>("after_gems.grp"); drawnLast && effects)
         effects->AddObject(drawnLast);
     Show(mSmasherPlate, "after_hide.grp", false);
 }
@@ -229,19 +229,19 @@ void GemTrackDir::PlayIntro() {
 
 void GemTrackDir::Extend(bool immediately) {
     Reset();
-    if (auto* const intro = Find<RndGroup>("intro_anim.grp", false)) {
+    if (auto* const intro = TryFind<RndGroup>("intro_anim.grp")) {
         const float from = immediately ? intro->EndFrame() : intro->StartFrame();
         intro->SetFrame(from, 1);
         Play(intro, from, intro->EndFrame()); // also in place of whatever the reset has started
     }
-    if (auto* mask = Find<TrackWidget>("guitar_solo_mask.wid", false)) mask->Clear();
+    if (auto* mask = TryFind<TrackWidget>("guitar_solo_mask.wid")) mask->Clear();
 }
 
 void GemTrackDir::Retract(bool immediately) {
     RovuTrack::Retract(immediately);
     mIntroTask.Cancel();
     if (immediately) {
-        if (auto* intro = Find<RndGroup>("intro_anim.grp", false)) intro->SetFrame(intro->StartFrame(), 1);
+        if (auto* intro = TryFind<RndGroup>("intro_anim.grp")) intro->SetFrame(intro->StartFrame(), 1);
     } else {
         constexpr float kOutOfSight = 1;
         mClearTask.Send(this, Message("clear_all"), kOutOfSight);
@@ -337,7 +337,7 @@ void GemTrackDir::OnUpdateFx(int effect) {
     mEffectSelector->SetShowing(true);
     constexpr int kEffects = 5;
     for (int i = 0; i < kEffects; ++i) {
-        if (auto* name = mEffectSelector->Find<UILabel>(MakeString("guitar_fx_%1d.lbl", i), false))
+        if (auto* name = mEffectSelector->TryFind<UILabel>(MakeString("guitar_fx_%1d.lbl", i)))
             name->SetState(i == effect ? UIComponent::kFocused : UIComponent::kNormal);
     }
     mEffectTask.Send(mEffectSelector, Message("set_showing", 0), 1);

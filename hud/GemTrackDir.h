@@ -34,7 +34,7 @@ public:
     void SetScreenRectX(float screens);
     void SetTrackOffset(float distance);
     void SetSideAngle(float degrees);
-    RndCam* GetGameCam() { return Find<RndCam>("game.cam", false); }
+    RndCam* GetGameCam() { return TryFind<RndCam>("game.cam"); }
     RndMesh* SurfaceMesh() const { return mSurfaceMesh; }
     float StreakMeterOffset() const { return mStreakMeterOffset; }
     void SetStreakMeterOffset(float offset) { mStreakMeterOffset = offset; }

@@ -22,7 +22,7 @@ bool H2HTrackPanelDir::SyncNet(H2HTrackPanelDir& self, DataNode& value, DataArra
     static const Symbol kNet("simulated_net");
     bool net = false;
     RndDir* const track = self.mPlayers[Index].scene;
-    if (const DataNode* now = track ? track->Property(kNet, false) : nullptr) net = now->LiteralInt() != 0;
+    if (const DataNode* now = track ? track->TryProperty(kNet) : nullptr) net = now->LiteralInt() != 0;
     const bool found = PropSync(net, value, path, index, op);
     if (track && op == kPropSet) track->SetProperty(kNet, DataNode(static_cast<int>(net)));
     return found;
@@ -57,8 +57,8 @@ void H2HTrackPanelDir::ConfigureTracks() {
         mVocalGame = !order.empty() && order[0] == kInstrumentVocals;
     }
     for (int i = 0; i < kPlayers; ++i)
-        mPlayers[i].scene = Find<RndDir>(MakeString(mVocalGame ? "track_%d_vox" : "track_%d", i), false);
-    mScoreMeter = Find<RndDir>(mVocalGame ? "head2head_meter_vox" : "head2head_meter", false);
+        mPlayers[i].scene = TryFind<RndDir>(MakeString(mVocalGame ? "track_%d_vox" : "track_%d", i));
+    mScoreMeter = TryFind<RndDir>(mVocalGame ? "head2head_meter_vox" : "head2head_meter");
     TakeInstrument();
     for (int i = 0; i < kPlayers; ++i) {
         if (mVocalGame)
@@ -88,15 +88,15 @@ void H2HTrackPanelDir::ConfigureGemTrack(int player) {
     mGemTracks.push_back();
     mGemTracks.back() = track;
     track->CombineStreakMultipliers(true);
-    track->SetPopup(Find<RndDir>(MakeString("popup_help_%02d", player + 1), false));
-    RndDir* const feedback = Find<RndDir>(MakeString("player_feedback_%02d", player + 1), false);
+    track->SetPopup(TryFind<RndDir>(MakeString("popup_help_%02d", player + 1)));
+    RndDir* const feedback = TryFind<RndDir>(MakeString("player_feedback_%02d", player + 1));
     track->SetPlayerFeedback(feedback);
     if (feedback) feedback->SetShowing(true);
 
     const Symbol instrument = track->Instrument();
     const bool hasEffects = instrument != "drum" && (!TheGameMode || TheGameMode->Has("has_instrument_fx"));
     const char* const effects = instrument == "bass" ? "bass_fx_%d" : "guitar_fx_%d";
-    track->SetEffectSelector(hasEffects ? Find<RndDir>(MakeString(effects, player), false) : nullptr);
+    track->SetEffectSelector(hasEffects ? TryFind<RndDir>(MakeString(effects, player)) : nullptr);
     SetPlayerLocal(track);
 }
 
@@ -108,21 +108,21 @@ void H2HTrackPanelDir::ConfigureVocalTrack(int player) {
     if (RndDir* feedback = track->PlayerFeedback()) feedback->SetShowing(true);
     track->CombineStreakMultipliers(true);
     track->SetPlayerIntro(nullptr);
-    TellType(Find<RndDir>(MakeString("player_feedback_%02d", player + 1), false), Message("reset"));
-    TellType(Find<RndDir>(MakeString("popup_help_%02d", player + 1), false), Message("reset"));
+    TellType(TryFind<RndDir>(MakeString("player_feedback_%02d", player + 1)), Message("reset"));
+    TellType(TryFind<RndDir>(MakeString("popup_help_%02d", player + 1)), Message("reset"));
 }
 
 void H2HTrackPanelDir::ChooseLayout() {
     const char* const screen = TheRnd->GetAspect() == Rnd::kRegular ? "" : "_wide";
-    SetConfiguration(FindObject(MakeString("score_duel%s%s", screen, mVocalGame ? "_vox" : ""), false));
+    SetConfiguration(FindObject(MakeString("score_duel%s%s", screen, mVocalGame ? "_vox" : "")));
 }
 
 // ---- The course of a song
 
 void H2HTrackPanelDir::Reset() {
     ResetAll();
-    TellType(Find<RndDir>("head2head_meter", false), Message("reset"));
-    TellType(Find<RndDir>("head2head_meter_vox", false), Message("reset"));
+    TellType(TryFind<RndDir>("head2head_meter"), Message("reset"));
+    TellType(TryFind<RndDir>("head2head_meter_vox"), Message("reset"));
     SetScoreDiff(0, nullptr);
     for (Player& player : mPlayers)
         if (player.bonus) player.bonus->Reset();

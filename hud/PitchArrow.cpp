@@ -156,7 +156,7 @@ void PitchArrow::Reset(RndGroup* effects) {
 
 void PitchArrow::SetupFx(RndGroup* effects) {
     if (!effects || !mEffects) return;
-    if (auto* own = Find<RndGroup>("tilt.grp", false)) own->RemoveObject(mEffects);
+    if (auto* own = TryFind<RndGroup>("tilt.grp")) own->RemoveObject(mEffects);
     effects->AddObject(mEffects);
 }
 
@@ -182,14 +182,14 @@ void PitchArrow::SyncObjects() {
         {mScoreAnim, "score.anim"}, {mHarmonyAnim, "harmony_fx.anim"},  {mVolumeAnim, "volume.anim"},
         {mTiltAnim, "tilt.anim"},   {mColorAnim, "color.anim"},         {mColorFadeAnim, "color_fade.anim"},
         {mSplitAnim, "split.anim"}, {mGhostFadeAnim, "ghost_fade.anim"}};
-    for (const auto& [anim, name] : anims) anim = Find<RndPropAnim>(name, false);
+    for (const auto& [anim, name] : anims) anim = TryFind<RndPropAnim>(name);
     const std::pair<ObjPtr<EventTrigger>&, const char*> triggers[] = {
         {mPitchedTrig, "set_pitched.trig"},        {mUnpitchedTrig, "set_unpitched.trig"},
         {mSpotlightStart, "spotlight_start.trig"}, {mSpotlightEnd, "spotlight_end.trig"},
         {mDeployStart, "deploy_start.trig"},       {mDeployEnd, "deploy_end.trig"}};
-    for (const auto& [trigger, name] : triggers) trigger = Find<EventTrigger>(name, false);
-    mGhost = Find<RndGroup>("ghost.grp", false);
-    mEffects = Find<RndGroup>("arrow_fx.grp", false);
+    for (const auto& [trigger, name] : triggers) trigger = TryFind<EventTrigger>(name);
+    mGhost = TryFind<RndGroup>("ghost.grp");
+    mEffects = TryFind<RndGroup>("arrow_fx.grp");
     RndDir::SyncObjects();
 }
 

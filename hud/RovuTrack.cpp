@@ -103,7 +103,7 @@ void RovuTrack::SetParent(Yrn::Object* track) {
 
 // A player who was saved plays again when the song comes back to him, and nobody but the player knows when.
 void RovuTrack::ListenToPlayer() {
-    const DataNode player = mTrack ? mTrack->Handle(Message("player"), false) : DataNode(0);
+    const DataNode player = mTrack ? mTrack->Offer(Message("player")) : DataNode(0);
     if (player.Type() != kDataObject) return;
     if (auto* source = dynamic_cast<MsgSource*>(player.LiteralObj()))
         source->AddSink(ThisDir(), "enable_player");
@@ -127,7 +127,7 @@ void RovuTrack::Reset() {
         mTrack->SetBonusGems(false);
         FillReset();
     }
-    if (!mResetTrig) mResetTrig = ThisDir()->Find<EventTrigger>("reset.trig", false);
+    if (!mResetTrig) mResetTrig = ThisDir()->TryFind<EventTrigger>("reset.trig");
     Fire(mResetTrig);
     TrackReset();
     StopDeploy();
@@ -199,7 +199,7 @@ void RovuTrack::Retract(bool immediately) {
         Reset();
         Fire(ThisDir(), "immediate_retract.trig");
     } else {
-        if (!mRetractTrig) mRetractTrig = ThisDir()->Find<EventTrigger>("retract.trig", false);
+        if (!mRetractTrig) mRetractTrig = ThisDir()->TryFind<EventTrigger>("retract.trig");
         Fire(mRetractTrig);
         TellType(mPlayerFeedback, Message("reset"));
     }
@@ -293,8 +293,7 @@ void RovuTrack::StartPulseAnims(float delay) {
     constexpr float kTwoBeats = 960;
     PlayPulse(mBeatAnims, RndAnimatable::kRateBeatFine, kTwoBeats, delay);
     if (mStarPowerMeter)
-        PlayPulse(mStarPowerMeter->Find<RndGroup>("pulse_anim.grp", false), RndAnimatable::kRateBeat, 1,
-                  delay);
+        PlayPulse(mStarPowerMeter->TryFind<RndGroup>("pulse_anim.grp"), RndAnimatable::kRateBeat, 1, delay);
 }
 
 void RovuTrack::SetCrowdRating(float rating, CrowdMeterState state) {

@@ -84,7 +84,7 @@ void RovuTrack::SoloStart() {
 
 void RovuTrack::SoloHit(int percent) {
     if (mPerformanceMode || !mPlayerFeedback) return;
-    if (auto* label = mPlayerFeedback->Find<UILabel>("solo_percent.lbl", false))
+    if (auto* label = mPlayerFeedback->TryFind<UILabel>("solo_percent.lbl"))
         label->SetTokenFmt("me_percent_format", percent);
     ShowFrame(mPlayerFeedback, "percent_growth.tnm", percent / 10.0f);
     PlayOnce(mPlayerFeedback, "pop.tnm");
@@ -93,9 +93,8 @@ void RovuTrack::SoloHit(int percent) {
 void RovuTrack::SoloEnd(int bonus, Symbol rating) {
     if (mPerformanceMode) return;
     if (mPlayerFeedback) {
-        if (auto* label = mPlayerFeedback->Find<UILabel>("solo_rating.lbl", false))
-            label->SetTextToken(rating);
-        if (auto* label = mPlayerFeedback->Find<UILabel>("score.lbl", false)) label->SetInt(bonus, true);
+        if (auto* label = mPlayerFeedback->TryFind<UILabel>("solo_rating.lbl")) label->SetTextToken(rating);
+        if (auto* label = mPlayerFeedback->TryFind<UILabel>("score.lbl")) label->SetInt(bonus, true);
         Fire(mPlayerFeedback, "solo_end.trig");
     }
     Fire(ThisDir(), "guitar_solo_stop.trig");
@@ -150,7 +149,7 @@ void RovuTrack::ClearFinaleHelp() {
 float RovuTrack::MinFinaleHelpSeconds() {
     const DataArray* const settings = SystemConfig("objects", ThisDir()->ClassName());
     float seconds = 0;
-    if (settings) settings->FindData("min_finale_help_time", seconds, false);
+    if (settings) settings->FindData("min_finale_help_time", seconds);
     return seconds;
 }
 

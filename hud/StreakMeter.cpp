@@ -176,36 +176,36 @@ void StreakMeter::ForceFadeInactiveParts() const { Fire(mResidueFade); }
 
 void StreakMeter::SyncObjects() {
     const bool silent = TheGameMode && !TheGameMode->Has("play_streak_sfx");
-    mNewStreak = Find<EventTrigger>(silent ? "new_streak_silent.trig" : "new_streak.trig", false);
-    mEndStreak = Find<EventTrigger>("end_streak.trig", false);
-    mShowBlue = Find<EventTrigger>("show_blue.trig", false);
-    mBreakOverdrive = Find<EventTrigger>("break_overdrive.trig", false);
-    mStarDeploy = Find<EventTrigger>("star_deploy.trig", false);
-    mStarDeployStop = Find<EventTrigger>("star_deploy_stop.trig", false);
-    mEndOverdrive = Find<EventTrigger>("end_overdrive.trig", false);
-    mResetTrig = Find<EventTrigger>("reset.trig", false);
-    mHideMultiplier = Find<EventTrigger>("hide_multiplier.trig", false);
-    mMultiMeter = Find<RndTransAnim>("multi-meter_anim.tnm", false);
-    mLabel = Find<UILabel>("multiplier.lbl", false);
-    mWipe = Find<RndPropAnim>("meter_wipe.anim", false);
+    mNewStreak = TryFind<EventTrigger>(silent ? "new_streak_silent.trig" : "new_streak.trig");
+    mEndStreak = TryFind<EventTrigger>("end_streak.trig");
+    mShowBlue = TryFind<EventTrigger>("show_blue.trig");
+    mBreakOverdrive = TryFind<EventTrigger>("break_overdrive.trig");
+    mStarDeploy = TryFind<EventTrigger>("star_deploy.trig");
+    mStarDeployStop = TryFind<EventTrigger>("star_deploy_stop.trig");
+    mEndOverdrive = TryFind<EventTrigger>("end_overdrive.trig");
+    mResetTrig = TryFind<EventTrigger>("reset.trig");
+    mHideMultiplier = TryFind<EventTrigger>("hide_multiplier.trig");
+    mMultiMeter = TryFind<RndTransAnim>("multi-meter_anim.tnm");
+    mLabel = TryFind<UILabel>("multiplier.lbl");
+    mWipe = TryFind<RndPropAnim>("meter_wipe.anim");
     SyncParts();
     RndDir::SyncObjects();
 }
 
 void StreakMeter::SyncParts() {
-    mPartBars = Find<RndGroup>("part_bars.grp", false);
+    mPartBars = TryFind<RndGroup>("part_bars.grp");
     if (!mPartBars) return;
     for (int i = 0; i < kParts; ++i) {
         Part& part = mParts[i];
-        const auto anim = [&](const char* name) { return Find<RndPropAnim>(MakeString(name, i + 1), false); };
+        const auto anim = [&](const char* name) { return TryFind<RndPropAnim>(MakeString(name, i + 1)); };
         part.color = anim("part_color%d.anim");
         part.fade = anim("part_fade%d.anim");
         part.wipe = anim("part_wipe%d.anim");
         part.residue = anim("part_wipe%d_residual.anim");
-        part.sparks = Find<RovuMeshLauncher>(MakeString("part_sparks%d.ml", i + 1), false);
+        part.sparks = TryFind<RovuMeshLauncher>(MakeString("part_sparks%d.ml", i + 1));
     }
-    mResidueFade = Find<EventTrigger>("residue_fade.trig", false);
-    mNumPartsAnim = Find<RndPropAnim>("num_parts.anim", false);
+    mResidueFade = TryFind<EventTrigger>("residue_fade.trig");
+    mNumPartsAnim = TryFind<RndPropAnim>("num_parts.anim");
 }
 
 // Its fields stand before the directory's record.

@@ -70,7 +70,7 @@ void TrackPanelDir::ConfigureTracks() {
     mPerformanceMode = ModifierActive("performance_mode");
     CollectGemTracks(practice);
     for (int slot = 0; slot < kGemSlots; ++slot) SetupGemSlot(slot);
-    if (auto* cam = Find<RndCam>("Cam.cam", false)) cam->SetLocalXfm(Transform());
+    if (auto* cam = TryFind<RndCam>("Cam.cam")) cam->SetLocalXfm(Transform());
     ChooseLayout();
     SetupVocalTrack();
     PlaceScoreboard(practice);
@@ -113,7 +113,7 @@ void TrackPanelDir::PlaceDrumMeter(const std::vector<TrackInstrument>& order, in
 }
 
 void TrackPanelDir::SetupGemSlot(int slot) {
-    const auto scene = [&](const char* name) { return Find<RndDir>(MakeString(name, slot + 1), false); };
+    const auto scene = [&](const char* name) { return TryFind<RndDir>(MakeString(name, slot + 1)); };
     RndDir* const intro = scene("player_intro_%02d");
     RndDir* const help = scene("popup_help_%02d");
     RndDir* const feedback = scene("player_feedback_%02d");
@@ -137,15 +137,14 @@ void TrackPanelDir::ChooseLayout() {
     const char* const screen = regular ? "regular" : "wide";
     const int tracks = static_cast<int>(mGemTracks.size());
     SetConfiguration(FindObject(tracks == 0 ? MakeString("vocal_only_%s", screen)
-                                            : MakeString("%d_player_%s", tracks, screen),
-                                false));
+                                            : MakeString("%d_player_%s", tracks, screen)));
 }
 
 // Above the others, or alone at the bottom.
 void TrackPanelDir::SetupVocalTrack() {
     if (!Plays(kInstrumentVocals) || !mVocalTrack) return;
     mVocalTrack->SetPlace(!mGemTracks.empty(), false);
-    mVocalTrack->SetEndgameFeedback(Find<RndDir>("endgame_feedback_vox", false));
+    mVocalTrack->SetEndgameFeedback(TryFind<RndDir>("endgame_feedback_vox"));
 }
 
 // At the top of the screen, unless the vocal track is there.
@@ -162,9 +161,8 @@ void TrackPanelDir::PlaceScoreboard(bool practice) {
 }
 
 void TrackPanelDir::SetupEffectSelectors(bool practice) {
-    if (mGuitarTrack)
-        mGuitarTrack->SetEffectSelector(practice ? nullptr : Find<RndDir>("guitar_effects", false));
-    if (mBassTrack) mBassTrack->SetEffectSelector(practice ? nullptr : Find<RndDir>("bass_effects", false));
+    if (mGuitarTrack) mGuitarTrack->SetEffectSelector(practice ? nullptr : TryFind<RndDir>("guitar_effects"));
+    if (mBassTrack) mBassTrack->SetEffectSelector(practice ? nullptr : TryFind<RndDir>("bass_effects"));
 }
 
 void TrackPanelDir::SetupCrowdMeter(bool practice) {

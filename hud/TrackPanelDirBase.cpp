@@ -24,7 +24,7 @@ const Messages<TrackPanelDirBase> TrackPanelDirBase::kMessages = {
     {"set_showing", [](TrackPanelDirBase& panel, Args args) { panel.SetShowing(args.Bool(0)); }},
     {"showing",
      [](TrackPanelDirBase& panel) {
-         const auto* drawn = panel.Find<RndGroup>("draw_order.grp", false);
+         const auto* drawn = panel.TryFind<RndGroup>("draw_order.grp");
          return drawn && drawn->Showing();
      }},
 
@@ -67,9 +67,9 @@ void TrackPanelDirBase::SetConfiguration(Yrn::Object* layout) {
 
 bool TrackPanelDirBase::ModifierActive(const char* modifier) {
     if (!TheGameMode || TheGameMode->Has("always_show_hud") || TheGameMode->Has("is_practice")) return false;
-    Yrn::Object* const profiles = FindObject("profile_mgr", true);
+    Yrn::Object* const profiles = FindObjectUpwards("profile_mgr");
     if (!profiles) return false;
-    const DataNode on = profiles->Handle(Message(MakeString("get_%s", modifier)), true);
+    const DataNode on = profiles->Send(Message(MakeString("get_%s", modifier)));
     return on.Type() == kDataInt && on.LiteralInt() != 0;
 }
 
@@ -96,15 +96,15 @@ void TrackPanelDirBase::UpdateTrackSpeed() {
 
 // ---- The course of a song
 
-void TrackPanelDirBase::StartPauseCountIn() { TellType(Find<RndDir>("count_in", false), Message("start")); }
-void TrackPanelDirBase::ResetPauseCountIn() { TellType(Find<RndDir>("count_in", false), Message("reset")); }
+void TrackPanelDirBase::StartPauseCountIn() { TellType(TryFind<RndDir>("count_in"), Message("start")); }
+void TrackPanelDirBase::ResetPauseCountIn() { TellType(TryFind<RndDir>("count_in"), Message("reset")); }
 
 // ---- Against each other. The meter's script keeps who leads: 3 for the first side, 4 for the second.
 
 void TrackPanelDirBase::SetScoreDiff(int difference, int* trend) {
     if (!mScoreMeter) return;
     const auto property = [this](const char* name) {
-        const DataNode* const value = mScoreMeter->Property(Symbol(name), false);
+        const DataNode* const value = mScoreMeter->TryProperty(Symbol(name));
         return value ? value->LiteralInt() : 0;
     };
     const int winner = property("winner");
@@ -138,7 +138,7 @@ void TrackPanelDirBase::ToggleSurface() {
 }
 void TrackPanelDirBase::ToggleNowbar() {
     for (GemTrackDir* track : mGemTracks)
-        if (auto* bar = track->Find<RndGroup>("now_bar.grp", false)) bar->SetShowing(!bar->Showing());
+        if (auto* bar = track->TryFind<RndGroup>("now_bar.grp")) bar->SetShowing(!bar->Showing());
 }
 
 // ---- As an object

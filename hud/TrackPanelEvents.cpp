@@ -74,15 +74,15 @@ void TrackPanelDir::StartPulseAnims(float delay) {
     constexpr float kTwoBeats = 960;
     PlayPulse(mBeatAnims, RndAnimatable::kRateBeatFine, kTwoBeats, delay);
     if (mCrowdMeter)
-        PlayPulse(mCrowdMeter->Find<RndGroup>("beat_anims.grp", false), RndAnimatable::kRateBeatFine,
-                  kTwoBeats, delay);
+        PlayPulse(mCrowdMeter->TryFind<RndGroup>("beat_anims.grp"), RndAnimatable::kRateBeatFine, kTwoBeats,
+                  delay);
 }
 
 // The multiplier's scene remembers what it shows.
 void TrackPanelDir::SetMultiplier(int multiplier) {
     static const Symbol kShown("last_multiplier");
     if (!mMultiplierScene) return;
-    const DataNode* const shown = mMultiplierScene->Property(kShown, false);
+    const DataNode* const shown = mMultiplierScene->TryProperty(kShown);
     if (shown && shown->LiteralInt() == multiplier) return;
     const bool band = !mTrackPanel || mTrackPanel->GetNumPlayers() > 1;
     mMultiplierScene->SetShowing(mShowRovuMultiplier && multiplier > 1 && band);
@@ -183,15 +183,15 @@ void TrackPanelDir::StartFinale() {
 
 // Another band's name is shown as it is written: it is no token, even where it reads like one.
 static void ShowName(ObjectDir* scene, const char* label, const char* name) {
-    if (auto* found = scene->Find<UILabel>(label, false)) found->SetDisplayText(name, true);
+    if (auto* found = scene->TryFind<UILabel>(label)) found->SetDisplayText(name, true);
 }
 
 // Its logo is drawn into a texture of the HUD.
 static void SetBotbRovuIcon(ObjectDir* scene, RndDir* logo, bool own) {
     if (!scene || !logo) return;
-    auto* const texture = scene->Find<RndTex>(own ? "logo_target.tex" : "logo_target_rival.tex", false);
-    auto* const renderer = scene->Find<RndTexRenderer>("rovu_logo.rndtex", false);
-    auto* const mat = scene->Find<RndMat>("logo.mat", false);
+    auto* const texture = scene->TryFind<RndTex>(own ? "logo_target.tex" : "logo_target_rival.tex");
+    auto* const renderer = scene->TryFind<RndTexRenderer>("rovu_logo.rndtex");
+    auto* const mat = scene->TryFind<RndMat>("logo.mat");
     if (!texture || !renderer || !mat) return;
     renderer->SetOutputTexture(texture);
     renderer->SetDraw(logo);

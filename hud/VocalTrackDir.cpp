@@ -174,7 +174,7 @@ VocalTrackDir::VocalTrackDir() {
 }
 
 DataNode VocalTrackDir::AskTrack(Args args) {
-    const DataNode answer = mTrack ? mTrack->Handle(args.Message(), false) : DataNode::Unhandled();
+    const DataNode answer = mTrack ? mTrack->Offer(args.Message()) : DataNode::Unhandled();
     return answer.Type() == kDataUnhandled ? DataNode("invalid") : answer;
 }
 
@@ -186,7 +186,7 @@ SingerArrow* VocalTrackDir::GetPitchArrow(int part) { return Arrow(part); }
 void VocalTrackDir::Reset() {
     SyncObjects();
     RovuTrack::Reset();
-    if (!mConfiguration) mConfiguration = FindObject("vocals_bottom", false);
+    if (!mConfiguration) mConfiguration = FindObject("vocals_bottom");
     if (mConfiguration) {
         SetConfiguration(mConfiguration);
         ConfigPanels();
@@ -228,7 +228,7 @@ void VocalTrackDir::ClearParticles() {
 
 void VocalTrackDir::Extend(bool immediately) {
     Reset();
-    auto* const intro = Find<RndTransAnim>("intro.tnm", false);
+    auto* const intro = TryFind<RndTransAnim>("intro.tnm");
     if (intro && immediately)
         intro->SetFrame(intro->EndFrame(), 1);
     else if (intro)
@@ -243,19 +243,19 @@ void VocalTrackDir::Retract(bool immediately) {
 void VocalTrackDir::TutorialReset() {
     ShowFrame(this, "freestyle_wave_show.anim", 0);
     ShowFrame(this, "spotlight_phrase_success.grp", 2000);
-    auto* const meter = Find<StreakMeter>("streak_meter_vox_top", false);
+    auto* const meter = TryFind<StreakMeter>("streak_meter_vox_top");
     if (!meter) return;
     ShowFrame(meter, "flash.anim", 11);
     ShowFrame(meter, "star_power.panim", 10);
-    if (auto* sparks = meter->Find<RndParticleSys>("star_power.part", false)) sparks->FreeAllParticles();
+    if (auto* sparks = meter->TryFind<RndParticleSys>("star_power.part")) sparks->FreeAllParticles();
 }
 
 // Singers elsewhere have no arrows here, so their track scrolls by without a window for pitch.
 void VocalTrackDir::SetPlayerLocal(float) {
     if (IsRemote()) return SetupNetVocals();
-    if (auto* environ = Find<RndEnviron>("track.env", false)) environ->mFadeMax = 1;
+    if (auto* environ = TryFind<RndEnviron>("track.env")) environ->mFadeMax = 1;
     if (!mPlayerFeedback) return;
-    if (auto* environ = mPlayerFeedback->Find<RndEnviron>("environ.env", false)) environ->mFadeMax = 1;
+    if (auto* environ = mPlayerFeedback->TryFind<RndEnviron>("environ.env")) environ->mFadeMax = 1;
 }
 
 void VocalTrackDir::SetupNetVocals() {
@@ -333,7 +333,7 @@ void VocalTrackDir::SetStreakPct(float fraction) {
     if (mStreakMeter) mStreakMeter->SetWipe(fraction);
 }
 
-void VocalTrackDir::CanChat(bool on) { Fire(Find<RndDir>("chat", false), on ? "show.trig" : "hide.trig"); }
+void VocalTrackDir::CanChat(bool on) { Fire(TryFind<RndDir>("chat"), on ? "show.trig" : "hide.trig"); }
 
 void VocalTrackDir::SetTambourine(bool on) {
     Fire(on ? mTambourineShow : mTambourineHide);

@@ -14,15 +14,15 @@ namespace {
 constexpr float kBorderHeight = 0.05f;
 
 bool HasSwitch(Yrn::Object* object, const char* property) {
-    const DataNode* const value = object->Property(Symbol(property), false);
+    const DataNode* const value = object->TryProperty(Symbol(property));
     return value && value->Type() == kDataInt && value->LiteralInt() != 0;
 }
 
 void PlaceTrans(ObjectDir* scene, const char* name, float z) {
-    if (auto* trans = scene->Find<RndTransformable>(name, false)) trans->SetLocalPos({0, 0, z});
+    if (auto* trans = scene->TryFind<RndTransformable>(name)) trans->SetLocalPos({0, 0, z});
 }
 Vector3 TransPlace(ObjectDir* scene, const char* name) {
-    auto* const trans = scene->Find<RndTransformable>(name, false);
+    auto* const trans = scene->TryFind<RndTransformable>(name);
     return trans ? trans->LocalXfm().v : Vector3();
 }
 
@@ -37,7 +37,7 @@ Yrn::Object* VocalTrackDir::FindConfiguration() {
     const char* const place = mIsTop ? "_top" : "_bottom";
     for (const char* look : {remote ? "vocals_remote" : "vocals", "vocals"}) {
         for (const char* screen : {wide ? "_wide" : "", ""})
-            if (auto* found = FindObject(MakeString("%s%s%s", look, place, screen), false)) return found;
+            if (auto* found = FindObject(MakeString("%s%s%s", look, place, screen))) return found;
     }
     return nullptr;
 }
@@ -54,21 +54,21 @@ void VocalTrackDir::SetConfiguration(Yrn::Object* configuration) {
     Tell(configuration, Message("apply"));
     UpdateFade();
     mRemote = HasSwitch(configuration, "remote");
-    const DataNode* const align = configuration->Property(Symbol("align"), false);
+    const DataNode* const align = configuration->TryProperty(Symbol("align"));
     mTopAligned = align && align->Type() == kDataSymbol && align->LiteralSym() == "top";
     ChooseMeters();
     if (!mHeadToHead || !mPlayerIntro) return;
-    if (auto* place = Find<RndTransformable>("h2h_player_intro_trans.grp", false))
+    if (auto* place = TryFind<RndTransformable>("h2h_player_intro_trans.grp"))
         mPlayerIntro->SetLocalPos(place->LocalXfm().v);
 }
 
 // The meters stand on the side where the panels end.
 void VocalTrackDir::ChooseMeters() {
-    mStreakMeter = Find<StreakMeter>(mTopAligned ? "streak_meter_vox_bot" : "streak_meter_vox_top", false);
+    mStreakMeter = TryFind<StreakMeter>(mTopAligned ? "streak_meter_vox_bot" : "streak_meter_vox_top");
     mStarPowerMeter =
-        Find<RndDir>(mTopAligned ? "rovu_power_vox__meter_bottom" : "rovu_power_vox__meter_top", false);
-    mPhraseFeedback = Find<UILabel>(
-        mTopAligned ? "lead_phrase_feedback_bottom.lbl" : "lead_phrase_feedback_top.lbl", false);
+        TryFind<RndDir>(mTopAligned ? "rovu_power_vox__meter_bottom" : "rovu_power_vox__meter_top");
+    mPhraseFeedback =
+        TryFind<UILabel>(mTopAligned ? "lead_phrase_feedback_bottom.lbl" : "lead_phrase_feedback_top.lbl");
     ShowFrame(mStreakMeter, "top_bottom.anim", mTopAligned);
     ShowFrame(mStarPowerMeter, "top_bottom.anim", !mTopAligned);
 }
@@ -76,7 +76,7 @@ void VocalTrackDir::ChooseMeters() {
 void VocalTrackDir::UpdateFade() {
     mTrackLeft = TransPlace(this, "track_left.trans").x;
     mTrackRight = TransPlace(this, "track_right.trans").x;
-    auto* const environ = Find<RndEnviron>("track.env", false);
+    auto* const environ = TryFind<RndEnviron>("track.env");
     if (!environ) return;
     environ->mLeftOut = mTrackLeft;
     environ->mLeftOpaque = mTrackLeft + mSideFadeLength;
@@ -143,9 +143,9 @@ void VocalTrackDir::FitFrame() {
     ConfigMesh(mLeftDecoMesh, mTrackLeft, mTrackBottom, height, 0, height);
     ConfigMesh(mRightDecoMesh, mTrackRight, mTrackBottom, height, -height, 0);
     ConfigMesh(mNowBarMesh, 0, mTrackBottom, height, -mNowBarWidth, mNowBarWidth);
-    ConfigMesh(Find<RndMesh>("Background_border_top.mesh", false), 0, mTrackTop, kBorderHeight, mTrackLeft,
+    ConfigMesh(TryFind<RndMesh>("Background_border_top.mesh"), 0, mTrackTop, kBorderHeight, mTrackLeft,
                mTrackRight);
-    ConfigMesh(Find<RndMesh>("Background_border_bottom.mesh", false), 0, mTrackBottom - kBorderHeight,
+    ConfigMesh(TryFind<RndMesh>("Background_border_bottom.mesh"), 0, mTrackBottom - kBorderHeight,
                kBorderHeight, mTrackLeft, mTrackRight);
 }
 
@@ -226,7 +226,7 @@ void VocalTrackDir::SetRange(float low, float high, int tonic) {
     // Tubes are built relative to middle C, and move with it.
     constexpr float kMiddleC = 60;
     mMiddleCZ = mPitchBottom + (kMiddleC - mLastMin) * (mPitchTop - mPitchBottom) / span;
-    if (auto* tubes = Find<RndGroup>("tubes.grp", false)) {
+    if (auto* tubes = TryFind<RndGroup>("tubes.grp")) {
         Vector3 place = tubes->LocalXfm().v;
         place.z = mMiddleCZ;
         tubes->SetLocalPos(place);

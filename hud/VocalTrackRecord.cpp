@@ -131,7 +131,7 @@ void VocalTrackDir::TakeTypeDefaults() {
         const DataArray* const pair = entry.Type() == kDataArray ? entry.LiteralArray() : nullptr;
         if (!pair || pair->Size() < 2) continue;
         const DataNode preset = *pair->Evaluate(1);
-        const DataNode* const current = Property(pair->LiteralSym(0), false);
+        const DataNode* const current = TryProperty(pair->LiteralSym(0));
         if (current && current->Type() == preset.Type()) SetProperty(pair->LiteralSym(0), preset);
     }
 }

@@ -15,11 +15,11 @@ constexpr const char* kLayerNames[] = {"back", "front", "glow", "phoneme"};
 constexpr int kStateBits = 3;
 
 template <class T> T* ObjectOf(Yrn::Object* style, const char* property) {
-    const DataNode* const value = style->Property(Symbol(property), false);
+    const DataNode* const value = style->TryProperty(Symbol(property));
     return value && value->Type() == kDataObject ? dynamic_cast<T*>(value->LiteralObj()) : nullptr;
 }
 float FloatOf(Yrn::Object* style, const char* property, float absent) {
-    const DataNode* const value = style->Property(Symbol(property), false);
+    const DataNode* const value = style->TryProperty(Symbol(property));
     return value ? value->LiteralFloat() : absent;
 }
 
@@ -40,7 +40,7 @@ void VocalTrackDir::UpdateTubeStyle() {
     FindMissing(this, TubeAt(kTubeSpotlight, 0).mat, "spotlight.mat");
     TakeTubeMats(0, "lead");
     TakeTubeMats(1, "harmony_1");
-    const DataNode* const same = mTubeStyle->Property(Symbol("same_as_harmony_1"), false);
+    const DataNode* const same = mTubeStyle->TryProperty(Symbol("same_as_harmony_1"));
     if (same && same->LiteralInt() != 0)
         for (TubeLayer layer : kPartLayers) TubeAt(layer, 2).mat = TubeAt(layer, 1).mat;
     else
@@ -129,7 +129,7 @@ void VocalTrackDir::ApplyArrowStyle(Yrn::Object* style) {
     if (!style || style->Type() != "arrow_style") return;
     constexpr const char* kArrows[] = {"arrow_A", "arrow_B", "arrow_C"};
     for (int part = 0; part < kParts; ++part) {
-        const DataNode* const file = style->Property(Symbol(kArrows[part]), false);
+        const DataNode* const file = style->TryProperty(Symbol(kArrows[part]));
         PitchArrow* const arrow = Arrow(part);
         if (!arrow || !file || file->Type() != kDataString) continue;
         arrow->SetProxyFile(FilePath(file->LiteralStr()), false);

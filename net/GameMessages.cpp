@@ -33,7 +33,7 @@ PlayerGameplayMsg::PlayerGameplayMsg(const User* user, int opcode, int a, int b,
 
 void PlayerGameplayMsg::Dispatch() {
     RovuUser* user = TheRovuUserMgr->GetRovuUser(mUser, false);
-    auto* delegator = ObjectDir::sMainDir->Find<Yrn::Object>("net_gameplay_delegator", false);
+    auto* delegator = ObjectDir::sMainDir->TryFind<Yrn::Object>("net_gameplay_delegator");
     if (!user || !user->GetPlayer() || !delegator) return;
     const DataArrayPtr message(new DataArray(7));
     message->Node(1) = DataNode(Symbol("incoming_msg"));
@@ -42,7 +42,7 @@ void PlayerGameplayMsg::Dispatch() {
     message->Node(4) = DataNode(mA);
     message->Node(5) = DataNode(mB);
     message->Node(6) = DataNode(mC);
-    delegator->Handle(message, true);
+    delegator->Send(message);
 }
 
 void RestartGameMsg::Dispatch() {

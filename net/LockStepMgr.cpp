@@ -27,7 +27,7 @@ LockStepMgr::~LockStepMgr() {
 }
 
 void LockStepMgr::Tell(const Message& message) const {
-    if (mOwner) mOwner->Handle(message, false);
+    if (mOwner) mOwner->Offer(message);
 }
 
 // ---- The start
@@ -122,7 +122,7 @@ void LockStepMgr::OnRemoteUserLeft(Args args) {
 // ---- Messages
 
 static LockStepMgr* FindManager(const String& name) {
-    return ObjectDir::sMainDir->Find<LockStepMgr>(name.c_str(), false);
+    return ObjectDir::sMainDir->TryFind<LockStepMgr>(name.c_str());
 }
 
 void StartLockMsg::SetLockInfo(const RovuUser* owner, const char* manager) {

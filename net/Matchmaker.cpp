@@ -37,7 +37,7 @@ const Properties<Matchmaker> Matchmaker::kProperties = {
 
 Matchmaker::Matchmaker() {
     if (const DataArray* settings = SystemConfig("net", "session_mgr"))
-        settings->FindData("searching_interval", mSearchingInterval, false);
+        settings->FindData("searching_interval", mSearchingInterval);
     SetName("matchmaker", ObjectDir::sMainDir);
     TheNetSession->AddSink(this, JoinResultMsg::Type());
     TheGameMode->AddSink(this, "mode_changed");
@@ -149,8 +149,8 @@ void Matchmaker::AddCustomSettings(MatchmakingSettings& settings, bool forSearch
     settings.ClearCustomSettings();
     settings.AddCustomSetting(kSettingChannel, mChannel);
     if (settings.IsRanked()) {
-        auto* menu = ObjectDir::sMainDir->Find<Yrn::Object>("main_panel", false);
-        const DataNode* difficulty = menu ? menu->Property("difficulty", false) : nullptr;
+        auto* menu = ObjectDir::sMainDir->TryFind<Yrn::Object>("main_panel");
+        const DataNode* difficulty = menu ? menu->TryProperty("difficulty") : nullptr;
         settings.AddCustomSetting(kSettingDifficulty,
                                   difficulty ? SymToDifficulty(difficulty->ForceSym()) : 0);
         return;
@@ -182,6 +182,5 @@ int Matchmaker::CurrentModeFilter() const {
 void Matchmaker::UpdateUI() const {
     TheMenus->UpdateLobby();
     UIScreen* screen = TheUI ? TheUI->CurrentScreen() : nullptr;
-    if (screen && Symbol(screen->Name()) == "finding_screen")
-        screen->Handle(Message("matchmaker_update"), false);
+    if (screen && Symbol(screen->Name()) == "finding_screen") screen->Offer(Message("matchmaker_update"));
 }

@@ -21,15 +21,15 @@ void CoattailsAchievementMsg::Dispatch() {
 }
 
 void RovuEventPreviewMsg::Dispatch() {
-    if (auto* panel = ObjectDir::sMainDir->Find<Yrn::Object>("story_rovu_event_panel", false))
-        panel->Handle(Message("play_preview", int(mPreview)), true);
+    if (auto* panel = ObjectDir::sMainDir->TryFind<Yrn::Object>("story_rovu_event_panel"))
+        panel->Send(Message("play_preview", int(mPreview)));
 }
 
 void TriggerBackSoundMsg::Dispatch() { TheSynth->Play("button_down"); }
 
 static String OwnVersion() {
     String version;
-    SystemConfig()->FindData("version", version, false);
+    SystemConfig()->FindData("version", version);
     return version;
 }
 

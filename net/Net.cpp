@@ -56,6 +56,6 @@ void Net::SetGameData(NetGameData* rules) {
 
 // Scripts may ask the network for what its searcher or its session answer.
 DataNode Net::Unanswered(DataArray* message, bool) {
-    const DataNode answer = mSearcher ? mSearcher->Handle(message, false) : DataNode::Unhandled();
-    return answer.Type() != kDataUnhandled || !mSession ? answer : mSession->Handle(message, false);
+    const DataNode answer = mSearcher ? mSearcher->Offer(message) : DataNode::Unhandled();
+    return answer.Type() != kDataUnhandled || !mSession ? answer : mSession->Offer(message);
 }

@@ -41,7 +41,8 @@ public:
     virtual bool VoiceData() const { return false; }
     virtual void Print(TextStream& /*stream*/) const {}
 
-    // The users in whose name it speaks. It is believed only from the console where they play.
+    // The users in whose name it speaks. It is believed only from the console where they play; from nobody,
+    // when its kind needs speakers and it names none.
     virtual std::vector<UserGuid> Speakers() const { return {}; }
     // What else a message asks of the station that sent it.
     virtual bool IsAllowedFrom(unsigned /*station*/) const { return true; }
@@ -56,13 +57,14 @@ public:                                                                         
 
 // Whose messages of a kind are believed.
 enum class NetSender {
-    Newcomer,      // a station without users
-    Member,        // any station with a user in the session
-    Host,          // the station that holds the session
-    Leader,        // that of the band's leader; the host's while there is none
-    Speaker,       // that of the users whom the message names, who are not of this console
-    LeaderSpeaker, // both of them
-    ThroughHost,   // as Speaker on the host, which then tells everybody else
+    Newcomer,          // a station without users
+    Member,            // any station with a user in the session
+    Host,              // the station that holds the session
+    Leader,            // that of the band's leader; the host's while there is none
+    Speaker,           // that of the users whom the message names, who are not of this console
+    LeaderSpeaker,     // both of them
+    ThroughHost,       // as Speaker on the host, which then tells everybody else
+    MemberThroughHost, // as Member on the host, which then tells everybody else
 };
 
 // All kinds of messages. A kind's code is its place in one fixed list, so the order of start-up is free.

@@ -1,5 +1,7 @@
 #include "net/NetMessenger.h"
 
+#include "core/Debug.h"
+#include "core/MakeString.h"
 #include "core/MemStream.h"
 #include "net/NetLink.h"
 #include "net/NetSession.h"
@@ -12,7 +14,8 @@ void NetMessenger::Poll() { TheNetLink->Poll(); }
 
 void NetMessenger::DeliverMsg(unsigned station, const NetMessage& message, PacketType type) {
     const unsigned char code = message.ByteCode();
-    if (code == NetMessageFactory::kNoByteCode) return; // it would arrive as another one
+    if (code == NetMessageFactory::kNoByteCode) // it would arrive as another one
+        return TheDebug.Notify(MakeString("%s was never registered, so it is not sent", message.Name()));
     MemStream packet;
     packet << code;
     message.Save(packet);

@@ -55,8 +55,8 @@ NetSession::NetSession() {
     TheNetSession = this;
     SetName("session", ObjectDir::sMainDir);
     if (const DataArray* settings = SystemConfig("net", "session")) {
-        settings->FindData("join_wait_time", mJoinWaitMs, false);
-        settings->FindData("game_start_delay", mStartDelayMs, false);
+        settings->FindData("join_wait_time", mJoinWaitMs);
+        settings->FindData("game_start_delay", mStartDelayMs);
         TheNetLink->SetTimeouts(settings->FindInt("connection_timeout"),
                                 settings->FindInt("max_connection_silence"));
     }
@@ -291,9 +291,10 @@ bool NetSession::IsStationInSession(unsigned station) const {
                        [station](const User* user) { return user->StationID() == station; });
 }
 
-// The users are the station's own. For one who has left, the leader's console goes on with the player.
+// The users are the station's own. For one who has left, the leader's console goes on with the player. Who
+// names nobody speaks for nobody.
 static bool SpeaksFor(const NetSession& session, unsigned station, const std::vector<UserGuid>& users) {
-    return std::all_of(users.begin(), users.end(), [&](const UserGuid& id) {
+    return !users.empty() && std::all_of(users.begin(), users.end(), [&](const UserGuid& id) {
         RovuUser* user = TheRovuUserMgr->GetRovuUser(id, false);
         if (!user || user->IsLocal()) return false;
         if (session.HasUser(user)) return user->StationID() == station;
@@ -327,6 +328,8 @@ bool NetSession::IsBelieved(const NetMessage& message, NetSender rule, unsigned 
         return fromMember && IsLeaderStation(station) && SpeaksFor(*this, station, message.Speakers());
     case NetSender::ThroughHost:
         return IsHost() ? fromMember && SpeaksFor(*this, station, message.Speakers()) : fromHost;
+    case NetSender::MemberThroughHost:
+        return IsHost() ? fromMember : fromHost;
     }
     return false;
 }

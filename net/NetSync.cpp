@@ -133,7 +133,7 @@ bool NetSync::AttemptTransition(UIScreen* screen, int depth) {
         return false;
     }
     TheMenus->FailOutstandingCalls();
-    const auto* loading = ObjectDir::sMainDir->Find<UIPanel>("meta_loading", false);
+    const auto* loading = ObjectDir::sMainDir->TryFind<UIPanel>("meta_loading");
     const bool pushed = depth != 0 && !(loading && loading->GetState() == UIPanel::kUp);
     const bool atBottom = TheUI->CurrentScreen() == TheUI->BottomScreen();
     mPendingScreen = nullptr;
@@ -178,7 +178,7 @@ DataNode NetSync::OnLockStepComplete() {
 bool NetSync::IsBlockingEvent(Symbol event) const {
     if (event.Null()) return false;
     const Message question("block_event", event);
-    const auto blocks = [&question](Yrn::Object* object) { return SaysYes(object->Handle(question, false)); };
+    const auto blocks = [&question](Yrn::Object* object) { return SaysYes(object->Offer(question)); };
     std::vector<UIPanel*> panels;
     for (ObjDirItr<UIPanel> panel(ObjectDir::sMainDir, true); panel; ++panel)
         if (panel->GetState() == UIPanel::kUp) panels.push_back(panel);
@@ -208,7 +208,7 @@ DataNode NetSync::OnComponentSelect(Args args) {
     const User* user = args.Obj<User>(1);
     {
         const Raise selecting(mSelecting);
-        TheUI->Handle(args.Message(), false);
+        TheUI->Offer(args.Message());
     }
     if (!component || !user || !user->GetLocalUser() || !TheNetSession->HasUser(user)) return DataNode(1);
     const UIComponent::State state = component->GetState();

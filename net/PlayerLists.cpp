@@ -69,8 +69,8 @@ void RemotePlayersProvider::KickPlayer(int row) {
 }
 
 void RemotePlayersProvider::InitData(RndDir* scene) {
-    mChecked = scene->Find<RndMat>("checked.mat", false);
-    mUnchecked = scene->Find<RndMat>("unchecked.mat", false);
+    mChecked = scene->TryFind<RndMat>("checked.mat");
+    mUnchecked = scene->TryFind<RndMat>("unchecked.mat");
     RefreshUserList();
 }
 

@@ -136,7 +136,7 @@ static DataArrayPtr ReadCommand(const NetBlock& block) {
     DataArrayPtr command;
     command->Load(stream, ScriptTrust::kOutside);
     const DataArray* allowed = SystemConfig("net", "remote_commands");
-    const DataArray* messages = allowed ? allowed->FindArray(command->LiteralSym(0), false) : nullptr;
+    const DataArray* messages = allowed ? allowed->FindArray(command->LiteralSym(0)) : nullptr;
     bool sound =
         !stream.Fail() && messages && command->Type(1) == kDataSymbol && messages->Contains(command->Node(1));
     for (int i = 2; i < command->Size(); ++i) {
@@ -149,8 +149,8 @@ static DataArrayPtr ReadCommand(const NetBlock& block) {
 void DataArrayMsg::Dispatch() {
     const DataArrayPtr command = ReadCommand(mArray);
     if (command->Size() == 0) return;
-    Yrn::Object* object = ObjectDir::sMainDir->FindObject(command->Sym(0).Str(), false);
-    if (object) object->Handle(command, false);
+    Yrn::Object* object = ObjectDir::sMainDir->FindObject(command->Sym(0).Str());
+    if (object) object->Offer(command);
 }
 
 void DataArrayMsg::Print(TextStream& stream) const {

@@ -52,7 +52,7 @@ void SessionMgr::Poll() {
 }
 
 DataNode SessionMgr::Unanswered(DataArray* message, bool warn) {
-    const DataNode answer = mRules->Handle(message, false);
+    const DataNode answer = mRules->Offer(message);
     return answer.Type() != kDataUnhandled ? answer : MsgSource::Unanswered(message, warn);
 }
 
@@ -112,9 +112,7 @@ SessionMgr::SavePlayer SessionMgr::TakePending() {
     return std::exchange(mPending, {});
 }
 
-void SessionMgr::TellResult(LocalRovuUser* user) {
-    Handle(AddLocalUserResultMsg(user != nullptr, user), false);
-}
+void SessionMgr::TellResult(LocalRovuUser* user) { Offer(AddLocalUserResultMsg(user != nullptr, user)); }
 
 void SessionMgr::AddLocalUser(LocalRovuUser* user) {
     const bool first = TheNetSession->NumUsers() == 0;
@@ -130,7 +128,7 @@ void SessionMgr::AddLocalUser(LocalRovuUser* user) {
             UpdateRovuLeader();
         else
             SetLeaderUser(user);
-        Handle(Message("wait_for_session"), false);
+        Offer(Message("wait_for_session"));
         return;
     }
     StartPending(player, kFurtherUser);

@@ -89,8 +89,8 @@ void StartTransitionMsg::Dispatch() {
 }
 
 UIScreen* StartTransitionMsg::GetScreen() const {
-    auto* screen = ObjectDir::sMainDir->Find<UIScreen>(mScreen.c_str(), false);
-    const DataNode* mirrored = screen ? screen->Property("net_sync", false) : nullptr;
+    auto* screen = ObjectDir::sMainDir->TryFind<UIScreen>(mScreen.c_str());
+    const DataNode* mirrored = screen ? screen->TryProperty("net_sync") : nullptr;
     return mirrored && mirrored->Int() ? screen : nullptr;
 }
 

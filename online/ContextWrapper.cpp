@@ -29,8 +29,7 @@ void ContextWrapper::Report(bool success) {
     mReporting = true;
     mFails = false;
     if (success && mCallback && mTakeResults) mTakeResults();
-    if (Yrn::Object* const callback = mCallback.Get())
-        callback->Handle(VessaryOpCompleteMsg(success, 0, mID), true);
+    if (Yrn::Object* const callback = mCallback.Get()) callback->Send(VessaryOpCompleteMsg(success, 0, mID));
     Reset();
 }
 
@@ -49,7 +48,7 @@ ContextWrapper* ContextWrapperPool::NewContextWrapper(Yrn::Object* callback, Con
                                                       int id) {
     const auto free = std::ranges::find_if_not(mWrappers, &ContextWrapper::IsBusy);
     if (free == mWrappers.end()) {
-        if (callback) callback->Handle(VessaryOpCompleteMsg(false, kNoFreeContext, id), true);
+        if (callback) callback->Send(VessaryOpCompleteMsg(false, kNoFreeContext, id));
         return nullptr;
     }
     free->SetCallbackObject(callback, std::move(take), id);

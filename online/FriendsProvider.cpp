@@ -90,8 +90,8 @@ void FriendsProvider::InviteFriend(int row) {
 }
 
 void FriendsProvider::InitData(RndDir* scene) {
-    mOnline = scene ? scene->Find<RndMat>("status_online.mat", false) : nullptr;
-    mOffline = scene ? scene->Find<RndMat>("status_offline.mat", false) : nullptr;
+    mOnline = scene ? scene->TryFind<RndMat>("status_online.mat") : nullptr;
+    mOffline = scene ? scene->TryFind<RndMat>("status_offline.mat") : nullptr;
 }
 
 void FriendsProvider::Text(int, int data, UIListLabel* slot, UILabel* label) const {

@@ -150,7 +150,7 @@ void Invitations::EndListing(Slot slot, bool success, const std::function<void()
     mListings.erase(ended);
     if (!requester) return;
     if (success) fill();
-    requester.Get()->Handle(InvitationsOpCompleteMsg(success), false);
+    requester.Get()->Offer(InvitationsOpCompleteMsg(success));
 }
 
 void Invitations::CancelEnumeration(Yrn::Object* requester) {

@@ -130,9 +130,7 @@ void Leaderboard::LayOutByRank(int pageSize) {
 }
 
 void Leaderboard::ShowData() const {
-    const auto tell = [](const char* message, const DataNode& what) {
-        TheUI->Handle(Message(message, what), false);
-    };
+    const auto tell = [](const char* message, const DataNode& what) { TheUI->Offer(Message(message, what)); };
     const long long lowScore = TheLeaderboards.GetLowScore();
     if (NumReceived() == 0) {
         tell("update_warning", mEmptyText);
@@ -148,7 +146,7 @@ void Leaderboard::ShowData() const {
                  DataArrayPtr(Symbol("leaderboards_not_ranked"),
                               LocalizeSeparatedInt(static_cast<int>(lowScore)), Symbol("points")));
     }
-    TheUI->Handle(Message("update_leaderboard"), false);
+    TheUI->Offer(Message("update_leaderboard"));
     TheLeaderboards.UpdateFilter();
 }
 
@@ -178,9 +176,9 @@ void Leaderboard::OnNextLandmark(int row) {
 
 void Leaderboard::InitData(RndDir* dir) {
     if (!dir) return;
-    mSongMat = dir->Find<RndMat>("song.mat", false);
-    mBadges = {nullptr, dir->Find<RndMat>("silver.mat", false), dir->Find<RndMat>("gold.mat", false),
-               dir->Find<RndMat>("psychedelic.mat", false)};
+    mSongMat = dir->TryFind<RndMat>("song.mat");
+    mBadges = {nullptr, dir->TryFind<RndMat>("silver.mat"), dir->TryFind<RndMat>("gold.mat"),
+               dir->TryFind<RndMat>("psychedelic.mat")};
 }
 
 void Leaderboard::Text(int, int data, UIListLabel* slot, UILabel* label) const {

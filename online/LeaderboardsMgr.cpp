@@ -56,7 +56,7 @@ void LeaderboardsMgr::Terminate() {
 
 DataNode LeaderboardsMgr::Unanswered(DataArray* message, bool warn) {
     Leaderboard* const board = GetCurrentBoard();
-    const DataNode answer = board ? board->Handle(message, false) : DataNode::Unhandled();
+    const DataNode answer = board ? board->Offer(message) : DataNode::Unhandled();
     return answer.Type() == kDataUnhandled ? Yrn::Object::Unanswered(message, warn) : answer;
 }
 
@@ -110,7 +110,7 @@ int LeaderboardsMgr::OnFriendsListed() {
 bool LeaderboardsMgr::EnumComplete() {
     const bool isReady = Advance();
     if (!std::exchange(mHasFailed, false)) return isReady;
-    Yrn::Object* const watcher = ObjectDir::sMainDir->FindObject("leaderboards_netwatcher_panel", false);
+    Yrn::Object* const watcher = ObjectDir::sMainDir->FindObject("leaderboards_netwatcher_panel");
     if (watcher) watcher->HandleType(Message("leaderboards_io_error"));
     return false;
 }
@@ -181,7 +181,7 @@ void LeaderboardsMgr::RotateFilter() {
     if (const Leaderboard* board = GetCurrentBoard()) board->ShowData();
 }
 
-void LeaderboardsMgr::UpdateFilter() const { TheUI->Handle(Message("update_filter", mFilter), false); }
+void LeaderboardsMgr::UpdateFilter() const { TheUI->Offer(Message("update_filter", mFilter)); }
 
 // ---- The list
 

@@ -228,7 +228,7 @@ static std::string WithoutBrackets(std::string text) {
 // The configuration lists what may be asked for, as (object message).
 static bool IsAllowed(const DataArray* command) {
     const DataArray* const server = SystemConfig("net", "server");
-    const DataArray* const allowed = server ? server->FindArray("config_commands", false) : nullptr;
+    const DataArray* const allowed = server ? server->FindArray("config_commands") : nullptr;
     if (!allowed || command->Size() < 2 || command->Type(0) != kDataSymbol || command->Type(1) != kDataSymbol)
         return false;
     for (int i = 0; i < allowed->Array(1)->Size(); ++i) {
@@ -243,10 +243,10 @@ void VessaryGateway::ExecuteConfig(const char* text) const {
     if (command.empty()) return;
     const DataArrayPtr array(DataReadString(command.c_str(), ScriptTrust::kOutside));
     Yrn::Object* const receiver =
-        IsAllowed(array) ? ObjectDir::sMainDir->FindObject(array->Sym(0).Str(), false) : nullptr;
+        IsAllowed(array) ? ObjectDir::sMainDir->FindObject(array->Sym(0).Str()) : nullptr;
     if (!receiver)
         return TheDebug.Notify("The online service asked for what it may not, or for nothing known");
-    receiver->Handle(array, true);
+    receiver->Send(array);
 }
 
 // ---- Calls under way
@@ -259,7 +259,7 @@ void VessaryGateway::FailAllOutstandingCalls() {
 }
 
 void VessaryGateway::SendFailure(Yrn::Object* callback, int id) {
-    if (callback) callback->Handle(VessaryOpCompleteMsg(false, 0, id), false);
+    if (callback) callback->Offer(VessaryOpCompleteMsg(false, 0, id));
 }
 
 // ---- Leaderboards

@@ -77,15 +77,15 @@ DataNode RndAnimatable::OnAnimate(Args args) {
     int rate = mRate;
     Symbol type = Loop() ? "loop" : "range";
     const DataArray* settings = args.Message();
-    settings->FindData("blend", blend, false);
-    settings->FindData("wait", wait, false);
-    settings->FindData("delay", delay, false);
-    settings->FindData("rate", rate, false);
-    settings->FindData("start", start, false);
-    settings->FindData("end", end, false);
-    settings->FindData("period", period, false);
-    settings->FindData("scale", scale, false);
-    settings->FindData("type", type, false);
+    settings->FindData("blend", blend);
+    settings->FindData("wait", wait);
+    settings->FindData("delay", delay);
+    settings->FindData("rate", rate);
+    settings->FindData("start", start);
+    settings->FindData("end", end);
+    settings->FindData("period", period);
+    settings->FindData("scale", scale);
+    settings->FindData("type", type);
     return Animate(blend, wait, delay, Rate(std::clamp(rate, 0, kRates - 1)), start, end, period, scale,
                    type);
 }

@@ -223,7 +223,7 @@ bool EventTrigger::CallProxies() {
             if (mDownloaded)
                 call.mProxy->HandleType(Message(call.mCall));
             else
-                call.mProxy->Handle(Message(call.mCall), true);
+                call.mProxy->Send(Message(call.mCall));
         }
         if (self && call.mProxy && call.mEvent) call.mEvent->Trigger();
         if (!self) return false;
@@ -338,7 +338,7 @@ DataNode EventTrigger::OnProxyCalls(Args) {
     if (!edited || edited->Size() < 3) return DataNode(names);
     const DataArrayPtr path(edited->Clone(true, false));
     path->Node(2) = DataNode(Symbol("proxy"));
-    const DataNode* const value = Property(path, false);
+    const DataNode* const value = TryProperty(path);
     const auto* const proxy = value ? dynamic_cast<ObjectDir*>(value->GetObj()) : nullptr;
     const DataArray* const type = proxy ? proxy->TypeDef() : nullptr;
     for (int i = 1; type && i < type->Size(); ++i) {

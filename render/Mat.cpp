@@ -187,7 +187,7 @@ RndMat* LookupOrCreateMat(const char* name, ObjectDir* dir) {
     const String base = FileGetBase(name);
     const String full = MakeString("%s.mat", base);
     for (const String& candidate : {full, base})
-        if (auto* mat = dir->Find<RndMat>(candidate.c_str(), false)) return mat;
+        if (auto* mat = dir->TryFind<RndMat>(candidate.c_str())) return mat;
     RndMat* const mat = Yrn::Object::New<RndMat>();
     if (mat) mat->SetName(full.c_str(), dir);
     return mat;

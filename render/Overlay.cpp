@@ -24,14 +24,14 @@ bool sAtTop = true;
 // The panes that the configuration names, in their order on the screen: (overlay_name (lines 3) (showing 1)).
 void RndOverlay::Init() {
     DataArray* const config = SystemConfig("rnd");
-    DataArray* const panes = config ? config->FindArray("overlays", false) : nullptr;
+    DataArray* const panes = config ? config->FindArray("overlays") : nullptr;
     for (int i = 1; panes && i < panes->Size(); ++i) {
         const DataArray* settings = panes->Array(i);
         RndOverlay* const overlay = Find(settings->Sym(0), true);
         int lines = 1;
         bool showing = false;
-        settings->FindData("lines", lines, false);
-        settings->FindData("showing", showing, false);
+        settings->FindData("lines", lines);
+        settings->FindData("showing", showing);
         overlay->SetLines(lines);
         overlay->SetShowing(showing);
     }

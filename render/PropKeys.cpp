@@ -72,7 +72,7 @@ public:
         return index;
     }
     void SetToCurrentVal(int index) override {
-        const DataNode* const current = mTarget->Property(mProp.Get(), true);
+        const DataNode* const current = mTarget->Property(mProp.Get());
         if (!current) return;
         T value = NewValue<T>();
         FromNode(*current, value);
@@ -436,7 +436,7 @@ void PropKeys::SetPropExceptionID() {
 void PropKeys::SetTarget(Yrn::Object* target) {
     if (target == mTarget) return;
     const bool ownPath = mException >= kTransQuat && mException <= kDirEvent;
-    const bool keep = target && Prop() && (ownPath || GetPropertyVal(target, Prop(), false));
+    const bool keep = target && Prop() && (ownPath || GetPropertyVal(target, Prop()));
     if (!keep) mProp = DataArrayPtr();
     mTarget = target;
     SetPropExceptionID();
@@ -458,7 +458,7 @@ void PropKeys::CallInterpHandler(const DataNode& prev, const DataNode& next, flo
     static const Symbol kBlending[] = {"postproc_interp", "hist_lightpreset_interp"};
     const Message message(mInterpHandler, prev, next, fraction);
     if (!mDownloaded || Contains(kBlending, mInterpHandler))
-        mTarget->Handle(message, true);
+        mTarget->Send(message);
     else
         mTarget->HandleType(message);
 }

@@ -178,8 +178,8 @@ static void RegisterSceneClasses() {
 void Rnd::PreInit() {
     SetName("rnd", ObjectDir::sMainDir);
     if (DataArray* const config = SystemConfig("rnd")) {
-        config->FindData("clear_color", mClearColor, false);
-        config->FindData("sync", mSync, false);
+        config->FindData("clear_color", mClearColor);
+        config->FindData("sync", mSync);
     }
     RegisterSceneClasses();
     EventTrigger::Init();

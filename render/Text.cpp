@@ -67,7 +67,7 @@ const Properties<RndText> RndText::kProperties = {
 void RndText::Init() {
     Yrn::Object::Register<RndText>();
     if (const DataArray* const config = SystemConfig("rnd"))
-        config->FindData("text_superscript_scale", sSuperscriptScale, false);
+        config->FindData("text_superscript_scale", sSuperscriptScale);
 }
 
 // ---- What it shows

@@ -22,7 +22,7 @@ void RndTriggerGroup::FireGroupTrigger() {
     while (!triggers.empty()) {
         Yrn::Object* const trigger = triggers.front();
         triggers.erase(triggers.begin());
-        if (trigger) trigger->Handle(Message("trigger"), true);
+        if (trigger) trigger->Send(Message("trigger"));
     }
 }
 

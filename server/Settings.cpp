@@ -14,8 +14,8 @@ std::optional<Settings> ReadSettings(const char* file) {
     std::ostringstream text;
     text << std::ifstream(file).rdbuf();
     const DataArrayPtr config(DataReadString(text.str().c_str(), ScriptTrust::kOutside));
-    const DataArray* const net = config->FindArray("net", false);
-    const DataArray* const server = net ? net->FindArray("server", false) : nullptr;
+    const DataArray* const net = config->FindArray("net");
+    const DataArray* const server = net ? net->FindArray("server") : nullptr;
     if (!server) {
         std::fprintf(stderr, "%s has no settings for a server\n", file);
         return {};
@@ -27,7 +27,7 @@ std::optional<Settings> ReadSettings(const char* file) {
     const DataArray* const words = server->FindArray("refused_words")->Array(1);
     for (int i = 0; i < words->Size(); ++i) settings.mRefusedWords.emplace_back(words->Str(i));
     const char* cipherKey = "";
-    net->FindData("cipher_key", cipherKey, false);
+    net->FindData("cipher_key", cipherKey);
     settings.mCipherKey = Key::FromString(cipherKey);
     return settings;
 }

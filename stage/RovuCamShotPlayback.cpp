@@ -87,7 +87,7 @@ void RovuCamShot::TeleportTarget(RndTransformable* object, const Transform& plac
 RndEnviron* RovuCamShot::EnvironOf(const Target& target) const {
     if (const Character* const figure = target.Figure()) return figure->Environ();
     auto* const proxy = dynamic_cast<UIProxy*>(target.target.Ptr());
-    const DataNode* const environ = proxy ? proxy->Property("environ", false) : nullptr;
+    const DataNode* const environ = proxy ? proxy->TryProperty("environ") : nullptr;
     return environ ? dynamic_cast<RndEnviron*>(environ->GetObj()) : nullptr;
 }
 

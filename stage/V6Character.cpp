@@ -254,7 +254,7 @@ CharClipDriver* V6Character::SetState(const char* group, int flags, int mode, bo
 
 CharClipDriver* V6Character::PlayMainClip(int mode, bool hold) {
     CharClipSet* const clips = mMainDriver && !mGroupName.empty() ? mMainDriver->GetClips() : nullptr;
-    auto* const group = clips ? clips->Find<CharClipGroup>(mGroupName.c_str(), false) : nullptr;
+    auto* const group = clips ? clips->TryFind<CharClipGroup>(mGroupName.c_str()) : nullptr;
     if (!group) return nullptr;
     int flags = mPlayFlags;
     if (mGroupName == "realtime_idle") flags = (flags & ~kStates) | kRealtimeIdle;
@@ -330,7 +330,7 @@ void V6Character::TakeStep() {
     SetStep(mStepTarget);
     CharClipSet* const clips = Driver() && !mStepsDisabled ? Driver()->GetClips() : nullptr;
     auto* const group =
-        clips ? clips->Find<CharClipGroup>(mSteppedIn ? "step_in2" : "step_out2", false) : nullptr;
+        clips ? clips->TryFind<CharClipGroup>(mSteppedIn ? "step_in2" : "step_out2") : nullptr;
     CharClip* const clip = group ? group->GetClip() : nullptr;
     if (!clip) return;
     mStepClip = clip;
@@ -406,7 +406,7 @@ bool V6Character::ValidateInterest(CharInterest* interest, ObjectDir* dir) {
     if (!dir) return true;
     const int flags = interest->CategoryFlags();
     if ((dir == this || interest->Dir() == this) && flags & kNotOneself) return false;
-    const DataNode* const cameras = flags & kCamera ? dir->Property("lookat_cameras", false) : nullptr;
+    const DataNode* const cameras = flags & kCamera ? dir->TryProperty("lookat_cameras") : nullptr;
     return !cameras || cameras->Int() != 0;
 }
 
@@ -480,7 +480,7 @@ void V6Character::PostLoad(BinStream& stream) {
     const auto own = [&]<class T>(ObjPtr<T>& place) {
         String name;
         stream >> name;
-        if (TopLevel()) place = name.empty() ? nullptr : Find<T>(name.c_str(), false);
+        if (TopLevel()) place = name.empty() ? nullptr : TryFind<T>(name.c_str());
     };
     if (revision > 6) {
         own(mWaypoint);

@@ -63,7 +63,7 @@ public:
     void SetSinging(float weight);        // leans to the microphone
     void SetHeadLookatWeight(float weight);
     float GetHeadLookAtWeight() const { return mHeadLookAt ? mHeadLookAt->Weight() : 0; }
-    CharLipSyncDriver* GetLipSyncDriver() { return Find<CharLipSyncDriver>("song.lipdrv", false); }
+    CharLipSyncDriver* GetLipSyncDriver() { return TryFind<CharLipSyncDriver>("song.lipdrv"); }
     void SetFaceOverrideClip(int slot, int pair, Symbol name, bool additive);
     Symbol GetFaceOverrideClip(int slot, int pair);
     bool ValidateInterest(CharInterest* interest, ObjectDir* dir) override;

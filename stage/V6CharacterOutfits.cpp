@@ -42,7 +42,7 @@ void V6Character::BindToSkeleton(Character& worn) {
     worn.SetTransParent(this, false);
     for (ObjDirItr<RndMesh> mesh(&worn, true); mesh; ++mesh) {
         const auto own = [&](RndTransformable* place) -> RndTransformable* {
-            auto* const found = place ? Find<RndTransformable>(place->Name(), false) : nullptr;
+            auto* const found = place ? TryFind<RndTransformable>(place->Name()) : nullptr;
             return found != this && found != place ? found : nullptr;
         };
         if (RndTransformable* const parent = own(mesh->TransParent())) mesh->SetTransParent(parent, false);
@@ -80,20 +80,20 @@ void V6Character::SelectInstrument(int index) {
     mInstrumentIndex = index;
     InstrumentSlot& slot = mInstruments[index];
     for (RndTransformable* const place : slot.transforms)
-        if (auto* const own = Find<RndTransformable>(place->Name(), false))
+        if (auto* const own = TryFind<RndTransformable>(place->Name()))
             if (own != place) own->SetLocalXfm(place->LocalXfm());
     mInstrument = slot.character;
     if (!mInstrument) return;
-    auto* hand = Find<CharWeightable>("left_hand.ikhand", false);
-    if (!hand) hand = Find<CharWeightable>("right_hand.ikhand", false);
+    auto* hand = TryFind<CharWeightable>("left_hand.ikhand");
+    if (!hand) hand = TryFind<CharWeightable>("right_hand.ikhand");
     // Hands play these by their clips alone.
-    const bool byClips = mInstrument->Find<RndMesh>("sitar_body.mesh", false) ||
-                         mInstrument->FindObject("keys_indicator", false);
+    const bool byClips =
+        mInstrument->TryFind<RndMesh>("sitar_body.mesh") || mInstrument->FindObject("keys_indicator");
     if (hand) hand->SetWeight(byClips ? 0 : 1);
 }
 
 void V6Character::HideInstrumentSync() {
-    if (auto* const group = Find<RndGroup>("instrument.grp", false)) group->SetShowing(!mHideInstrument);
+    if (auto* const group = TryFind<RndGroup>("instrument.grp")) group->SetShowing(!mHideInstrument);
 }
 
 void V6Character::RemoveDrawAndPoll(Character& worn) {

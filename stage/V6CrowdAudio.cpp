@@ -84,20 +84,20 @@ void V6CrowdAudio::SetTypeDef(DataArray* def) {
     mSettings = Settings();
     if (!def) return;
     Settings& set = mSettings;
-    def->FindData("clap_early_amount_ms", set.mClapEarlyMs, false);
-    def->FindData("crowd_volume", set.mCrowdVolume, false);
-    if (const DataArray* const streams = def->FindArray("streams", false)) {
-        set.mIntro = streams->FindArray("intro", true);
-        set.mLevels = streams->FindArray("levels", true);
-        set.mVenueIntro = streams->FindArray("venue_intro", true);
-        set.mVenueOutro = streams->FindArray("venue_outro", true);
+    def->FindData("clap_early_amount_ms", set.mClapEarlyMs);
+    def->FindData("crowd_volume", set.mCrowdVolume);
+    if (const DataArray* const streams = def->FindArray("streams")) {
+        set.mIntro = streams->FindArray("intro");
+        set.mLevels = streams->FindArray("levels");
+        set.mVenueIntro = streams->FindArray("venue_intro");
+        set.mVenueOutro = streams->FindArray("venue_outro");
     }
-    def->FindData("results_duck", set.mResultsDuck, false);
-    def->FindData("results_fade_ms", set.mResultsFadeMs, false);
-    def->FindData("venue_change_fade_ms", set.mVenueChangeFadeMs, false);
-    def->FindData("closeup_fade_ms", set.mCloseupFadeMs, false);
-    def->FindData("crossfade_ms", set.mCrossfadeMs, false);
-    def->FindData("fade_in_from_loading_ms", set.mFadeInFromLoadingMs, false);
+    def->FindData("results_duck", set.mResultsDuck);
+    def->FindData("results_fade_ms", set.mResultsFadeMs);
+    def->FindData("venue_change_fade_ms", set.mVenueChangeFadeMs);
+    def->FindData("closeup_fade_ms", set.mCloseupFadeMs);
+    def->FindData("crossfade_ms", set.mCrossfadeMs);
+    def->FindData("fade_in_from_loading_ms", set.mFadeInFromLoadingMs);
     UpdateVolume();
 }
 
@@ -250,7 +250,7 @@ static const char* NameOf(const DataArray& entry) { return entry.Size() > 1 ? en
 
 // Whether there is a clip of that name. A sequence of that name plays in its place.
 bool V6CrowdAudio::PlayLoop(const DataArray& entry, bool force) {
-    auto* const clip = mBank ? mBank->Find<WavClip>(NameOf(entry), false) : nullptr;
+    auto* const clip = mBank ? mBank->TryFind<WavClip>(NameOf(entry)) : nullptr;
     if (clip) return StartLoop(mLoops, *clip, entry, force);
     PlayInPlaceOfLoop(NameOf(entry));
     return false;
@@ -264,7 +264,7 @@ void V6CrowdAudio::PlayInPlaceOfLoop(const char* name) {
 }
 
 bool V6CrowdAudio::PlayLoopBink(const DataArray& entry, bool force) {
-    auto* const clip = mBank ? mBank->Find<BinkClip>(NameOf(entry), false) : nullptr;
+    auto* const clip = mBank ? mBank->TryFind<BinkClip>(NameOf(entry)) : nullptr;
     if (!clip) return false;
     UpdateVolume();
     return StartLoop(mVideoLoops, *clip, entry, force);
@@ -302,7 +302,7 @@ void V6CrowdAudio::AddFaders(StreamClip& clip, bool video) {
 // ---- Cues
 
 Sequence* V6CrowdAudio::FindSequence(const char* name) const {
-    return mBank ? mBank->Find<Sequence>(name, false) : nullptr;
+    return mBank ? mBank->TryFind<Sequence>(name) : nullptr;
 }
 
 void V6CrowdAudio::AddFaders(Sequence& sequence, bool boosted) {
@@ -337,7 +337,7 @@ void V6CrowdAudio::MaybeClap(float ms) {
     if (mState == kEnded) return;
     const int beat = Truncate(MsToBeat(ms + mSettings.mClapEarlyMs));
     if (beat == std::exchange(mLastClapBeat, beat) || !mCrowdReacts || !mClapping || mLevel != kPeak) return;
-    if (auto* const claps = TheSynth ? TheSynth->Find<Sequence>("claps") : nullptr) claps->Play(0, 0, 0);
+    if (auto* const claps = TheSynth ? TheSynth->TryFind<Sequence>("claps") : nullptr) claps->Play(0, 0, 0);
 }
 
 // ---- Volumes
@@ -348,7 +348,7 @@ bool V6CrowdAudio::IsCrowdBank() const {
 }
 
 float V6CrowdAudio::BankNumber(const char* property) const {
-    const DataNode* const value = IsCrowdBank() ? mBank->Property(property, false) : nullptr;
+    const DataNode* const value = IsCrowdBank() ? mBank->TryProperty(property) : nullptr;
     return value ? value->Float() : 0;
 }
 

@@ -24,7 +24,7 @@ const Messages<V6Director> V6Director::kMessages = {
     {"force_shot",
      [](V6Director& self, Args args) {
          WorldDir* const source = self.CameraSource();
-         if (TheWorld && source) self.ForceShot(source->Find<CamShot>(args.Str(0), false));
+         if (TheWorld && source) self.ForceShot(source->TryFind<CamShot>(args.Str(0)));
      }},
     {"camera_source", &V6Director::CameraSource},
     {"find_shot_from_camera_source", &V6Director::GetCamShotByCategoryFromCameraSource},
@@ -263,7 +263,7 @@ void V6Director::FireNextTriggerGroup() {
     if (!mTriggerGroupsPending || !source) return;
     mTriggerGroupsPending = false;
     for (const Symbol name : std::exchange(mTriggerGroups, {})) { // a trigger may ask for more
-        auto* const group = mCurWorld ? mCurWorld->Find<RndTriggerGroup>(name.Str(), false) : nullptr;
+        auto* const group = mCurWorld ? mCurWorld->TryFind<RndTriggerGroup>(name.Str()) : nullptr;
         if (!group) continue;
         mLastTriggerGroup = name;
         group->FireGroupTrigger();
@@ -281,10 +281,9 @@ void V6Director::FireStartTrigger(WorldDir& world) {
     static const Symbol kVenue("venue");
     if (mStartTrigger) mStartTrigger->BasicReset();
     mStartTrigger = nullptr;
-    const DataNode* const own =
-        world.Type() == kVenue ? world.Property("custom_start_trigger", false) : nullptr;
+    const DataNode* const own = world.Type() == kVenue ? world.TryProperty("custom_start_trigger") : nullptr;
     if (own && own->Type() == kDataObject) mStartTrigger = dynamic_cast<EventTrigger*>(own->GetObj());
-    if (!mStartTrigger) mStartTrigger = world.Find<EventTrigger>("ns_start.trig", false);
+    if (!mStartTrigger) mStartTrigger = world.TryFind<EventTrigger>("ns_start.trig");
     if (mStartTrigger) mStartTrigger->Trigger();
 }
 

@@ -181,7 +181,7 @@ private:
     Symbol PickExtra(const OutfitLoader::Category& category);
 
     template <class T> T* FindInWorld(Symbol name) const {
-        return mCurWorld ? mCurWorld->Find<T>(name.Str(), false) : nullptr;
+        return mCurWorld ? mCurWorld->TryFind<T>(name.Str()) : nullptr;
     }
 
     ObjPtr<OutfitLoader> mOutfitLoader{this}; // the outer world's

@@ -19,7 +19,7 @@ void V6Director::LoadBand() {
 
 V6Character* V6Director::GetCharacter(int member) const {
     const bool known = mCharsDir && member >= 0 && member < kNumBandMembers;
-    return known ? mCharsDir->Find<V6Character>(sCharNames[member], false) : nullptr;
+    return known ? mCharsDir->TryFind<V6Character>(sCharNames[member]) : nullptr;
 }
 
 bool V6Director::AllCharsLoaded() const {
@@ -31,9 +31,8 @@ bool V6Director::AllCharsLoaded() const {
 }
 
 void V6Director::DressBand() {
-    auto* const performer = ObjectDir::sMainDir->FindObject("meta_performer", false);
-    const DataNode bonus =
-        performer ? performer->Handle(Message("use_bonus_outfit"), false) : DataNode::Unhandled();
+    auto* const performer = ObjectDir::sMainDir->FindObject("meta_performer");
+    const DataNode bonus = performer ? performer->Offer(Message("use_bonus_outfit")) : DataNode::Unhandled();
     const Symbol outfit = mSongPref->GetOutfit(bonus.Type() == kDataInt && bonus.Int());
     for (int i = 0; i < kNumBandMembers; ++i)
         if (V6Character* const figure = GetCharacter(i)) Dress(i, *figure, outfit);
@@ -57,7 +56,7 @@ void V6Director::Dress(int member, V6Character& figure, Symbol outfit) {
 
 const DataArray* V6Director::ForcedOutfit(Symbol member) const {
     if (mForcedOutfits.Type() != kDataArray) return nullptr;
-    const DataArray* const entry = mForcedOutfits.LiteralArray()->FindArray(member, false);
+    const DataArray* const entry = mForcedOutfits.LiteralArray()->FindArray(member);
     return entry && entry->Size() > 1 ? entry : nullptr;
 }
 
@@ -109,7 +108,7 @@ void V6Director::GatherRequiredAnimations(ObjectDir* shots) {
 }
 
 void V6Director::AddRequiredAnimationsForShot(ObjectDir* shots, Symbol name) {
-    const auto* const shot = shots && !name.Null() ? shots->Find<RovuCamShot>(name.Str(), false) : nullptr;
+    const auto* const shot = shots && !name.Null() ? shots->TryFind<RovuCamShot>(name.Str()) : nullptr;
     if (!shot) return;
     for (const RovuCamShot::Target& target : shot->Targets())
         if (target.target) AddRequiredAnimation(target.target->Name(), target.anim.c_str());

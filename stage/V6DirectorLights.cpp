@@ -53,9 +53,7 @@ void V6Director::HandleLightingPresetModifierCommand(Symbol command) {
 // ---- Effects over the picture
 
 void V6Director::ResetPostProc() {
-    const auto find = [](const char* name) {
-        return TheWorld ? TheWorld->Find<RndPostProc>(name, true) : nullptr;
-    };
+    const auto find = [](const char* name) { return TheWorld ? TheWorld->Find<RndPostProc>(name) : nullptr; };
     mWorldPostProc = find("world.pp");
     mPostProcA = mPostProcB = find("film_16mm.pp");
     if (mWorldPostProc) {

@@ -32,7 +32,7 @@ void V6Director::LoadSong(const FilePath& staging, bool async) {
     mStaging = Exists(staging) ? staging : FilePath(kPlainShow);
     StartSong(async);
     LoadBand();
-    if (auto* const extras = mCurWorld ? mCurWorld->Find<OutfitLoader>("extras.outfit", false) : nullptr)
+    if (auto* const extras = mCurWorld ? mCurWorld->TryFind<OutfitLoader>("extras.outfit") : nullptr)
         extras->StartLoad(true);
     if (async) return;
     (void)IsLoaded(); // it may have to bring the plain show
@@ -69,7 +69,7 @@ void V6Director::OnOutfitLoaded(Symbol category, ObjectDir* dir) {
 // Whether a staging file holds only what may come from outside: nothing that would take the place of what
 // directs the show.
 static bool IsSound(ObjectDir& song) {
-    return song.Find<V6SongPref>("V6SongPref", false) && !ObjDirItr<V6Director>(&song, false) &&
+    return song.TryFind<V6SongPref>("V6SongPref") && !ObjDirItr<V6Director>(&song, false) &&
            !ObjDirItr<V6CrowdAudio>(&song, false) && !ObjDirItr<OutfitLoader>(&song, false);
 }
 
@@ -80,8 +80,8 @@ void V6Director::TakeSong(ObjectDir& song) {
         return;
     }
     mSongAwaited = false;
-    mSongPref = song.Find<V6SongPref>("V6SongPref", false);
-    mSongAnim = song.Find<RndPropAnim>("song.anim", false);
+    mSongPref = song.TryFind<V6SongPref>("V6SongPref");
+    mSongAnim = song.TryFind<RndPropAnim>("song.anim");
     GatherRequiredAnimations(mCurWorld);
     DestroyCamsLoader();
     if (!mSongPref->CamDir().empty()) mCamsDir.LoadFile(mSongPref->CamDir(), true, false, kLoadFront);
@@ -92,13 +92,13 @@ void V6Director::TakeSong(ObjectDir& song) {
         LoadBand();
         mCharsDir.PostLoad();
         V6Character* const bassist = GetCharacter(CharIndex(sCharBassist));
-        mWind = bassist ? bassist->Find<RndWind>("world.wind", false) : nullptr;
+        mWind = bassist ? bassist->TryFind<RndWind>("world.wind") : nullptr;
         if (mVenue != "blank") {
             mWantedVenues.push_back(mVenue);
             DressBand();
         }
         for (const char* const base : {"male_base", "female_base"})
-            LoadCrowd(mOutfitLoader->Dir()->Find<ObjectDir>(base, false));
+            LoadCrowd(mOutfitLoader->Dir()->TryFind<ObjectDir>(base));
     }
     std::list<Symbol> otherWorlds; // nothing asks for one
     LoadVenues(kNumVenues, kFirstVenue, mWantedVenues);
@@ -209,9 +209,9 @@ void V6Director::SetScene(WorldDir& world) {
     GiveInterests();
     for (int i = 0; i < kNumBandMembers; ++i)
         if (V6Character* const figure = GetCharacter(i))
-            figure->SetEnviron(world.Find<RndEnviron>(MakeString("%s.env", sCharNames[i]), false));
+            figure->SetEnviron(world.TryFind<RndEnviron>(MakeString("%s.env", sCharNames[i])));
     if (!mWind) return;
-    if (const auto* const wind = world.Find<RndWind>("Wind.wind", false))
+    if (const auto* const wind = world.TryFind<RndWind>("Wind.wind"))
         mWind->Copy(wind, kCopyFull);
     else
         mWind->Zero();

@@ -132,7 +132,7 @@ constexpr const char* kPieces[] = {"crash",         "floortom",  "hihat",    "ki
 
 CharDriverMidi* KitDriver(V6Director& self, const char* name) {
     V6Character* const drummer = self.GetCharacter(CharIndex(sCharDrummer));
-    return drummer ? drummer->Find<CharDriverMidi>(name, false) : nullptr;
+    return drummer ? drummer->TryFind<CharDriverMidi>(name) : nullptr;
 }
 CharDriverMidi* KitDriver(V6Director& self, int piece) {
     return KitDriver(self, MakeString("%s.dmidi", kPieces[piece]));
@@ -285,7 +285,7 @@ void V6Director::SetBodyState(int member, Symbol state) {
                                        "inst3",   "inst_mic", "hide_on", "hide_off"};
     const bool order = std::any_of(std::begin(kOrders), std::end(kOrders),
                                    [=](const char* known) { return state == known; });
-    order ? figure->Handle(Message(state), false) : figure->HandleType(Message(state));
+    order ? figure->Offer(Message(state)) : figure->HandleType(Message(state));
 }
 
 // ---- What they look at
@@ -307,7 +307,7 @@ std::vector<std::pair<Symbol, int>> V6Director::InterestCategories() {
     for (int i = 0; macro && i < macro->Size(); ++i) {
         if (macro->Node(i).Type() != kDataArray) continue;
         const DataArray* const entry = macro->Node(i).LiteralArray();
-        const DataArray* const text = entry->FindArray("text", false);
+        const DataArray* const text = entry->FindArray("text");
         if (text) categories.emplace_back(text->ForceSym(1), DataBitMask(entry->Node(0)));
     }
     return categories;
@@ -330,8 +330,8 @@ void V6Director::GiveLips() {
         V6Character* const figure = GetCharacter(i);
         CharLipSyncDriver* const driver = figure ? figure->GetLipSyncDriver() : nullptr;
         if (!driver) continue;
-        auto* track = mSongAnim ? mSongAnim->Dir()->Find<CharLipSync>(kVoices[i], false) : nullptr;
-        if (!track) track = figure->Find<CharLipSync>("silent.lipsync", false);
+        auto* track = mSongAnim ? mSongAnim->Dir()->TryFind<CharLipSync>(kVoices[i]) : nullptr;
+        if (!track) track = figure->TryFind<CharLipSync>("silent.lipsync");
         driver->SetLipSync(track);
     }
 }
@@ -340,8 +340,8 @@ void V6Director::GiveLips() {
 void V6Director::ConnectDrumKit() {
     V6Character* const drummer = GetCharacter(CharIndex(sCharDrummer));
     Character* const kit = drummer ? drummer->Instrument() : nullptr;
-    auto* const sticks = drummer ? drummer->Find<CollideablePercussion>("drum_kit.colper", false) : nullptr;
-    auto* const pieces = kit ? kit->Find<CollideableSet>("drum_kit.colset", false) : nullptr;
+    auto* const sticks = drummer ? drummer->TryFind<CollideablePercussion>("drum_kit.colper") : nullptr;
+    auto* const pieces = kit ? kit->TryFind<CollideableSet>("drum_kit.colset") : nullptr;
     if (!sticks || !pieces || sticks->Instruments() == pieces) return;
     sticks->SetInstruments(pieces);
     for (CollideableSet::CollisionEntry& piece : pieces->Entries()) piece.FixupBone();

@@ -111,7 +111,7 @@ void V6Director::SetForceConfiguration(int configuration) {
 
 void V6Director::ViewConfiguration() {
     auto* const places =
-        mCurWorld ? mCurWorld->Find<V6WaypointConfiguration>("V6WaypointConfiguration", false) : nullptr;
+        mCurWorld ? mCurWorld->TryFind<V6WaypointConfiguration>("V6WaypointConfiguration") : nullptr;
     if (!places) return;
     places->SetConfiguration(EffectiveConfiguration());
     places->ViewConfiguration();
@@ -183,7 +183,7 @@ void V6Director::MoveSongShots() {
 
 // A name that the venue has stays the venue's.
 void V6Director::MoveIntoVenue(Yrn::Object* object, WorldDir& venue) {
-    if (!object || venue.FindObject(object->Name(), false)) return;
+    if (!object || venue.FindObject(object->Name())) return;
     object->SetName(object->Name(), &venue);
     mMovedShots.push_back(object);
 }

@@ -39,7 +39,7 @@ void V6Director::DetectSinging(int member) {
     V6Character* const figure = GetCharacter(member);
     const CharLipSyncDriver* const driver = figure ? figure->GetLipSyncDriver() : nullptr;
     if (!driver || !driver->LipSync() || !driver->GetClips() || !mSongAnim) return;
-    const CharClip* const open = driver->GetClips()->Find<CharClip>("jaw_open", false);
+    const CharClip* const open = driver->GetClips()->TryFind<CharClip>("jaw_open");
     if (!open) return;
     const std::vector<SingEl> singing = FindSinging(*driver->LipSync(), *driver->GetClips(), open);
 

@@ -61,7 +61,7 @@ void V6WaypointConfiguration::SyncObjects() {
     if (std::ssize(mObjects) < kNumBandMembers) mObjects.resize(kNumBandMembers);
     mTriggers.resize(kConfigurations);
     for (int i = 0; i < kNumBandMembers && Dir(); ++i)
-        mObjects[i].trans = Dir()->Find<RndTransformable>(sCharNames[i], false);
+        mObjects[i].trans = Dir()->TryFind<RndTransformable>(sCharNames[i]);
 }
 
 void V6WaypointConfiguration::SetName(const char* name, ObjectDir* dir) {

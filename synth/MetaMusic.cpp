@@ -21,9 +21,9 @@ MetaMusic::~MetaMusic() = default;
 
 void MetaMusic::Load(const char* path, bool loop) {
     if (const DataArray* config = SystemConfig("synth", "metamusic")) {
-        config->FindData("volume", mVolume, false);
-        config->FindData("fade_ms", mFadeMs, false);
-        config->FindData("mute_ms", mMuteMs, false);
+        config->FindData("volume", mVolume);
+        config->FindData("fade_ms", mFadeMs);
+        config->FindData("mute_ms", mMuteMs);
     }
     mStream.reset(TheSynth->NewStream(path, 0, 0, false, false));
     if (mStream && loop) mStream->SetJump(Stream::kStreamEnd, 0, nullptr);

@@ -175,7 +175,7 @@ MidiInstrument* MidiInstrumentMgr::LoadInstrument(const char* name) {
     UnloadInstrument();
     const DataArray* instruments = SystemConfig("sound", "instruments");
     const char* file = "";
-    if (!instruments || !instruments->FindData(name, file, false)) return nullptr;
+    if (!instruments || !instruments->FindData(name, file)) return nullptr;
     mDir.LoadFile(FilePath(".", file), false, true, kLoadFront);
     if (!mDir) return nullptr;
     ObjDirItr<MidiInstrument> first(mDir, true);

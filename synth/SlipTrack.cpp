@@ -10,7 +10,7 @@ static constexpr float kNoEnd = std::numeric_limits<float>::max();
 
 SlipTrack::SlipTrack(Stream* stream, int channel)
     : mStream(stream), mChannel(channel), mMaxSlip(250), mChunkEnd(kNoEnd) {
-    if (const DataArray* config = SystemConfig("synth", "iop")) config->FindData("max_slip", mMaxSlip, false);
+    if (const DataArray* config = SystemConfig("synth", "iop")) config->FindData("max_slip", mMaxSlip);
     mStream->EnableSlipStreaming(mChannel);
 }
 

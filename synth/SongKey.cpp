@@ -6,6 +6,6 @@
 std::optional<MoggKey> SongKey() {
     const char* digits = "";
     const DataArray* config = SystemConfig("synth");
-    if (config) config->FindData("song_key", digits, false);
+    if (config) config->FindData("song_key", digits);
     return ParseMoggKey(digits);
 }

@@ -97,7 +97,7 @@ void Synth::LoadCommonBanks() {
     if (!names || !banks) return;
     for (int i = 1; i < names->Size(); i++) {
         const char* file = "";
-        if (!banks->FindData(names->Sym(i), file, false)) continue;
+        if (!banks->FindData(names->Sym(i), file)) continue;
         mCommonBanks.emplace_back();
         mCommonBanks.back().LoadFile(FilePath(".", file), false, true, kLoadFront);
     }

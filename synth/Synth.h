@@ -36,11 +36,15 @@ public:
     void RegisterBank(ObjectDir* bank) { mBanks.push_back(bank); }
     ObjPtrList<ObjectDir>& Banks() { return mBanks; }
     ObjectDir* FindBank(const char* name, bool fail);
-    template <class T> T* Find(const char* name, bool fail = false) {
+    template <class T> T* TryFind(const char* name) {
         for (ObjectDir* bank : mBanks)
-            if (T* found = bank->Find<T>(name, false)) return found;
-        if (fail) NotFound(name);
+            if (T* found = bank->TryFind<T>(name)) return found;
         return nullptr;
+    }
+    template <class T> T* Find(const char* name) { // one that must be there: a notice says that it isn't
+        T* found = TryFind<T>(name);
+        if (!found) NotFound(name);
+        return found;
     }
 
     // Plays the sequence of that name; a name that nobody has plays nothing.

@@ -30,8 +30,8 @@ void TerminateParts() {
 
 void ShowFailure(const char* text) {
     if (DataVariable("notify_level").Int() != kNotifyOnDisplay) return;
-    Yrn::Object* const display = ObjectDir::sMainDir->FindObject("cheat_display", false);
-    if (display) display->Handle(Message("show", text), false);
+    Yrn::Object* const display = ObjectDir::sMainDir->FindObject("cheat_display");
+    if (display) display->Offer(Message("show", text));
 }
 
 // Options are used up by whoever reads them.

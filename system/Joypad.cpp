@@ -54,7 +54,7 @@ const DataArray* TypeConfig(Symbol type) {
 
 bool HasFlag(Symbol type, const char* flag) {
     int value = 0;
-    if (const DataArray* config = TypeConfig(type)) config->FindData(flag, value, false);
+    if (const DataArray* config = TypeConfig(type)) config->FindData(flag, value);
     return value != 0;
 }
 
@@ -66,8 +66,7 @@ void SetControllerType(int index) {
         data.mControllerType = row.mName;
     }
     int cymbals = 0;
-    if (const DataArray* config = TypeConfig(data.mControllerType))
-        config->FindData("cymbal_mask", cymbals, false);
+    if (const DataArray* config = TypeConfig(data.mControllerType)) config->FindData("cymbal_mask", cymbals);
     data.mCymbalMask = cymbals;
 }
 

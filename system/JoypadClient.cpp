@@ -12,7 +12,7 @@ const Messages<JoypadClient> JoypadClient::kMessages = {
     {"button_up", [](JoypadClient& client, Args args) { return client.OnButtonUp(args); }},
     {"joypad_connect",
      [](JoypadClient& client, Args args) {
-         client.mReceiver->Handle(args.Message(), false);
+         client.mReceiver->Offer(args.Message());
          return 0;
      }},
 };
@@ -27,7 +27,7 @@ bool Exists(JoypadClient* client) { return Contains(sClients, client); }
 bool IsNavigation(JoypadButton button) { return button >= kPadUp && button <= kPadLeft; }
 
 int64_t Ticks(const char* key, float milliseconds) {
-    if (const DataArray* joypad = SystemConfig("joypad")) joypad->FindData(key, milliseconds, false);
+    if (const DataArray* joypad = SystemConfig("joypad")) joypad->FindData(key, milliseconds);
     return static_cast<int64_t>(milliseconds * kOSTicksPerMillisecond);
 }
 
@@ -63,7 +63,7 @@ void JoypadClient::PollAll() {
     for (JoypadClient* client : std::vector(sClients)) {
         if (!Exists(client)) continue;
         for (const ButtonDownMsg& message : client->TakeDue()) {
-            if (Exists(client)) client->mReceiver->Handle(message, false);
+            if (Exists(client)) client->mReceiver->Offer(message);
         }
     }
 }
@@ -74,7 +74,7 @@ DataNode JoypadClient::OnButtonDown(Args args) {
     const ButtonDownMsg message(original.GetUser(), Translate(original.GetButton()), original.GetAction(),
                                 original.GetPadNum());
     StartRepeat(message);
-    mReceiver->Handle(message, false);
+    mReceiver->Offer(message);
     return DataNode(0);
 }
 
@@ -84,7 +84,7 @@ DataNode JoypadClient::OnButtonUp(Args args) {
     StopRepeat(original.GetPadNum(), button);
     if (!original.GetUser()) return DataNode(0);
     const ButtonUpMsg message(original.GetUser(), button, original.GetAction(), original.GetPadNum());
-    mReceiver->Handle(message, false);
+    mReceiver->Offer(message);
     return DataNode(0);
 }
 

@@ -145,7 +145,7 @@ void PlatformMgr::CheckProfane(const char* name) {
         return text;
     };
     const DataArray* const server = SystemConfig("net", "server");
-    const DataArray* const refused = server ? server->FindArray("refused_words", false) : nullptr;
+    const DataArray* const refused = server ? server->FindArray("refused_words") : nullptr;
     mIsProfane = false;
     for (int i = 0; refused && i < refused->Array(1)->Size(); ++i)
         if (lower(name).find(lower(refused->Array(1)->Str(i))) != std::string::npos) mIsProfane = true;
@@ -200,15 +200,15 @@ void PlatformMgr::PollOverflow() {
     if (PadsOverflow() == mOverflow) return;
     mOverflow = !mOverflow;
     if (mOverflow) return Export(WiiControllerOverflowMsg(), false);
-    Yrn::Object* ui = ObjectDir::sMainDir->FindObject("ui", false);
-    if (ui) ui->Handle(OverflowGoneMsg(), false);
+    Yrn::Object* ui = ObjectDir::sMainDir->FindObject("ui");
+    if (ui) ui->Offer(OverflowGoneMsg());
 }
 
 void PlatformMgr::PollDiscError() {
     if (mDiscErrorMgr.GetError() == kDiscErrorNone) return;
     if (!mMoviePlaying) {
         gNetworkDiscError = false; // the movie may have ended before its screen looked
-        Handle(DiskErrorMsg(DiskErrorMsg::kPlain), false);
+        Offer(DiskErrorMsg(DiskErrorMsg::kPlain));
     } else if (!std::exchange(gNetworkDiscError, true)) {
         Export(DiskErrorMsg(DiskErrorMsg::kDuringMovie), false);
     }

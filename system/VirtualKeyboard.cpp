@@ -96,7 +96,7 @@ void VirtualKeyboard::Close(bool accepted) {
     KBDSetTyping(false);
     mPicture.reset();
     const VirtualKeyboardResultMsg result(accepted, (accepted ? ToUTF8(mText) : mFormerText).c_str());
-    if (mReceiver) mReceiver->Handle(result, false);
+    if (mReceiver) mReceiver->Offer(result);
 }
 
 // ---- Input

@@ -41,7 +41,7 @@ constexpr StickControl kSticks[] = {
 
 void Add(Yrn::Object& layout, Symbol property, float change, float min) {
     if (change == 0) return;
-    const DataNode* const old = layout.Property(property, false);
+    const DataNode* const old = layout.TryProperty(property);
     layout.SetProperty(property, DataNode(std::max(min, (old ? old->Float() : 0) + change)));
 }
 
@@ -50,8 +50,8 @@ void Add(Yrn::Object& layout, Symbol property, float change, float min) {
 void CamTweaker::Toggle(ObjectDir* scene) {
     mOn = !mOn;
     if (mOn || !scene) return;
-    scene->Handle(Message("configure_tracks"), false);
-    delete scene->FindObject(kCopy, false);
+    scene->Offer(Message("configure_tracks"));
+    delete scene->FindObject(kCopy);
 }
 
 void CamTweaker::PollCameraParameters(ObjectDir* scene, float seconds) {
@@ -62,15 +62,15 @@ void CamTweaker::PollCameraParameters(ObjectDir* scene, float seconds) {
         const JoypadData* const data = JoypadGetPadData(pad);
         if (!data || (data->mType != kJoypadController && data->mType != kJoypadKeyboard)) continue;
         Turn(*layout, *data, seconds);
-        layout->Handle(Message("apply"), false);
+        layout->Offer(Message("apply"));
     }
 }
 
 Yrn::Object* CamTweaker::GetLayout(ObjectDir& scene) {
     static const Symbol kConfiguration("configuration");
-    const DataNode* const used = scene.Property(kConfiguration, false);
+    const DataNode* const used = scene.TryProperty(kConfiguration);
     Yrn::Object* const current = used ? used->GetObj() : nullptr;
-    Yrn::Object* copy = scene.FindObject(kCopy, false);
+    Yrn::Object* copy = scene.FindObject(kCopy);
     if (!copy && current) {
         copy = CloneObject(current, false);
         copy->SetName(kCopy, &scene);

@@ -40,7 +40,7 @@ GemManager::GemManager(const TrackConfig& config, TrackDir& scene)
 GemManager::~GemManager() { RemoveReps(); }
 
 RndDir* GemManager::NowBarDir() const {
-    return mScene.Find<RndDir>(mConfig.IsDrumTrack() ? "smasher_plate_drum" : "smasher_plate_guitar", false);
+    return mScene.TryFind<RndDir>(mConfig.IsDrumTrack() ? "smasher_plate_drum" : "smasher_plate_guitar");
 }
 
 Player* GemManager::GetPlayer() const { return mConfig.GetRovuUser()->GetPlayer(); }
@@ -126,7 +126,7 @@ void GemManager::Rebuild() {
     }
 }
 
-RndGroup* GemManager::Tails() const { return mScene.Find<RndGroup>("tails.grp", false); }
+RndGroup* GemManager::Tails() const { return mScene.TryFind<RndGroup>("tails.grp"); }
 
 // ---- The sustain that is held
 
@@ -260,14 +260,14 @@ bool GemManager::InMissedPhrase(int gem) const {
 }
 
 TrackWidget* GemManager::GetGemWidget(int slot, Symbol look) {
-    const DataArray* const lane = mGemLooks ? mGemLooks->FindArray(slot, false) : nullptr;
-    const DataArray* const widget = lane ? lane->FindArray(look, false) : nullptr;
+    const DataArray* const lane = mGemLooks ? mGemLooks->FindArray(slot) : nullptr;
+    const DataArray* const widget = lane ? lane->FindArray(look) : nullptr;
     return widget ? GetWidgetByName(widget->ForceSym(1)) : nullptr;
 }
 
 TrackWidget* GemManager::GetWidgetByName(Symbol name) {
     const auto [known, isNew] = mWidgets.try_emplace(name);
-    if (isNew) known->second = mScene.Find<TrackWidget>(name.Str(), false);
+    if (isNew) known->second = mScene.TryFind<TrackWidget>(name.Str());
     return known->second;
 }
 
@@ -318,7 +318,7 @@ void GemManager::UpdateSlotPositions() {
 void GemManager::UpdateLeftyFlip() {
     ClearGems();
     if (RndDir* const bar = NowBarDir())
-        bar->Handle(Message("set_lefty", DataNode(int(mConfig.UseLeftyGems()))), false);
+        bar->Offer(Message("set_lefty", DataNode(int(mConfig.UseLeftyGems()))));
     UpdateSlotPositions();
     const bool leftyDrums = mConfig.IsDrumTrack() && mConfig.IsLefty();
     mGemLooks =

@@ -65,7 +65,7 @@ void GemRepTemplate::Init(ObjectDir* parts) {
     mGlowBonusMat = parts->Find<RndMat>("tail_glow_bonus.mat");
     mGlowTightMat = parts->Find<RndMat>("tail_glow_tight.mat");
     if (const auto* crossSection = parts->Find<RndMesh>("tail02.mesh")) SetupTailVerts(*crossSection);
-    if (Yrn::Object* const view = parts->FindObject("gem_template.view", false)) UnhookAllParents(view);
+    if (Yrn::Object* const view = parts->FindObject("gem_template.view")) UnhookAllParents(view);
 }
 
 RndMat* GemRepTemplate::GetMatByTag(ObjectDir& parts, const char* tag, int lane) const {

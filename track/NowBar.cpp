@@ -18,7 +18,7 @@ void GemSmasher::Send(Symbol event, bool on) {
 }
 
 bool GemSmasher::Glowing() const {
-    const DataNode* const glow = mScene ? mScene->Property("glow", false) : nullptr;
+    const DataNode* const glow = mScene ? mScene->TryProperty("glow") : nullptr;
     return glow && glow->Int() != 0;
 }
 
@@ -28,8 +28,7 @@ GemSmasher NewGemSmasher(int lane, RndDir* scene) { return {lane, scene}; }
 
 NowBar::NowBar(ObjectDir* scene, const TrackConfig& config) : mConfig(config) {
     for (int lane = 0; lane < kNumTrackLanes; ++lane) {
-        RndDir* const smasher =
-            scene ? scene->Find<RndDir>(MakeString("gem_smasher%d", lane), false) : nullptr;
+        RndDir* const smasher = scene ? scene->TryFind<RndDir>(MakeString("gem_smasher%d", lane)) : nullptr;
         mSmashers.push_back(NewGemSmasher(lane, smasher));
     }
 }

@@ -26,7 +26,7 @@ DataNode Track::Unanswered(DataArray* message, bool warn) {
 }
 
 Yrn::Object* Track::GetObj(Symbol name) const {
-    return GetDir() ? GetDir()->FindObject(name.Str(), false) : nullptr;
+    return GetDir() ? GetDir()->FindObject(name.Str()) : nullptr;
 }
 
 float TrackInterface::NextKickNoteMs() const { return std::numeric_limits<float>::max(); }
@@ -41,7 +41,7 @@ const char* Track::GetTrackIcon() const { return GetPlayer() ? GetRovuUser()->Ge
 int Track::GetPlayerDifficulty() const { return GetPlayer() ? GetRovuUser()->GetDifficulty() : 0; }
 
 void Track::SetUserNameLabel(ObjectDir* dir, const char* label) {
-    if (UILabel* const found = dir->Find<UILabel>(label, false))
+    if (UILabel* const found = dir->TryFind<UILabel>(label))
         found->SetDisplayText(GetRovuUser()->IntroName(), true);
 }
 

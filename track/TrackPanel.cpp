@@ -48,8 +48,8 @@ TrackPanel::~TrackPanel() { TrackPanel::Unload(); }
 
 TrackPanel* GetTrackPanel() {
     static const Symbol kTrackPanel("track_panel");
-    const DataNode* const name = TheGameMode ? TheGameMode->Property(kTrackPanel, false) : nullptr;
-    return name ? ObjectDir::sMainDir->Find<TrackPanel>(name->ForceSym().Str(), false) : nullptr;
+    const DataNode* const name = TheGameMode ? TheGameMode->TryProperty(kTrackPanel) : nullptr;
+    return name ? ObjectDir::sMainDir->TryFind<TrackPanel>(name->ForceSym().Str()) : nullptr;
 }
 
 TrackPanelScene* GetTrackPanelDir() {
@@ -129,11 +129,11 @@ void TrackPanel::GiveScene(Track& track, int i) {
     if (band) scene->SetProperty(type, DataNode(1));
     const bool vocals = track.GetRovuUser()->GetTrackType() == kTrackVocals;
     const char* const name = band ? type.Str() : MakeString(vocals ? "track_%d_vox" : "track_%d", i);
-    auto* const dir = scene->Find<RndDir>(name, false);
+    auto* const dir = scene->TryFind<RndDir>(name);
     track.SetDir(dir);
     if (!dir) return;
     dir->SetProperty("instrument", DataNode(type));
-    dir->Handle(Message("init", DataNode(static_cast<Yrn::Object*>(&track))), false);
+    dir->Offer(Message("init", DataNode(static_cast<Yrn::Object*>(&track))));
 }
 
 void TrackPanel::HookUpPlayers() {
@@ -158,7 +158,7 @@ void TrackPanel::FindSides() {
         mSides = {FindSide(0), FindSide(1)};
     } else {
         for (const char* board : {"scoreboard", "star_meter"})
-            mSides.push_back({LoadedDir()->FindObject(board, false), nullptr, TheGame->GetMainPerformer()});
+            mSides.push_back({LoadedDir()->FindObject(board), nullptr, TheGame->GetMainPerformer()});
     }
     if (!TheGameMode->Has("show_stars")) return;
     for (const Side& side : mSides)
@@ -174,11 +174,11 @@ TrackPanel::Side TrackPanel::FindSide(int band) const {
     Side side;
     side.mPerformer = ruza.MainPerformer();
     side.mBand = band;
-    side.mBoard = LoadedDir()->FindObject(MakeString("scoreboard_p0%d", place), false);
+    side.mBoard = LoadedDir()->FindObject(MakeString("scoreboard_p0%d", place));
     if (side.mBoard) side.mBoard->HandleType(Message("reset"));
     if (!GetScene() || !GetScene()->IsH2HVocalGame())
-        side.mBonus = dynamic_cast<EndingBonusScene*>(
-            LoadedDir()->FindObject(MakeString("ending_bonus_p0%d", place), false));
+        side.mBonus =
+            dynamic_cast<EndingBonusScene*>(LoadedDir()->FindObject(MakeString("ending_bonus_p0%d", place)));
     return side;
 }
 
@@ -226,7 +226,7 @@ void TrackPanel::ShowScores() {
         if (!side.mBoard || !side.mPerformer) continue;
         Message& message = mScoreFrame ? mSetScore : mSetStars;
         message.Arg(0) = mScoreFrame ? GetShownScore(side) : side.mPerformer->GetNumStarsFloatFast(true);
-        side.mBoard->Handle(message, false);
+        side.mBoard->Offer(message);
     }
 }
 
@@ -264,7 +264,7 @@ void TrackPanel::StartPulseAnims() {
     constexpr float kFrameMs = 16.7f;
     if (mPulsesStarted) return;
     float beat = MsToBeat(BeatToMs(TheTaskMgr.Beat()) + kFrameMs), offset = 0;
-    if (SystemConfig("track_graphics")->FindData("pulse_offset", offset, false)) beat += offset;
+    if (SystemConfig("track_graphics")->FindData("pulse_offset", offset)) beat += offset;
     const float delay = std::floor(beat) + 1 - beat;
     if (TrackPanelScene* const scene = GetScene()) scene->StartPulseAnims(delay);
     for (const auto& track : mTracks) track->StartPulseAnims(delay);
@@ -350,6 +350,6 @@ void TrackPanel::PushCrowdReaction(bool on) {
 
 void TrackPanel::SetWinningGlow(int winner, RndDir* first, RndDir* second) const {
     constexpr int kFirst = 3, kSecond = 4; // as the meter's script says it
-    if (first) first->Handle(Message("set_glowing", DataNode(int(winner == kFirst))), false);
-    if (second) second->Handle(Message("set_glowing", DataNode(int(winner == kSecond))), false);
+    if (first) first->Offer(Message("set_glowing", DataNode(int(winner == kFirst))));
+    if (second) second->Offer(Message("set_glowing", DataNode(int(winner == kSecond))));
 }

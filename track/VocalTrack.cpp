@@ -57,7 +57,7 @@ void VocalTrack::Init() {
     mConfig.SetTrackNum(TheGameConfig->GetTrackNum(GetRovuUser()->GetUserGuid()));
     mTambourine = TambourineGemPool();
     int forceStatic = 0;
-    SystemConfig()->FindData("force_static_vocals", forceStatic, false);
+    SystemConfig()->FindData("force_static_vocals", forceStatic);
     SetVocalStyle(forceStatic ? kVocalStatic : GetRovuUser()->GetGameplayOptions()->GetVocalStyle());
     mLyrics.ReadTimingData(*SystemConfig("track_graphics"));
 }
@@ -65,7 +65,7 @@ void VocalTrack::Init() {
 // For whoever tunes it: from the file, while a song is played.
 void VocalTrack::ResetTimingData() {
     const DataArrayPtr file(DataReadFile("config/track_graphics.dta", true));
-    const DataArray* const graphics = file ? file->FindArray("track_graphics", false) : nullptr;
+    const DataArray* const graphics = file ? file->FindArray("track_graphics") : nullptr;
     if (!graphics) return;
     mLyrics.ReadTimingData(*graphics);
     RebuildHUD();
@@ -158,7 +158,7 @@ void VocalTrack::ColorParts() {
     VocalHUDColor colors[kParts];
     for (int part = 0; part < kParts; ++part) {
         const DataNode* const name =
-            mScene->mTubeStyle ? mScene->mTubeStyle->Property(kNames[part], false) : nullptr;
+            mScene->mTubeStyle ? mScene->mTubeStyle->TryProperty(kNames[part]) : nullptr;
         colors[part] = name ? GetVocalHUDColor(name->ForceSym()) : kVocalNoColor;
         if (VocalPart* const sung = mPlayer->GetVocalPart(part)) sung->mHUDColor = colors[part];
     }
@@ -225,7 +225,7 @@ void VocalTrack::UpdateScrolling(float songMs) {
 void VocalTrack::SetCanDeploy(bool can) {
     if (!mScene) return;
     for (const char* name : {"pitch_scroll.grp", "lead_lyric_scroll.grp", "harmony_lyric_scroll.grp"})
-        if (auto* group = mScene->Find<RndGroup>(name, false)) group->SetShowing(can);
+        if (auto* group = mScene->TryFind<RndGroup>(name)) group->SetShowing(can);
 }
 
 void VocalTrack::HitTambourineGem(int gem) {
@@ -244,11 +244,11 @@ void VocalTrack::OnPhraseComplete(float, float, int points) {
 
 void VocalTrack::ToggleScoreDebug() {
     mScoreDebug = !mScoreDebug;
-    if (auto* group = mScene ? mScene->Find<RndGroup>("debug_score.grp", false) : nullptr)
+    if (auto* group = mScene ? mScene->TryFind<RndGroup>("debug_score.grp") : nullptr)
         group->SetShowing(mScoreDebug);
 }
 
 void VocalTrack::ShowDebugScore(const char* label, int score) {
-    if (auto* text = mScene->Find<RndText>("debug_score_current.txt", false))
+    if (auto* text = mScene->TryFind<RndText>("debug_score_current.txt"))
         text->SetText(MakeString("%s: %i\n", label, score));
 }

@@ -125,7 +125,7 @@ void VocalTrack::ShowSinger(SingerArrow& arrow, const Singer& singer, float song
     arrow.SetGhostFade(0);
     arrow.SetSplit(false);
     if (mPlayer->Freestyling())
-        if (auto* feedback = mScene->Find<RndPropAnim>("vocal_feedback.anim", false))
+        if (auto* feedback = mScene->TryFind<RndPropAnim>("vocal_feedback.anim"))
             feedback->SetFrame(singer.GetFrameMicEnergy(), 1);
 }
 

@@ -105,7 +105,7 @@ void PanelDir::PollSelecting() {
 
 void PanelDir::AddComponent(UIComponent* component) { mComponents.push_back(component); }
 
-UIComponent* PanelDir::FindComponent(const char* name) { return Find<UIComponent>(name, false); }
+UIComponent* PanelDir::FindComponent(const char* name) { return TryFind<UIComponent>(name); }
 
 void PanelDir::SetFocusComponent(UIComponent* component, Symbol nav) {
     if (component == mFocusComponent) return;
@@ -183,7 +183,7 @@ DataNode PanelDir::Handle(DataArray* message, bool warn) {
     if (message->Sym(1) == ButtonDownMsg::Type())
         answer = OnMsg(ButtonDownMsg(message));
     else if (mFocusComponent)
-        answer = mFocusComponent->Handle(message, false);
+        answer = mFocusComponent->Offer(message);
     if (answer.Type() != kDataUnhandled || !alive) return answer;
     return Yrn::Object::Unanswered(message, warn);
 }
@@ -192,7 +192,7 @@ DataNode PanelDir::OnMsg(const ButtonDownMsg& press) {
     if (ThePlatformMgr.IsControllerOverflow() || ThePlatformMgr.IsHomeMenuShown()) return DataNode(1);
     if (mFocusComponent) {
         const ObjPtr<PanelDir> alive(nullptr, this);
-        const DataNode answer = mFocusComponent->Handle(press, false);
+        const DataNode answer = mFocusComponent->Offer(press);
         if (answer.Type() != kDataUnhandled || !alive) return answer;
     }
     const Symbol controllerType = JoypadControllerTypePadNum(press.GetPadNum());

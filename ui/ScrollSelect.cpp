@@ -39,7 +39,7 @@ bool ScrollSelect::RevertScrollSelect(UIComponent* component, User* user, Yrn::O
     Reset();
     // The first who answers is enough.
     DataNode answer = DataNode::Unhandled();
-    if (changed && handler) answer = handler->Handle(UIComponentScrollMsg(component, user), false);
+    if (changed && handler) answer = handler->Offer(UIComponentScrollMsg(component, user));
     if (answer.Type() == kDataUnhandled) answer = SendScrollSelected(component, user);
     if (changed && answer.Type() == kDataUnhandled) TellUI(UIComponentScrollMsg(component, user));
     return true;

@@ -106,7 +106,7 @@ void UIManager::Init() {
 
     // Fonts and looks that are used everywhere stay loaded while the script sets up its screens.
     std::vector<ObjDirPtr<ObjectDir>> shared;
-    if (const DataArray* const files = TypeDef()->FindArray("frontload_subdirs", false)) {
+    if (const DataArray* const files = TypeDef()->FindArray("frontload_subdirs")) {
         shared.resize(files->Size() - 1);
         for (std::size_t i = 0; i < shared.size(); ++i)
             shared[i].LoadFile(FilePath(files->Str(static_cast<int>(i) + 1)), false, true, kLoadFront);
@@ -117,9 +117,9 @@ void UIManager::Init() {
 
 void UIManager::ReadSettings() {
     const DataArray* const config = TypeDef();
-    config->FindData("default_allow_edit_text", mDefaultAllowEditText, false);
-    config->FindData("verbose_locale_notifies", Locale::sVerboseNotify, false);
-    config->FindData("overload_horizontal_nav", mOverloadHorizontalNav, false);
+    config->FindData("default_allow_edit_text", mDefaultAllowEditText);
+    config->FindData("verbose_locale_notifies", Locale::sVerboseNotify);
+    config->FindData("overload_horizontal_nav", mOverloadHorizontalNav);
 }
 
 void UIManager::MakeCamAndEnv() {
@@ -135,7 +135,7 @@ void UIManager::MakeCamAndEnv() {
     if (const DataArray* const range = cam->FindArray("z-range"))
         mCam->SetZRange(Vector2(range->Float(1), range->Float(2)));
     Yrn::Color ambient = mEnv->AmbientColor();
-    env->FindData("ambient", ambient, true);
+    env->FindData("ambient", ambient);
     ambient.a = mEnv->AmbientColor().a;
     mEnv->AmbientColor() = ambient;
 }
@@ -224,7 +224,7 @@ void UIManager::PollTransitionPop() {
         mPushedScreens.pop_back();
     }
     if (wanted.Ptr() == mCurrentScreen.Ptr())
-        Handle(UITransitionCompleteMsg(mCurrentScreen, left), false);
+        Offer(UITransitionCompleteMsg(mCurrentScreen, left));
     else
         GotoScreenImpl(wanted, false, false);
 }
@@ -234,7 +234,7 @@ void UIManager::PollTransitionEnter() {
     const UITransitionCompleteMsg message(mCurrentScreen, mTransitionScreen);
     mTransitionState = kTransitionNone;
     mTransitionScreen = nullptr;
-    Handle(message, false);
+    Offer(message);
 }
 
 // ---- Changes of screens. Handlers run in nearly every step and may ask for another change.
@@ -250,7 +250,7 @@ void UIManager::GotoScreenImpl(UIScreen* screen, bool force, bool back) {
     if (leaving && screen == mTransitionScreen) return;
     CancelTransition();
     mWentBack = back;
-    Handle(UIScreenChangeMsg(screen, mCurrentScreen, back), false);
+    Offer(UIScreenChangeMsg(screen, mCurrentScreen, back));
     CancelTransition(); // of a handler's own
     mTransitionState = kTransitionTo;
     mTransitionScreen = screen;
@@ -334,7 +334,7 @@ DataNode UIManager::Handle(DataArray* message, bool warn) {
     const DataNode answer = Yrn::Object::Handle(message, false);
     if (answer.Type() != kDataUnhandled) return answer;
     if (mCurrentScreen) {
-        const DataNode screenAnswer = mCurrentScreen->Handle(message, false);
+        const DataNode screenAnswer = mCurrentScreen->Offer(message);
         if (screenAnswer.Type() != kDataUnhandled) return screenAnswer;
     }
     return Unanswered(message, warn);
@@ -345,7 +345,7 @@ bool UIManager::BlockHandlerDuringTransition(Symbol name, DataArray* message) co
     if (name == KeyboardKeyMsg::Type()) return true;
     if (name != ButtonDownMsg::Type() && name != ButtonUpMsg::Type()) return false;
     UIPanel* const panel = FocusPanel();
-    const DataNode* const allowed = panel ? panel->Property("allowed_transition_actions", false) : nullptr;
+    const DataNode* const allowed = panel ? panel->TryProperty("allowed_transition_actions") : nullptr;
     const DataArray* const actions = allowed ? allowed->Array() : nullptr;
     if (!actions) return true;
     const int action = message->Int(4);
@@ -393,7 +393,7 @@ bool UIManager::OverloadHorizontalNav(JoypadAction action, JoypadButton button, 
 
 // The file that a type names, beside the script that says so.
 static FilePath ResourceFile(const DataArray* typeDef) {
-    const DataArray* const file = typeDef ? typeDef->FindArray("resource_file", false) : nullptr;
+    const DataArray* const file = typeDef ? typeDef->FindArray("resource_file") : nullptr;
     return file ? FilePath(FileGetPath(file->File().Str()), file->Str(1)) : FilePath();
 }
 

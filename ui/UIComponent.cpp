@@ -23,7 +23,7 @@ bool gResettingType = false;
 
 DataArray* DefaultType(Symbol className) {
     DataArray* const types = SystemConfig("objects", className, "types");
-    return types ? types->FindArray("default", false) : nullptr;
+    return types ? types->FindArray("default") : nullptr;
 }
 
 } // namespace
@@ -43,7 +43,7 @@ const Properties<UIComponent> UIComponent::kProperties = {
 void UIComponent::Init() {
     Register<UIComponent>();
     const DataArray* const config = SystemConfig("objects", "UIComponent");
-    if (!config || !config->FindData("select_frames", sSelectFrames, true))
+    if (!config || !config->FindData("select_frames", sSelectFrames))
         TheDebug.Fail("The configuration of UIComponent needs select_frames");
     sSelectFrames = std::max(1, sSelectFrames); // 0 would never end
 }
@@ -129,7 +129,7 @@ void UIComponent::Poll() {
 
 void UIComponent::SetTypeDef(DataArray* def) {
     if (!def && SystemConfig("objects", ClassName())) {
-        if (SystemConfig("objects", ClassName())->FindArray("init", false)) {
+        if (SystemConfig("objects", ClassName())->FindArray("init")) {
             if (DataArray* const standard = DefaultType(ClassName())) SetTypeDef(standard);
             return;
         }
@@ -177,7 +177,7 @@ void UIComponent::Update() {
         return;
     }
     mMeshes.clear();
-    const DataArray* const meshes = TypeDef() ? TypeDef()->FindArray("meshes", false) : nullptr;
+    const DataArray* const meshes = TypeDef() ? TypeDef()->FindArray("meshes") : nullptr;
     for (int i = 1; meshes && i < meshes->Size(); ++i) {
         if (const DataArray* const entry = meshes->Array(i)) mMeshes.push_back(MakeMesh(entry));
     }
@@ -239,9 +239,11 @@ void UIComponent::SyncRecord(Record& record) {
 void UIComponent::PreLoad(BinStream& stream) { Yrn::Object::Load(stream); }
 
 void UIComponent::PostLoad(BinStream&) {
-    if (!mResource || mUsesResource) return;
-    mResource->PostLoad();
-    mUsesResource = true;
+    if (mResource && !mUsesResource) {
+        mResource->PostLoad();
+        mUsesResource = true;
+    }
+    LookLoaded();
 }
 
 void UIComponent::Load(BinStream& stream) {

@@ -74,7 +74,7 @@ public:
     // Without a type a component shows nothing, so a class with an "init" entry has a default one.
     void SetTypeDef(DataArray* def) override;
 
-    // A record is read whole in PreLoad; PostLoad waits for the look and rebuilds what depends on it.
+    // A record is read whole in PreLoad; PostLoad waits for the look and calls LookLoaded.
     void SyncRecord(Record& record) override;
     void PreLoad(BinStream& stream) override;
     void PostLoad(BinStream& stream) override;
@@ -82,6 +82,8 @@ public:
 
 protected:
     bool Loading() const { return mLoading; }
+    // The record has been read and its look is there.
+    virtual void LookLoaded() { Update(); }
 
 private:
     struct UIMesh {

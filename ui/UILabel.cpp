@@ -148,7 +148,7 @@ void UILabel::SetTokenFmtImp(const DataArray* array, int first) {
 
 bool UILabel::AllowEditText() const {
     if (!TheUI || TheUI->DefaultAllowEditText()) return true;
-    const DataArray* const allowed = TypeDef() ? TypeDef()->FindArray("allow_edit_text", false) : nullptr;
+    const DataArray* const allowed = TypeDef() ? TypeDef()->FindArray("allow_edit_text") : nullptr;
     return allowed && allowed->Int(1) != 0;
 }
 
@@ -416,8 +416,7 @@ void UILabel::MoveToAnchor() {
 }
 
 // The layout of what is going to change anyway can wait.
-void UILabel::PostLoad(BinStream& stream) {
-    UIComponent::PostLoad(stream);
+void UILabel::LookLoaded() {
     const bool wait =
         mTextToken.Null() && mIcon.empty() && ResourceDir() && mFixedLength == 0 && mReserveLines == 0;
     if (wait) mText->SetFont(nullptr);

@@ -71,7 +71,7 @@ public:
     void CopyMembers(const UIComponent* from, CopyType type) override;
     void Copy(const Yrn::Object* from, CopyType type) override;
     void SyncRecord(Record& record) override;
-    void PostLoad(BinStream& stream) override;
+    void LookLoaded() override;
 
 protected:
     enum FitType : int { kFitWrap, kFitStretch, kFitShrink, kFitEllipsis };

@@ -456,11 +456,6 @@ void UIList::SyncState(Record& record, int revision) {
     mListState.SetMaxDisplay(maxDisplay);
 }
 
-void UIList::PostLoad(BinStream& stream) {
-    UIComponent::PostLoad(stream);
-    Update();
-}
-
 void UIList::Copy(const Yrn::Object* from, CopyType type) {
     UIComponent::Copy(from, type);
     const auto* other = dynamic_cast<const UIList*>(from);

@@ -82,7 +82,6 @@ public:
     void FinishValueChange() override;
 
     void SyncRecord(Record& record) override;
-    void PostLoad(BinStream& stream) override;
     void Copy(const Yrn::Object* from, CopyType type) override;
 
 protected:

@@ -6,9 +6,7 @@
 #include "ui/UIComponent.h"
 #include "ui/UIScreen.h"
 
-DataNode TellUI(const Message& message) {
-    return TheUI ? TheUI->Handle(message, false) : DataNode::Unhandled();
-}
+DataNode TellUI(const Message& message) { return TheUI ? TheUI->Offer(message) : DataNode::Unhandled(); }
 
 // ---- Screens
 

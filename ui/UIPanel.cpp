@@ -41,20 +41,20 @@ void UIPanel::SetTypeDef(DataArray* def) {
     Yrn::Object::SetTypeDef(def);
     mLoadCondition = nullptr;
     if (!def) return;
-    def->FindData("focus", mFocusName, false);
-    def->FindData("force_exit", mForceExit, false);
-    if (const DataArray* const condition = def->FindArray("load_condition", false))
+    def->FindData("focus", mFocusName);
+    def->FindData("force_exit", mForceExit);
+    if (const DataArray* const condition = def->FindArray("load_condition"))
         mLoadCondition = condition->Command(1);
 }
 
 bool UIPanel::TypeFlag(Symbol key) const {
     bool on = false;
-    if (TypeDef()) TypeDef()->FindData(key, on, false);
+    if (TypeDef()) TypeDef()->FindData(key, on);
     return on;
 }
 
 bool UIPanel::HomeMenuAllowed() {
-    const DataNode* const allowed = Property("allow_home_menu", false);
+    const DataNode* const allowed = TryProperty("allow_home_menu");
     return allowed && allowed->Int() != 0;
 }
 
@@ -71,7 +71,7 @@ void UIPanel::CheckLoad() {
 
 void UIPanel::CheckUnload() {
     if (mLoads == 0) return;
-    if (mState == kDown) Handle(Message("exit_complete"), false);
+    if (mState == kDown) Offer(Message("exit_complete"));
     if (mLoads > 0 && --mLoads == 0) Unload();
 }
 
@@ -91,7 +91,7 @@ void UIPanel::Load() {
 // (file "main.tolv" 1): the number is the place in the load queue. The name may be a command.
 void UIPanel::StartLoad() {
     const DataThisScope scope(this);
-    const DataArray* const file = TypeDef()->FindArray("file", false);
+    const DataArray* const file = TypeDef()->FindArray("file");
     if (!file) return;
     const DataNode name = file->Value(1);
     const int place = file->Size() > 2 ? file->Int(2) : kLoadFrontStayBack;
@@ -215,7 +215,7 @@ DataNode UIPanel::Handle(DataArray* message, bool warn) {
     DataNode answer = Yrn::Object::Handle(message, false);
     if (answer.Type() != kDataUnhandled || !alive) return answer;
     if (mDir) {
-        answer = mDir->Handle(message, false);
+        answer = mDir->Offer(message);
         if (answer.Type() != kDataUnhandled || !alive) return answer;
     }
     return Unanswered(message, warn);

@@ -89,7 +89,7 @@ void UIPicture::Poll() {
 
 void UIPicture::SetTypeDef(DataArray* def) {
     UIComponent::SetTypeDef(def);
-    const DataArray* const file = TypeDef() ? TypeDef()->FindArray("tex_file", false) : nullptr;
+    const DataArray* const file = TypeDef() ? TypeDef()->FindArray("tex_file") : nullptr;
     if (file && *file->Str(1)) SetTex(FilePath(FileGetPath(file->File().Str()), file->Str(1)));
 }
 
@@ -101,8 +101,7 @@ void UIPicture::SyncRecord(Record& record) {
 }
 
 // It shows nothing until somebody sets a picture.
-void UIPicture::PostLoad(BinStream& stream) {
-    UIComponent::PostLoad(stream);
+void UIPicture::LookLoaded() {
     CancelLoading();
     HideMesh();
 }

@@ -27,7 +27,7 @@ public:
 
     void SetTypeDef(DataArray* def) override;
     void SyncRecord(Record& record) override;
-    void PostLoad(BinStream& stream) override;
+    void LookLoaded() override;
     void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:

@@ -23,11 +23,11 @@ void UIProxy::SetTypeDef(DataArray* def) {
     mDir = nullptr;
     mSyncOnMove = false;
     if (!TypeDef()) return;
-    TypeDef()->FindData("sync_on_move", mSyncOnMove, false);
-    const DataArray* const file = TypeDef()->FindArray("file", false);
+    TypeDef()->FindData("sync_on_move", mSyncOnMove);
+    const DataArray* const file = TypeDef()->FindArray("file");
     if (!file || (file->Size() == 3 && file->Int(2) == 0)) return;
     bool share = true;
-    TypeDef()->FindData("share", share, false);
+    TypeDef()->FindData("share", share);
     LoadDir(FilePath(FileGetPath(file->File().Str()), file->Str(1)), Loading(), share);
     if (!Loading()) UpdateDir();
 }
@@ -51,8 +51,8 @@ DataNode UIProxy::OnSetProxyDir(Args args) {
 }
 
 void UIProxy::UpdateDir() {
-    const DataArray* const name = TypeDef() ? TypeDef()->FindArray("main_trans", false) : nullptr;
-    mMainTrans = name && mDir ? mDir->Find<RndTransformable>(name->Str(1), false) : nullptr;
+    const DataArray* const name = TypeDef() ? TypeDef()->FindArray("main_trans") : nullptr;
+    mMainTrans = name && mDir ? mDir->TryFind<RndTransformable>(name->Str(1)) : nullptr;
     UpdateSphere();
     if (!mDir) return;
     mDir->Enter();

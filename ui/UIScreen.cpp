@@ -39,12 +39,12 @@ void UIScreen::SetTypeDef(DataArray* def) {
     mBack = nullptr;
     if (!def) return;
     const DataThisScope scope(this);
-    const DataArray* const panels = def->FindArray("panels", false);
+    const DataArray* const panels = def->FindArray("panels");
     for (int i = 1; panels && i < panels->Size(); ++i) AddPanel(panels->Node(i));
-    if (const DataArray* const focus = def->FindArray("focus", false))
+    if (const DataArray* const focus = def->FindArray("focus"))
         SetFocusPanel(dynamic_cast<UIPanel*>(focus->GetObj(1)));
     if (!mFocusPanel && !mPanels.empty()) SetFocusPanel(mPanels.front().mPanel);
-    mBack = def->FindArray("back", false);
+    mBack = def->FindArray("back");
 }
 
 // A panel, or (panel (active 0) (always_load 0)).
@@ -54,8 +54,8 @@ void UIScreen::AddPanel(const DataNode& entry) {
     ref.mPanel = dynamic_cast<UIPanel*>(settings ? settings->GetObj(0) : entry.GetObj());
     if (!ref.mPanel) return;
     if (settings) {
-        settings->FindData("active", ref.mActive, false);
-        settings->FindData("always_load", ref.mAlwaysLoad, false);
+        settings->FindData("active", ref.mActive);
+        settings->FindData("always_load", ref.mAlwaysLoad);
     }
     mPanels.push_back(ref);
 }
@@ -223,7 +223,7 @@ DataNode UIScreen::Handle(DataArray* message, bool warn) {
     DataNode answer = Yrn::Object::Handle(message, false);
     if (answer.Type() != kDataUnhandled || !alive) return answer;
     if (mFocusPanel) {
-        answer = mFocusPanel->Handle(message, false);
+        answer = mFocusPanel->Offer(message);
         if (answer.Type() != kDataUnhandled || !alive) return answer;
     }
     if (message->Sym(1) == ButtonDownMsg::Type()) OnMsg(ButtonDownMsg(message));
@@ -254,7 +254,7 @@ static void PrintPanelFile(TextStream& stream, const UIPanel& panel) {
         stream << " ";
         return;
     }
-    const DataArray* const file = panel.TypeDef()->FindArray("file", false);
+    const DataArray* const file = panel.TypeDef()->FindArray("file");
     const DataType type = file ? file->Type(1) : kDataInt;
     if (type == kDataSymbol || type == kDataString)
         stream << "(" << file->LiteralStr(1) << ") ";

@@ -77,7 +77,7 @@ void UISlider::Enter() {
 
 void UISlider::Update() {
     UIComponent::Update();
-    if (TypeDef()) TypeDef()->FindData("vertical", mVertical, false);
+    if (TypeDef()) TypeDef()->FindData("vertical", mVertical);
 }
 
 RndDir* UISlider::SyncSlider() {
@@ -111,11 +111,6 @@ void UISlider::SyncRecord(Record& record) {
     const int revision = record.Revision(kRevision);
     UIComponent::SyncRecord(record);
     if (revision > 0) record(mSelectToScroll);
-}
-
-void UISlider::PostLoad(BinStream& stream) {
-    UIComponent::PostLoad(stream);
-    Update();
 }
 
 void UISlider::Copy(const Yrn::Object* from, CopyType type) {

@@ -25,7 +25,6 @@ public:
     int CollidePlane(const Plane& plane) override;
 
     void SyncRecord(Record& record) override;
-    void PostLoad(BinStream& stream) override;
     void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:

@@ -27,7 +27,7 @@ CameraManager::~CameraManager() {
     if (TheDOFProc) TheDOFProc->UnSet();
 }
 
-DataNode CameraManager::Handle(DataArray* message, bool /*warn*/) {
+DataNode CameraManager::Handle(DataArray* message) {
     DataNode answer;
     return kMessages.Answer(*this, Args(message), message->Sym(1), answer) ? answer : DataNode::Unhandled();
 }
@@ -55,7 +55,7 @@ CamShot* CameraManager::FindCameraShot(Symbol category) {
 void CameraManager::StartCameraShot(CamShot* shot) { mNext = shot; }
 
 void CameraManager::StartCameraShotByName(const char* name) {
-    if (auto* const shot = mWorld.Find<CamShot>(name, false)) StartCameraShot(shot);
+    if (auto* const shot = mWorld.TryFind<CamShot>(name)) StartCameraShot(shot);
 }
 
 // ---- Running it

@@ -35,7 +35,7 @@ public:
     bool HasFreeCam() const { return mFreeCamera != nullptr; }
     void DeleteFreeCam();
 
-    virtual DataNode Handle(DataArray* message, bool warn);
+    virtual DataNode Handle(DataArray* message);
 
 private:
     static const Messages<CameraManager> kMessages;

@@ -72,7 +72,7 @@ ShotTarget::ShotTarget(Yrn::Object* owner) : mEntity(owner) {}
 
 RndTransformable* ShotTarget::FindPart(Symbol name) const {
     auto* const dir = dynamic_cast<ObjectDir*>(mEntity.Ptr());
-    return dir ? dir->Find<RndTransformable>(name.Str(), false) : nullptr;
+    return dir ? dir->TryFind<RndTransformable>(name.Str()) : nullptr;
 }
 
 RndTransformable* ShotTarget::Resolve() const {

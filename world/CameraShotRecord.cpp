@@ -15,10 +15,10 @@ struct CamShot::OldCrowd {
 void CamShot::TakeOldCrowd(const OldCrowd& old, int revision) {
     mCrowds.clear();
     if (revision < 5 || !Dir()) return;
-    const DataNode* const hide = Property("hide_crowd", false);
+    const DataNode* const hide = TryProperty("hide_crowd");
     WorldCrowd* crowd = nullptr;
     if (revision > 11)
-        crowd = Dir()->Find<WorldCrowd>(old.mCrowd.Str(), false);
+        crowd = Dir()->TryFind<WorldCrowd>(old.mCrowd.Str());
     else if (!hide || !hide->Int())
         crowd = ObjDirItr<WorldCrowd>(Dir(), true);
     if (!crowd) return;

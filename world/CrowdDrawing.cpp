@@ -54,8 +54,8 @@ std::unique_ptr<WorldCrowd::Imposters> WorldCrowd::sImposters;
 
 WorldCrowd::Imposters::Imposters() {
     float height = 90;
-    if (DataArray* const rnd = SystemConfig() ? SystemConfig()->FindArray("rnd", false) : nullptr)
-        rnd->FindData("crowd_height", height, false);
+    if (DataArray* const rnd = SystemConfig() ? SystemConfig()->FindArray("rnd") : nullptr)
+        rnd->FindData("crowd_height", height);
     mCam->SetAspect(1);
     mTex->SetBitmap(kCells * kCellSize, kCellSize, 16, RndTex::kRendered, true, nullptr);
     mMat->mUseEnviron = mMat->mPrelit = false;

@@ -62,8 +62,8 @@ WorldDir::~WorldDir() {
 // ---- Messages: its managers answer too
 
 DataNode WorldDir::Handle(DataArray* message, bool warn) {
-    DataNode answer = mCameraManager.Handle(message, false);
-    if (answer.Type() == kDataUnhandled) answer = mLightPresetManager.Handle(message, false);
+    DataNode answer = mCameraManager.Handle(message);
+    if (answer.Type() == kDataUnhandled) answer = mLightPresetManager.Handle(message);
     return answer.Type() != kDataUnhandled ? answer : PanelDir::Handle(message, warn);
 }
 

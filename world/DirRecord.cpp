@@ -129,7 +129,7 @@ RndTex* WorldDir::LoadOldReplacement(Record& record) {
     const FilePath file = ReadFilePath(record.Stream());
     if (file.empty()) return nullptr;
     const char* const name = FileGetName(file.c_str());
-    if (auto* const tex = Find<RndTex>(name, false)) return tex;
+    if (auto* const tex = TryFind<RndTex>(name)) return tex;
     auto* const tex = Yrn::Object::New<RndTex>();
     if (!tex) return nullptr;
     tex->SetName(name, this);

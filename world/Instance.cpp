@@ -101,7 +101,7 @@ void WorldInstance::SyncDir() {
 }
 
 void WorldInstance::ShareGroup(ObjectDir& prop) {
-    auto* const group = prop.Find<RndGroup>("shared.grp", false);
+    auto* const group = prop.TryFind<RndGroup>("shared.grp");
     if (!group) return;
     SharedGroup* const shared = SharedGroup::Find(group);
     mSharedGroup = shared ? shared : new SharedGroup(group, Dir());

@@ -185,7 +185,7 @@ void LightPreset::StartAnim() {
     mLastApplied = {-1, -1, -1};
     static const Message sMessage("start_anim");
     const ObjPtr<LightPreset> self(nullptr, this);
-    Handle(sMessage, false);
+    Offer(sMessage);
     if (self && mTrigger) mTrigger->Trigger();
 }
 
@@ -206,7 +206,7 @@ void LightPreset::SetFrameEx(float frame, float blend, bool skipUnchanged) {
     }
     if (!unchanged || !skipUnchanged) Animate(blend);
     static const Message sMessage("on_set_frame");
-    Handle(sMessage, false);
+    Offer(sMessage);
 }
 
 void LightPreset::ViewKeyframe(int index) {

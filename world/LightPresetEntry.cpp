@@ -79,7 +79,7 @@ void SpotlightEntry::Capture(Spotlight& spot, int parts) {
 Yrn::Quat SpotlightEntry::CalculateDirection(Spotlight& spot) const {
     auto* const dir = dynamic_cast<ObjectDir*>(mTarget.Ptr());
     RndTransformable* const aim = mSubpart.Null() ? mTarget.Ptr()
-                                  : dir           ? dir->Find<RndTransformable>(mSubpart.Str(), false)
+                                  : dir           ? dir->TryFind<RndTransformable>(mSubpart.Str())
                                                   : nullptr;
     if (!mTargetValid || !aim) return mRotation.ToQuat();
     Yrn::Matrix3 rotation = spot.LocalXfm().m;

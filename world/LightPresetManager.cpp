@@ -31,7 +31,7 @@ const Messages<LightPresetManager> LightPresetManager::kMessages = {
     {"force_preset", [](LightPresetManager& self, Args args) { self.ForcePreset(args.Obj<LightPreset>(0)); }},
 };
 
-DataNode LightPresetManager::Handle(DataArray* message, bool /*warn*/) {
+DataNode LightPresetManager::Handle(DataArray* message) {
     DataNode answer;
     return kMessages.Answer(*this, Args(message), message->Sym(1), answer) ? answer : DataNode::Unhandled();
 }
@@ -180,7 +180,7 @@ void LightPresetManager::StartPreset(LightPreset* preset, float delay) {
     const ObjPtr<LightPreset> next(nullptr, preset); // scripts hear of the change
     mPrevious = mCurrent;
     static const Message sEnd("end_anim");
-    if (mPrevious.preset) mPrevious.preset->Handle(sEnd, false);
+    if (mPrevious.preset) mPrevious.preset->Offer(sEnd);
     if (!next) return;
     mCurrent = {next, TheTaskMgr.Time(next->Units())};
     next->StartAnim();

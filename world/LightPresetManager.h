@@ -30,7 +30,7 @@ public:
     void StopModifier(LightPreset* preset);
     LightPreset* CurrentModifier() const; // the oldest, or null
 
-    virtual DataNode Handle(DataArray* message, bool warn);
+    virtual DataNode Handle(DataArray* message);
 
 private:
     static const Messages<LightPresetManager> kMessages;

@@ -23,9 +23,9 @@ void WorldReflection::DrawShowing() {
     for (RndDrawable* const draw : mDraws) {
         if (!draw) continue;
         auto* const figure = dynamic_cast<Character*>(draw);
-        if (figure) figure->Handle(sStart, false);
+        if (figure) figure->Offer(sStart);
         draw->Draw();
-        if (figure) figure->Handle(sEnd, false);
+        if (figure) figure->Offer(sEnd);
     }
     viewer->Select();
 }

@@ -10,14 +10,14 @@
 
 RndTransformable* Spotlight::ResolveTarget(RndTransformable* target, Symbol subpart) {
     auto* const dir = subpart.Null() ? nullptr : dynamic_cast<ObjectDir*>(target);
-    auto* const part = dir ? dir->Find<RndTransformable>(subpart.Str(), false) : nullptr;
+    auto* const part = dir ? dir->TryFind<RndTransformable>(subpart.Str()) : nullptr;
     return part ? part : target;
 }
 
 Symbol Spotlight::FigureSubpart(RndTransformable* target, Symbol subpart) {
     static const Symbol kPelvis("bone_pelvis.mesh");
     auto* const figure = dynamic_cast<Character*>(target);
-    return figure && figure->Find<RndTransformable>(kPelvis.Str(), false) ? kPelvis : subpart;
+    return figure && figure->TryFind<RndTransformable>(kPelvis.Str()) ? kPelvis : subpart;
 }
 
 RndTransformable* Spotlight::CurrentTarget() const {

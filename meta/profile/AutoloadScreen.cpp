@@ -57,12 +57,12 @@ bool AutoloadScreen::CanAct() const {
 void AutoloadScreen::AttemptToAutoload() {
     if (!CanAct()) return;
     TheProfileMgr.PurgeOldData();
-    auto* const save = ObjectDir::sMainDir->Find<SaveScreen>("save_screen", false);
-    const DataNode* const active = save ? save->Property("is_active", false) : nullptr;
+    auto* const save = ObjectDir::sMainDir->TryFind<SaveScreen>("save_screen");
+    const DataNode* const active = save ? save->TryProperty("is_active") : nullptr;
     if (active && active->NotNull()) return;
     if (!save || !save->IsReasonToAutoload()) return AttemptToProcessButtonMessage();
     TheMemcardMgr.AddSink(this, SaveLoadAllCompleteMsg::Type());
-    save->Handle(Message("saveload_init", DataNode(0), DataNode(0)), false);
+    save->Offer(Message("saveload_init", DataNode(0), DataNode(0)));
     save->SetProperty("mode", DataNode(0));
     TheUI->PushScreen(save);
 }
@@ -71,7 +71,7 @@ void AutoloadScreen::AttemptToProcessButtonMessage() {
     if (!mPress || !CanAct()) return;
     const Press press = *std::exchange(mPress, {});
     if (auto* const user = dynamic_cast<LocalRovuUser*>(press.mUser.Get()))
-        Handle(ButtonDownMsg(user, press.mButton, press.mAction, user->GetPadNum()), false);
+        Offer(ButtonDownMsg(user, press.mButton, press.mAction, user->GetPadNum()));
 }
 
 DataNode AutoloadScreen::OnTransitionComplete() {

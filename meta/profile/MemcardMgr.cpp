@@ -97,12 +97,12 @@ void MemcardMgr::ThreadDone(int outcome) {
 
 // The save screen waits for its answer even when something lies over it.
 void MemcardMgr::Report(MCResult result) {
-    Yrn::Object* const screen = ObjectDir::sMainDir->Find<Yrn::Object>("save_screen", false);
-    const DataNode* const active = screen ? screen->Property("is_active", false) : nullptr;
+    Yrn::Object* const screen = ObjectDir::sMainDir->TryFind<Yrn::Object>("save_screen");
+    const DataNode* const active = screen ? screen->TryProperty("is_active") : nullptr;
     if (active && active->NotNull() && TheUI->CurrentScreen() != screen)
-        screen->Handle(MCResultMsg(result), false);
+        screen->Offer(MCResultMsg(result));
     else
-        TheUI->Handle(MCResultMsg(result), false);
+        TheUI->Offer(MCResultMsg(result));
 }
 
 void MemcardMgr::WriteRecords(BinStream& stream, Profile& profile) {

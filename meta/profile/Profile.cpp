@@ -26,7 +26,7 @@ const Messages<Profile> Profile::kMessages = {
 const Properties<Profile> Profile::kProperties;
 
 DataNode Profile::Unanswered(DataArray* message, bool warn) {
-    const DataNode answer = mOptions.Handle(message, false);
+    const DataNode answer = mOptions.Offer(message);
     return answer.Type() != kDataUnhandled ? answer : Yrn::Object::Unanswered(message, warn);
 }
 

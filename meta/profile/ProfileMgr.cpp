@@ -193,8 +193,8 @@ ProfileMgr::ProfileMgr() {
 
 void ProfileMgr::Init() {
     if (const DataArray* config = SystemConfig("profile_mgr")) {
-        config->FindData("max_bands", mMaxBands, true);
-        config->FindData("subtitles", mOptions.mSubtitles, false);
+        config->FindData("max_bands", mMaxBands);
+        config->FindData("subtitles", mOptions.mSubtitles);
     }
     mProfile = std::make_unique<Profile>();
     mProfile->Init(0);
@@ -403,7 +403,7 @@ GameplayOptions* ProfileMgr::GetGameplayOptions(const RovuUser& user) {
 
 static float SoundSetting(const char* name) {
     int db = 0;
-    SystemConfig("sound")->FindData(name, db, false);
+    SystemConfig("sound")->FindData(name, db);
     return static_cast<float>(db);
 }
 
@@ -449,9 +449,9 @@ void ProfileMgr::PushToSynth(float musicDb, float fxDb) {
         {"instrument_level.fade", musicDb},
     };
     for (const auto& [name, db] : faders)
-        if (Fader* fader = TheSynth->Find<Fader>(name)) fader->SetVal(db);
+        if (Fader* fader = TheSynth->TryFind<Fader>(name)) fader->SetVal(db);
     TheSynth->SfxFader()->SetVal(fxDb);
-    if (FxSend* boost = TheSynth->Find<FxSend>("bass_boost.send")) {
+    if (FxSend* boost = TheSynth->TryFind<FxSend>("bass_boost.send")) {
         boost->SetProperty("wet_gain", DataNode(mOptions.mBassBoost ? 0.0f : kDbSilence));
         boost->SetProperty("dry_gain", DataNode(mOptions.mBassBoost ? kDbSilence : 0.0f));
     }

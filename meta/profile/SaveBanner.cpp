@@ -31,7 +31,7 @@ enum BannerFlags { kCannotBeCopied = 0x01, kIconsBounce = 0x10 };
 
 void SaveBanner::Init() {
     int icons = 1;
-    if (const DataArray* config = SystemConfig("memcard_mgr")) config->FindData("num_icons", icons, false);
+    if (const DataArray* config = SystemConfig("memcard_mgr")) config->FindData("num_icons", icons);
     mNumIcons = icons >= 1 && icons <= kMaxIcons ? icons : 1;
 }
 
@@ -84,9 +84,9 @@ MCResult SaveBanner::CreateIfNeeded(MCFileWii& storage) {
     std::vector<uint8_t> file(FileSize());
     const DataArray* const config = SystemConfig("memcard_mgr");
     int bounce = 0;
-    if (config) config->FindData("bounce", bounce, false);
+    if (config) config->FindData("bounce", bounce);
     file[3] = kCannotBeCopied | (bounce ? kIconsBounce : 0);
-    GXWrite16(&file[kSpeeds], Speeds(config ? config->FindArray("icon_speed", false) : nullptr, mNumIcons));
+    GXWrite16(&file[kSpeeds], Speeds(config ? config->FindArray("icon_speed") : nullptr, mNumIcons));
     WriteText(&file[kTexts], "save_filename_wii");
     WriteText(&file[kTexts + 2 * kTextLetters], "save_comment_wii");
     uint8_t* picture = &file[kHeader];

@@ -99,10 +99,10 @@ const Properties<SaveScreen> SaveScreen::kProperties;
 
 void SaveScreen::Tell(const char* message) {
     const bool aboutUser = mState == kAutoloadObsolete || mState == kAutoloadFuture || mState == kConfirmLoad;
-    if (!aboutUser) return void(Handle(Message(message), false));
+    if (!aboutUser) return void(Offer(Message(message)));
     const char* const name = mUser ? mUser->UserName() : "";
     const int player = mUser ? mUser->GetPadNum() + 1 : -1;
-    Handle(Message(message, DataNode(name), DataNode(player)), false);
+    Offer(Message(message, DataNode(name), DataNode(player)));
 }
 
 // ---- Coming and going
@@ -110,7 +110,7 @@ void SaveScreen::Tell(const char* message) {
 void SaveScreen::Enter(UIScreen* from) {
     ThePlatformMgr.AddSink(this, SigninChangedMsg::Type());
     ThePlatformMgr.AddSink(this, StorageChangedMsg::Type());
-    const DataNode* const mode = Property("mode", false);
+    const DataNode* const mode = TryProperty("mode");
     mMode = mode ? mode->Int() : kModeAutoload;
     mUser = nullptr;
     SetState(kStart);
@@ -150,7 +150,7 @@ void SaveScreen::SetState(State state) {
     mState = state;
     mStateTime.Restart();
     Profile* const profile = TheProfileMgr.GetProfile();
-    if (state == kStart || state == kDone) Handle(Message("update_clear"), false);
+    if (state == kStart || state == kDone) Offer(Message("update_clear"));
     if (state == kAutosaveNotice) mAutoloaded = true;
     if (state == kAutosaveDisabled) DisableAutosave();
     if (const Step* step = FindStep(state)) Tell(step->mMessage);
@@ -164,7 +164,7 @@ void SaveScreen::SetState(State state) {
         TheMemcardMgr.OnLoadGame(profile);
     }
     if (state == kDone) {
-        Handle(Message("on_done"), false);
+        Offer(Message("on_done"));
         TheMemcardMgr.SaveLoadAllComplete();
     }
 }
@@ -299,8 +299,8 @@ void SaveScreen::InitFirstTimeFlags() {
     mFirstTime.fill(false);
     if (!mFirstAutoload) return;
     mFirstTime[kFirstCalibrate] = true;
-    Yrn::Object* const splash = ObjectDir::sMainDir->FindObject("splash_panel", false);
-    const DataNode* const last = splash ? splash->Property("last_user", false) : nullptr;
+    Yrn::Object* const splash = ObjectDir::sMainDir->FindObject("splash_panel");
+    const DataNode* const last = splash ? splash->TryProperty("last_user") : nullptr;
     auto* const user = last ? dynamic_cast<LocalRovuUser*>(last->GetObj()) : nullptr;
     if (!user || user->GetControllerType() == kControllerNone) return;
     mFirstTime[user->GetControllerType()] = true;

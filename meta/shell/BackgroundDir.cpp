@@ -59,8 +59,8 @@ void BackgroundDir::Enter() {
     PanelDir::Enter();
     const UIScreen* const screen = TheUI ? TheUI->CurrentScreen() : nullptr;
     const DataArray* const type = mCurrentView.Null() && screen ? screen->TypeDef() : nullptr;
-    if (const DataArray* const view = type ? type->FindArray("background_view", false) : nullptr)
-        ChangeView(Find<PanelDir>(view->ForceSym(1).Str(), false), true);
+    if (const DataArray* const view = type ? type->FindArray("background_view") : nullptr)
+        ChangeView(TryFind<PanelDir>(view->ForceSym(1).Str()), true);
 
     std::list<RndPollable*> children;
     ListPollChildren(children);
@@ -78,7 +78,7 @@ void BackgroundDir::ChangeView(PanelDir* view, bool snap) {
     if (mTrigger) mTrigger->StopAnimations();
 
     const char* const way = MakeString("%s_to_%s", mPreviousView, mCurrentView);
-    auto* const trigger = snap ? nullptr : Find<UITrigger>(MakeString("%s.trg", way), false);
+    auto* const trigger = snap ? nullptr : TryFind<UITrigger>(MakeString("%s.trg", way));
     if (trigger) {
         if (!returns) trigger->SetAnimsToStartFrame();
         mTrigger = trigger;
@@ -95,7 +95,7 @@ void BackgroundDir::Poll() {
 }
 
 void BackgroundDir::PlayIdleAnim() {
-    mTrigger = Find<UITrigger>(MakeString("%s.trg", mCurrentView), false);
+    mTrigger = TryFind<UITrigger>(MakeString("%s.trg", mCurrentView));
     if (mTrigger) mTrigger->Trigger();
 }
 
@@ -160,7 +160,7 @@ std::vector<PanelDir*> BackgroundDir::Neighbours(const PanelDir& view) {
         const auto way = WayOf(*shot, kShot);
         if (!way || (way->from != name && way->to != name)) continue;
         const Symbol other = way->from == name ? way->to : way->from;
-        if (auto* const neighbour = Find<PanelDir>(other.Str(), false)) found.push_back(neighbour);
+        if (auto* const neighbour = TryFind<PanelDir>(other.Str())) found.push_back(neighbour);
     }
     return found;
 }
@@ -225,8 +225,8 @@ void BackgroundDir::SnapShotsToView(PanelDir* view) {
 void BackgroundDir::SnapCamShot(CamShot* shot) {
     const auto way = shot ? WayOf(*shot, kShot) : std::nullopt;
     if (!way) return;
-    if (auto* const from = Find<PanelDir>(way->from.Str(), false)) Aim(*shot, CamPlace(*from), false);
-    if (auto* const to = Find<PanelDir>(way->to.Str(), false)) Aim(*shot, CamPlace(*to), true);
+    if (auto* const from = TryFind<PanelDir>(way->from.Str())) Aim(*shot, CamPlace(*from), false);
+    if (auto* const to = TryFind<PanelDir>(way->to.Str())) Aim(*shot, CamPlace(*to), true);
 }
 
 // The views are no longer loaded from files of their own.

@@ -26,7 +26,7 @@ public:
     void Poll() override;
 
 private:
-    void OnChangeView(Symbol name) { ChangeView(Find<PanelDir>(name.Str(), false), false); }
+    void OnChangeView(Symbol name) { ChangeView(TryFind<PanelDir>(name.Str()), false); }
     void PlayIdleAnim();
 
     // Showing a view at once, by the first of these that can.

@@ -148,8 +148,7 @@ void BranchableMoviePanel::Poll() {
         if (film.get() == mCurrent) runs = going;
     }
     if (!runs) HandleType(Message("movie_done", DataNode(mCurrentName)));
-    if (std::exchange(gNetworkDiscError, false))
-        ThePlatformMgr.Handle(DiskErrorMsg(DiskErrorMsg::kPlain), false);
+    if (std::exchange(gNetworkDiscError, false)) ThePlatformMgr.Offer(DiskErrorMsg(DiskErrorMsg::kPlain));
 }
 
 void BranchableMoviePanel::Draw() {
@@ -167,8 +166,8 @@ void BranchableMoviePanel::SetPaused(bool paused) {
 
 void BranchableMoviePanel::TriggerPostProcAnim(const char* name) {
     if (TheUI->InTransition() || !mCurrent || mCurrent->Paused() || !mPostProcDir) return;
-    auto* const trigger = mPostProcDir->Find<EventTrigger>(MakeString("%s.trig", name), false);
-    auto* const look = mPostProcDir->Find<RndPostProc>(MakeString("%s.pp", name), false);
+    auto* const trigger = mPostProcDir->TryFind<EventTrigger>(MakeString("%s.trig", name));
+    auto* const look = mPostProcDir->TryFind<RndPostProc>(MakeString("%s.pp", name));
     if (!trigger || !look) return;
     look->Select();
     trigger->Trigger();

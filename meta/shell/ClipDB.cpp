@@ -12,12 +12,12 @@ static std::unique_ptr<VizClip> ReadClip(const DataArray& entry) {
     auto clip = std::make_unique<VizClip>();
     clip->mName = entry.ForceSym(0);
     clip->mIsMovie = entry.FindArray("type") && entry.FindSym("type") == "movie";
-    entry.FindData("file", clip->mFile, true);
-    entry.FindData("set", clip->mSet, true);
+    entry.FindData("file", clip->mFile);
+    entry.FindData("set", clip->mSet);
     if (const DataArray* const moods = entry.FindArray("moods"))
         for (int i = 1; i < moods->Size(); ++i) clip->mMoods.push_back(moods->ForceSym(i));
-    const DataArray* const perSecond = entry.FindArray("frames_per_second", false);
-    const DataArray* const perBeat = entry.FindArray("frames_per_beat", false);
+    const DataArray* const perSecond = entry.FindArray("frames_per_second");
+    const DataArray* const perBeat = entry.FindArray("frames_per_beat");
     if (const DataArray* const rate = perSecond ? perSecond : perBeat) {
         clip->mRateNumerator = rate->Int(1);
         clip->mRateDenominator = rate->Int(2);

@@ -62,7 +62,7 @@ bool AnyHolds(const DataArray& conditions) {
 }
 
 bool HasModeProperty(const DataArray& condition) {
-    const DataNode* const value = TheGameMode->Property(condition.ForceSym(1), false);
+    const DataNode* const value = TheGameMode->TryProperty(condition.ForceSym(1));
     return value && *value == condition.Value(2);
 }
 
@@ -151,7 +151,7 @@ private:
 };
 
 // The recordings that an entry stands for; none for an ordinary entry, whose own name counts.
-const DataArray* SongSpecific(const DataArray& entry) { return entry.FindArray("song_specific", false); }
+const DataArray* SongSpecific(const DataArray& entry) { return entry.FindArray("song_specific"); }
 
 void AddSongSpecific(const DataArray& recordings, int weight, Candidates& candidates) {
     const Symbol category = recordings.ForceSym(1);

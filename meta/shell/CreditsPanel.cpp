@@ -50,7 +50,7 @@ void CreditsPanel::Text(int, int data, UIListLabel* slot, UILabel* label) const 
 RndMat* CreditsPanel::Mat(int, int data, UIListMesh*) const {
     const DataArray* const line = mCredits->Array(data);
     const bool image = line && line->Size() > 1 && line->ForceSym(0) == "image";
-    return image && LoadedDir() ? LoadedDir()->Find<RndMat>(line->Str(1), false) : nullptr;
+    return image && LoadedDir() ? LoadedDir()->TryFind<RndMat>(line->Str(1)) : nullptr;
 }
 
 // ---- While it is up
@@ -79,7 +79,7 @@ void CreditsPanel::PollMusic() {
         if (!mMusic) return;
         mMusic->SetJump(Stream::kStreamEnd, 0, nullptr);
         mMusic->Faders().AddLocal("fade");
-        if (Fader* const volume = TheSynth->Find<Fader>("background_music_level.fade"))
+        if (Fader* const volume = TheSynth->TryFind<Fader>("background_music_level.fade"))
             mMusic->Faders().Add(volume);
     } else if (!mMusic->IsPlaying() && mMusic->IsReady() && !mPaused) {
         mMusic->Play();

@@ -38,7 +38,7 @@ DataNode EventDialogPanel::OnDismiss() {
 void EventDialogPanel::Show() {
     if (GetState() == kUp) return;
     Enter();
-    const DataArray* const helpbar = TypeDef() ? TypeDef()->FindArray("helpbar", false) : nullptr;
+    const DataArray* const helpbar = TypeDef() ? TypeDef()->FindArray("helpbar") : nullptr;
     if (HelpBarPanel::sInstance)
         HelpBarPanel::sInstance->SetConfig(helpbar ? helpbar->Array(1) : nullptr, false);
 }

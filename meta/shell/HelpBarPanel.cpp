@@ -35,12 +35,12 @@ static DataNode EmptyText() { return DataNode(Symbol()); }
 HelpBarPanel::HelpBarPanel() {
     sInstance = this;
     if (const DataArray* const config = SystemConfig("helpbar")) {
-        config->FindData("guitar_icon_width", mIcons.mWidths[HelpBarWidget::kFret], false);
-        config->FindData("drum_icon_width", mIcons.mWidths[HelpBarWidget::kDrum], false);
-        config->FindData("vocal_icon_width", mIcons.mWidths[HelpBarWidget::kVocal], false);
-        config->FindData("label_space", mIcons.mLabelSpace, false);
-        config->FindData("anim_speed", HelpBarWidget::gAnimSpeed, false);
-        config->FindData("switch_frames", HelpBarWidget::gSwitchFrames, false);
+        config->FindData("guitar_icon_width", mIcons.mWidths[HelpBarWidget::kFret]);
+        config->FindData("drum_icon_width", mIcons.mWidths[HelpBarWidget::kDrum]);
+        config->FindData("vocal_icon_width", mIcons.mWidths[HelpBarWidget::kVocal]);
+        config->FindData("label_space", mIcons.mLabelSpace);
+        config->FindData("anim_speed", HelpBarWidget::gAnimSpeed);
+        config->FindData("switch_frames", HelpBarWidget::gSwitchFrames);
     }
     if (TheUIEventMgr) TheUIEventMgr->AddSink(this, EventDialogDismissMsg::Type());
 }
@@ -52,8 +52,8 @@ HelpBarPanel::~HelpBarPanel() {
 void HelpBarPanel::SetTypeDef(DataArray* def) {
     UIPanel::SetTypeDef(def);
     if (!def) return;
-    def->FindData("fade_anim_speed", HelpBarWidget::gAnimSpeed, false);
-    def->FindData("switch_frames", HelpBarWidget::gSwitchFrames, false);
+    def->FindData("fade_anim_speed", HelpBarWidget::gAnimSpeed);
+    def->FindData("switch_frames", HelpBarWidget::gSwitchFrames);
 }
 
 // Where confirm and cancel are swapped, so are their signs.
@@ -87,8 +87,8 @@ void HelpBarPanel::Enter() {
         mWidgets.emplace_back(
             name, std::make_unique<HelpBarWidget>(name, entry->Int(1), entry->Int(2) != 0, *LoadedDir()));
     }
-    mHeightGroup = LoadedDir()->Find<RndGroup>(config->FindStr("height_grp"), false);
-    mBarFade = LoadedDir()->Find<RndAnimatable>(config->FindStr("bar_fade_grp"), false);
+    mHeightGroup = LoadedDir()->TryFind<RndGroup>(config->FindStr("height_grp"));
+    mBarFade = LoadedDir()->TryFind<RndAnimatable>(config->FindStr("bar_fade_grp"));
     if (TheInputMgr) TheInputMgr->AddSink(this, InputStatusChangedMsg::Type());
     Apply(nullptr, true);
     mMinHeight = 0;
@@ -169,7 +169,7 @@ bool HelpBarPanel::IsBlocked() const {
 bool HelpBarPanel::OnBottomScreen() const { return TheUI->CurrentScreen() == TheUI->BottomScreen(); }
 
 static void SetEntry(DataArray* config, Symbol name, const DataNode& text) {
-    if (DataArray* const entry = config->FindArray(name, false))
+    if (DataArray* const entry = config->FindArray(name))
         entry->Node(1) = text;
     else
         config->Append(DataNode(DataArrayPtr(DataNode(name), text)));
@@ -182,7 +182,7 @@ static DataArrayPtr ForRemoteLeader(const DataArray* config) {
     const RovuUser* leader = TheInputMgr->GetUser();
     if (!leader && TheSessionMgr) leader = TheSessionMgr->GetLeaderUser();
     for (const Symbol name : {Symbol("move"), Symbol("confirm")})
-        if (copy->FindArray(name, false)) SetEntry(copy, name, EmptyText());
+        if (copy->FindArray(name)) SetEntry(copy, name, EmptyText());
     SetEntry(copy, "cancel", DataNode(Symbol("endgame_hb_leave_session")));
     const bool remote = leader && !leader->GetLocalUser();
     SetEntry(
@@ -212,16 +212,16 @@ void HelpBarPanel::Apply(DataArray* config, bool remember) {
     if (config && !mOverflowActive) mConfig = config;
     mOverflowActive = false;
     mMinHeight = 0;
-    const auto has = [&](const char* setting) { return config && config->FindArray(Symbol(setting), false); };
+    const auto has = [&](const char* setting) { return config && config->FindArray(Symbol(setting)); };
     for (const auto& [name, widget] : mWidgets) {
-        const DataArray* const entry = config ? config->FindArray(name, false) : nullptr;
+        const DataArray* const entry = config ? config->FindArray(name) : nullptr;
         if (!entry)
             widget->Update(EmptyText(), EmptyText(), remember, FadedOut());
         else
             UpdateWidget(*widget, entry->Size() > 1 ? entry->Node(1) : EmptyText(),
                          entry->Size() > 2 ? entry->Node(2) : EmptyText(), remember);
     }
-    if (config) config->FindData("min_height", mMinHeight, false);
+    if (config) config->FindData("min_height", mMinHeight);
     mWantedIcons = {!has("no_guitar_icon"), !has("no_drum_icon"), !has("no_vocal_icon")};
     if (remember) {
         mKeptMinHeight = mMinHeight;
@@ -258,7 +258,7 @@ DataNode HelpBarPanel::OnDialogDismissed() {
     const DataArray* const type = screen ? screen->TypeDef() : nullptr;
     if (screen && screen == mKeptScreen.Ptr())
         Restore();
-    else if (const DataArray* const config = type ? type->FindArray("helpbar", false) : nullptr)
+    else if (const DataArray* const config = type ? type->FindArray("helpbar") : nullptr)
         SetConfig(config->Array(1), OnBottomScreen());
     else if (screen)
         screen->HandleType(Message("update_helpbar"));

@@ -21,7 +21,7 @@ HelpBarWidget::HelpBarWidget(Symbol name, int column, bool singleIcon, ObjectDir
                               ObjPtr<RovuLabel>(nullptr)},
       mInAnim(nullptr), mUpdateAnim(nullptr) {
     const auto find = [&]<class T>(ObjPtr<T>& object, const char* format) {
-        object = scene.Find<T>(MakeString(format, name.Str()), false);
+        object = scene.TryFind<T>(MakeString(format, name.Str()));
     };
     find(mGroup, "%s.grp");
     find(mLabel, "%s_text.lbl");

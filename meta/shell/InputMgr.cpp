@@ -114,7 +114,7 @@ bool InputMgr::AllowRemoteExit() const {
 // ---- Presses and releases
 
 static DataNode AskUI(const char* question) {
-    return TheUI ? TheUI->Handle(Message(question), false) : DataNode::Unhandled();
+    return TheUI ? TheUI->Offer(Message(question)) : DataNode::Unhandled();
 }
 
 bool InputMgr::AllowWhileNetworkBusy() const { return SaysYes(AskUI("allow_input_while_network_busy")); }
@@ -146,7 +146,7 @@ DataNode InputMgr::OnButtonDown(Args args) {
     const JoypadAction meant = mRemapping ? action : FilterAction(user, action);
     if (meant != action) {
         mRemapping = true;
-        TheUI->Handle(ButtonDownMsg(press.GetUser(), press.GetButton(), meant, press.GetPadNum()), false);
+        TheUI->Offer(ButtonDownMsg(press.GetUser(), press.GetButton(), meant, press.GetPadNum()));
         mRemapping = false;
         return DataNode(0);
     }
@@ -160,7 +160,7 @@ DataNode InputMgr::OnButtonUp(Args args) {
     const JoypadAction meant = mRemapping ? release.GetAction() : FilterAction(user, release.GetAction());
     if (meant == release.GetAction()) return DataNode::Unhandled();
     mRemapping = true;
-    TheUI->Handle(ButtonUpMsg(release.GetUser(), release.GetButton(), meant, release.GetPadNum()), false);
+    TheUI->Offer(ButtonUpMsg(release.GetUser(), release.GetButton(), meant, release.GetPadNum()));
     mRemapping = false;
     return DataNode(0);
 }
@@ -233,7 +233,7 @@ ControllerType FreeInstrument(int pad) {
         return kControllerNone;
     int instrument = kControllerNone;
     if (const DataArray* const mapping = SystemConfig("joypad", "instrument_mapping"))
-        mapping->FindData(type, instrument, false);
+        mapping->FindData(type, instrument);
     return static_cast<ControllerType>(instrument);
 }
 

@@ -72,7 +72,7 @@ void InstrumentDifficultyDisplay::Update() {
     }
     TakeLabelFromLook(*this, "instrument_label", *mInstrumentLabel);
     TakeLabelFromLook(*this, "no_part_label", *mNoPartLabel);
-    if (TypeDef()) TypeDef()->FindData("anim_speed", mAnimSpeed, false);
+    if (TypeDef()) TypeDef()->FindData("anim_speed", mAnimSpeed);
     UpdateDisplay();
 }
 
@@ -113,9 +113,4 @@ void InstrumentDifficultyDisplay::SyncRecord(Record& record) {
     if (revision >= 2) record(mNumVocalParts);
     if (revision >= 3) record(mShowInstrument);
     UIComponent::SyncRecord(record);
-}
-
-void InstrumentDifficultyDisplay::PostLoad(BinStream& stream) {
-    UIComponent::PostLoad(stream);
-    Update();
 }

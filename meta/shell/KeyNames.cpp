@@ -40,7 +40,7 @@ DataArrayPtr KeyNames::Keys(LocalUser* user, Symbol purpose) const {
                                : PadsSource(pad) == PadSource::Instrument ? "instrument"
                                                                           : "controller";
     const DataArray* const purposes = TypeDef() ? TypeDef()->FindArray(device) : nullptr;
-    const DataArray* const keys = purposes ? purposes->FindArray(purpose, false) : nullptr;
+    const DataArray* const keys = purposes ? purposes->FindArray(purpose) : nullptr;
     DataArrayPtr names;
     for (int i = 1; keys && i < keys->Size(); ++i) {
         const char* const name = keys->Type(i) == kDataInt

@@ -60,9 +60,9 @@ RndMesh* Label3d::Clone(RndMesh* mesh, RndTransformable* parent) {
 
 // A character without a mesh leaves as much room as a space.
 float Label3d::AddGlyph(unsigned char letter, float x) {
-    auto* const glyph = mResourceDir->Find<RndMesh>(MakeString("%02x.mesh", letter), false);
-    const auto* const box = mResourceDir->Find<RndMesh>(MakeString("%02x_box.mesh", letter), false);
-    const auto* const space = mResourceDir->Find<RndMesh>("20_box.mesh", false);
+    auto* const glyph = mResourceDir->TryFind<RndMesh>(MakeString("%02x.mesh", letter));
+    const auto* const box = mResourceDir->TryFind<RndMesh>(MakeString("%02x_box.mesh", letter));
+    const auto* const space = mResourceDir->TryFind<RndMesh>("20_box.mesh");
     const RndMesh* const measure = glyph && box ? box : space;
     if (!measure) return 0;
     const auto [left, right] = Bounds(*measure);

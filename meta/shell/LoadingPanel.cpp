@@ -81,7 +81,7 @@ bool LoadingPanel::ChooseForTest() {
 void LoadingPanel::ChooseTipOrAudio() {
     if (ChooseForced() || ChooseForTest()) return;
     if (TheGameMode->Has("use_static_tip")) {
-        const DataNode* const tip = TheGameMode->Property("the_static_tip", false);
+        const DataNode* const tip = TheGameMode->TryProperty("the_static_tip");
         mTip = tip ? tip->ForceSym() : Symbol();
     } else if (TheStory && TheStory->ShouldForceLoadingTip()) {
         mTip = Pick("tips");
@@ -138,7 +138,7 @@ void LoadingPanel::Enter() {
         if (!ContentHasFailed()) PlayVoiceover();
         mAudioTimer.Restart();
     }
-    if (TypeDef()) TypeDef()->FindData("max_audio_block_time", mMaxAudioBlockMs, true);
+    if (TypeDef()) TypeDef()->FindData("max_audio_block_time", mMaxAudioBlockMs);
     mSkipState = kNotOffered;
 }
 
@@ -156,7 +156,7 @@ bool LoadingPanel::Exiting() {
     if (IsPlaying()) {
         if (mSkipState == kNotOffered) {
             mSkipState = kOffered;
-            Handle(Message("show_skip"), false);
+            Offer(Message("show_skip"));
         }
         const bool local = !TheNetSession || TheNetSession->IsLocal();
         if (mAudioTimer.SplitMs() < mMaxAudioBlockMs && mSkipState != kSkipped && local) return true;

@@ -31,15 +31,14 @@ String LoadingPanelDir::FigureName(int pose) const {
 }
 
 CharDriver* LoadingPanelDir::Driver(int pose) {
-    auto* const figure = Find<CompositeCharacter>(FigureName(pose).c_str(), false);
+    auto* const figure = TryFind<CompositeCharacter>(FigureName(pose).c_str());
     return figure ? figure->Driver() : nullptr;
 }
 
 void LoadingPanelDir::Enter() {
     WorldDir::Enter();
-    for (int i = 0; i < kPoses; ++i) mPoses[i].clip = Find<CharClip>(kPoseNames[i], false);
-    if (auto* const editor = sMainDir->Find<Yrn::Object>("tolv", false))
-        editor->Handle(Message("update_objects"), false);
+    for (int i = 0; i < kPoses; ++i) mPoses[i].clip = TryFind<CharClip>(kPoseNames[i]);
+    if (auto* const editor = sMainDir->TryFind<Yrn::Object>("tolv")) editor->Offer(Message("update_objects"));
     SetPoses();
 }
 
@@ -103,7 +102,7 @@ CharClip* LoadingPanelDir::EditedPose() {
 // Bones in place of the figure.
 void LoadingPanelDir::ShowEditedPose() {
     if (!mEditChar) return;
-    if (auto* const pelvis = Find<RndTransformable>("bone_pelvis.mesh", false))
+    if (auto* const pelvis = TryFind<RndTransformable>("bone_pelvis.mesh"))
         pelvis->SetTransParent(mEditChar, false);
     auto* const clip = dynamic_cast<CharClipSamples*>(EditedPose());
     if (!clip) return;

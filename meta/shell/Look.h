@@ -15,9 +15,9 @@ void DrawLook(UIComponent& component);
 template <class T> std::vector<T*> ListFromLook(const UIComponent& component, Symbol key) {
     std::vector<T*> objects;
     RndDir* const look = component.ResourceDir();
-    const DataArray* const names = component.TypeDef() ? component.TypeDef()->FindArray(key, false) : nullptr;
+    const DataArray* const names = component.TypeDef() ? component.TypeDef()->FindArray(key) : nullptr;
     for (int i = 1; look && names && i < names->Size(); ++i)
-        objects.push_back(look->Find<T>(names->ForceSym(i).Str(), false));
+        objects.push_back(look->TryFind<T>(names->ForceSym(i).Str()));
     return objects;
 }
 template <class T> T* FromLook(const UIComponent& component, Symbol key) {

@@ -18,7 +18,7 @@ void MenuMusicPanel::Play(const char* stream) {
     if (mFading) mFading->Stop();
     if (mStream.empty()) return;
     mPlaying = std::make_unique<MetaMusic>();
-    if (Fader* volume = TheSynth->Find<Fader>("background_music_level.fade")) mPlaying->AddFader(volume);
+    if (Fader* volume = TheSynth->TryFind<Fader>("background_music_level.fade")) mPlaying->AddFader(volume);
     mPlaying->Load(stream, true);
 }
 

@@ -91,7 +91,7 @@ void MetaPanel::Load() {
     UIPanel::Load();
     const DataArray* const config = SystemConfig("synth", "metamusic");
     const DataArray* const loops = config ? config->FindArray("music") : nullptr;
-    if (config) config->FindData("enabled", mMusicEnabled, false);
+    if (config) config->FindData("enabled", mMusicEnabled);
     mMusic = std::make_unique<MetaMusic>();
     if (mMusicEnabled && loops && loops->Size() > 1) {
         const DataArray* const loop = loops->Array(mLoops.Pick(*loops));
@@ -114,7 +114,7 @@ bool MetaPanel::IsLoaded() {
 void MetaPanel::FinishLoad() {
     UIPanel::FinishLoad();
     for (auto& bank : mBanks) bank.PostLoad();
-    if (auto* const level = TheSynth->Find<Fader>("background_music_level.fade")) mMusic->AddFader(level);
+    if (auto* const level = TheSynth->TryFind<Fader>("background_music_level.fade")) mMusic->AddFader(level);
 }
 
 void MetaPanel::Unload() {
@@ -171,7 +171,7 @@ void MetaPanel::UpdatePostProc() {
     if (const UIScreen* const screen = TheUI->BottomScreen()) {
         for (const UIScreen::PanelRef& ref : screen->Panels()) {
             PanelDir* const scene = ref.Runs() ? ref.mPanel->LoadedDir() : nullptr;
-            const DataNode* const value = scene ? scene->Property("postprocess", false) : nullptr;
+            const DataNode* const value = scene ? scene->TryProperty("postprocess") : nullptr;
             auto* const found = value ? dynamic_cast<RndPostProc*>(value->GetObj()) : nullptr;
             if (found) wanted = found;
         }

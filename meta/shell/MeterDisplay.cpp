@@ -76,8 +76,3 @@ void MeterDisplay::SyncRecord(Record& record) {
     if (revision >= 1) record(mCurrentValue, mMaxValue);
     UIComponent::SyncRecord(record);
 }
-
-void MeterDisplay::PostLoad(BinStream& stream) {
-    UIComponent::PostLoad(stream);
-    Update();
-}

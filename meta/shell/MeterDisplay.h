@@ -21,7 +21,6 @@ public:
     void DrawShowing() override;
     void CopyMembers(const UIComponent* from, CopyType type) override;
     void SyncRecord(Record& record) override;
-    void PostLoad(BinStream& stream) override;
 
 private:
     void UpdateDisplay();

@@ -56,8 +56,3 @@ void MicInputArrow::SyncRecord(Record& record) {
     record(mArrowNum);
     UIComponent::SyncRecord(record);
 }
-
-void MicInputArrow::PostLoad(BinStream& stream) {
-    UIComponent::PostLoad(stream);
-    Update();
-}

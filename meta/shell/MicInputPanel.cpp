@@ -60,7 +60,7 @@ void MicInputPanel::Enter() {
     UIPanel::Enter();
     Mapper().AddSink(this, MicClientMappingDoneMsg::Type());
     mSlots = TheGameMode->InMode("h2h") ? std::vector<int>{0, 1} : std::vector<int>{2};
-    if (TypeDef()) TypeDef()->FindData("needs_vocals_user", mNeedsVocalsUser, false);
+    if (TypeDef()) TypeDef()->FindData("needs_vocals_user", mNeedsVocalsUser);
     SetupMics(true);
     if (Symbol(Name()) != "matchmaking_panel") return;
     for (MondicMic* mic : mMics)
@@ -113,10 +113,9 @@ void MicInputPanel::SetupMics(bool force) {
     sWereConnected = connected;
     if (mLocked && !force) return;
 
-    Handle(Message("setup_mics", DataNode(connected[0]), DataNode(connected[1]), DataNode(connected[2])),
-           false);
+    Offer(Message("setup_mics", DataNode(connected[0]), DataNode(connected[1]), DataNode(connected[2])));
     bool network = false;
-    if (TypeDef()) TypeDef()->FindData("network_mic_setup", network, false);
+    if (TypeDef()) TypeDef()->FindData("network_mic_setup", network);
     if (network && !TheGameMode->InMode("h2h"))
         TheNetSession->SendMsgToAll(SetUpMicsMsg(connected[0], connected[1], connected[2]), kPacketReliable);
 }
@@ -134,7 +133,7 @@ template <class F> void MicInputPanel::ForPlaces(int client, F function) {
     if (!LoadedDir()) return;
     std::vector<ObjectDir*> places;
     for (const int slot : mSlots)
-        if (auto* const place = LoadedDir()->Find<ObjectDir>(MakeString("slot%d", slot), false))
+        if (auto* const place = LoadedDir()->TryFind<ObjectDir>(MakeString("slot%d", slot)))
             places.push_back(place);
     if (places.empty()) places.push_back(LoadedDir());
 
@@ -149,7 +148,7 @@ template <class F> void MicInputPanel::ForPlaces(int client, F function) {
 
 void MicInputPanel::MicConnectChange(int client, bool connected) {
     ForPlaces(client, [&](ObjectDir& place, bool belongs) {
-        if (auto* const arrow = place.Find<MicInputArrow>(MakeString("arrow%d.mia", client), false))
+        if (auto* const arrow = place.TryFind<MicInputArrow>(MakeString("arrow%d.mia", client)))
             arrow->SetMicConnected(connected && belongs);
         LabelPad(place, client, connected);
     });
@@ -157,7 +156,7 @@ void MicInputPanel::MicConnectChange(int client, bool connected) {
 
 // In a duel of singers: whose microphone it is
 void MicInputPanel::LabelPad(ObjectDir& place, int client, bool connected) const {
-    auto* const label = place.Find<RovuLabel>(MakeString("pad%d.lbl", client), false);
+    auto* const label = place.TryFind<RovuLabel>(MakeString("pad%d.lbl", client));
     if (!label) return;
     RovuUser* owner = nullptr;
     if (connected && TheGameMode->InMode("h2h_score_duel_local")) {
@@ -172,10 +171,10 @@ void MicInputPanel::LabelPad(ObjectDir& place, int client, bool connected) const
 
 void MicInputPanel::UpdateArrow(int client, float level) {
     ForPlaces(client, [&](ObjectDir& place, bool belongs) {
-        if (auto* const arrow = place.Find<MicInputArrow>(MakeString("arrow%d.mia", client), false))
+        if (auto* const arrow = place.TryFind<MicInputArrow>(MakeString("arrow%d.mia", client)))
             arrow->SetMicLevel(belongs ? level : 0);
         if (TheGameMode->InMode("tutorial"))
-            Handle(Message("mic_arrow_update", DataNode(level), DataNode(client)), false);
+            Offer(Message("mic_arrow_update", DataNode(level), DataNode(client)));
     });
 }
 
@@ -191,7 +190,7 @@ void NextSongPanel::Enter() {
 
 bool NextSongPanel::Exiting() {
     if (UIPanel::Exiting()) return true;
-    const DataNode* const least = Property("min_time", false);
+    const DataNode* const least = TryProperty("min_time");
     mEnterTime = std::min(mEnterTime, TheTaskMgr.UISeconds()); // the clock may have started again
     return least && TheTaskMgr.UISeconds() - mEnterTime < least->Float();
 }

@@ -27,8 +27,3 @@ void MiniLeaderboardDisplay::SyncRecord(Record& record) {
     if (record.Revision(kRevision) >= 1) record(mAllowSoloScores);
     UIComponent::SyncRecord(record);
 }
-
-void MiniLeaderboardDisplay::PostLoad(BinStream& stream) {
-    UIComponent::PostLoad(stream);
-    Update();
-}

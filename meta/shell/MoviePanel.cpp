@@ -27,10 +27,10 @@ MoviePanel::~MoviePanel() = default;
 void MoviePanel::SetTypeDef(DataArray* def) {
     UIPanel::SetTypeDef(def);
     if (!def) return;
-    def->FindData("preload", mPreload, true);
-    def->FindData("audio", mAudio, true);
-    def->FindData("loop", mLoop, true);
-    def->FindData("song_background", mSongBackground, false);
+    def->FindData("preload", mPreload);
+    def->FindData("audio", mAudio);
+    def->FindData("loop", mLoop);
+    def->FindData("song_background", mSongBackground);
 }
 
 // ---- Choosing a film
@@ -38,7 +38,7 @@ void MoviePanel::SetTypeDef(DataArray* def) {
 void MoviePanel::ListCandidates() {
     mCandidates.clear();
     mFillWidth = false;
-    const DataNode* const videos = Property("videos", false);
+    const DataNode* const videos = TryProperty("videos");
     if (!videos) return;
     if (mSongBackground) {
         if (DataArray* const entry = videos->Array())
@@ -49,7 +49,7 @@ void MoviePanel::ListCandidates() {
     const DataArray* const files = set ? set->FindArray("files") : nullptr;
     for (int i = 1; files && i < files->Size(); ++i)
         if (DataArray* const entry = files->Array(i)) (mCandidates.emplace_back() = entry);
-    if (set) set->FindData("fill_width", mFillWidth, false);
+    if (set) set->FindData("fill_width", mFillWidth);
 }
 
 static bool IsSame(const DataArrayPtr& a, const DataArrayPtr& b) { return a.Get() == b.Get(); }
@@ -93,8 +93,8 @@ void MoviePanel::FinishLoad() {
     mSubtitles = DataArrayPtr();
     if (mSubtitleLoader && mSubtitleLoader->Data()) mSubtitles = mSubtitleLoader->Data();
     mSubtitleLoader.reset();
-    mSubtitleLabel = LoadedDir() ? LoadedDir()->Find<V6Label>("subtitles.lbl", false) : nullptr;
-    mPauseHint = LoadedDir() ? LoadedDir()->Find<RndAnimatable>("fade_pausehint.anim", false) : nullptr;
+    mSubtitleLabel = LoadedDir() ? LoadedDir()->TryFind<V6Label>("subtitles.lbl") : nullptr;
+    mPauseHint = LoadedDir() ? LoadedDir()->TryFind<RndAnimatable>("fade_pausehint.anim") : nullptr;
 }
 
 void MoviePanel::Enter() {
@@ -135,8 +135,7 @@ void MoviePanel::Poll() {
         OnMovieStopped();
     else
         PollSubtitles();
-    if (std::exchange(gNetworkDiscError, false))
-        ThePlatformMgr.Handle(DiskErrorMsg(DiskErrorMsg::kPlain), false);
+    if (std::exchange(gNetworkDiscError, false)) ThePlatformMgr.Offer(DiskErrorMsg(DiskErrorMsg::kPlain));
 
     constexpr float kHintSeconds = 3;
     mHintTime = std::min(mHintTime, TheTaskMgr.UISeconds()); // the clock may have started again

@@ -13,7 +13,7 @@ NetworkBusyPanel::~NetworkBusyPanel() {
 
 void NetworkBusyPanel::SetTypeDef(DataArray* def) {
     UIPanel::SetTypeDef(def);
-    if (def) def->FindData("min_duration", mMinDuration, true);
+    if (def) def->FindData("min_duration", mMinDuration);
 }
 
 void NetworkBusyPanel::SetBusy(bool busy) {

@@ -26,7 +26,7 @@ const Properties<PassiveMessagesPanel> PassiveMessagesPanel::kProperties = {};
 
 void PassiveMessagesPanel::SetTypeDef(DataArray* def) {
     UIPanel::SetTypeDef(def);
-    if (def) def->FindData("msg_duration", mMsgDuration, true);
+    if (def) def->FindData("msg_duration", mMsgDuration);
 }
 
 void PassiveMessagesPanel::QueueMessage(DataArray* message) {
@@ -73,7 +73,7 @@ void PassiveMessagesPanel::PlaceMessage() {
     enum Place { kMenus, kSong, kResults, kParts }; // frames of the animation
     constexpr std::pair<const char*, Place> kPlaces[] = {
         {"after_song_panel", kResults}, {"game_panel", kSong}, {"part_panel", kParts}};
-    auto* const position = LoadedDir() ? LoadedDir()->Find<RndAnimatable>("message_pos.tnm", false) : nullptr;
+    auto* const position = LoadedDir() ? LoadedDir()->TryFind<RndAnimatable>("message_pos.tnm") : nullptr;
     if (!position) return;
     const UIScreen* const screen = TheUI->CurrentScreen();
     const auto* const found = std::ranges::find_if(
@@ -82,12 +82,12 @@ void PassiveMessagesPanel::PlaceMessage() {
 }
 
 void PassiveMessagesPanel::SetupMessage(const DataArray* message) {
-    RovuLabel* const label = LoadedDir() ? LoadedDir()->Find<RovuLabel>("message.lbl", false) : nullptr;
+    RovuLabel* const label = LoadedDir() ? LoadedDir()->TryFind<RovuLabel>("message.lbl") : nullptr;
     if (label) label->SetTokenFmt(message);
 }
 
 DataNode PassiveMessagesPanel::Unanswered(DataArray* message, bool warn) {
-    const DataNode answer = mMessenger.Handle(message, false);
+    const DataNode answer = mMessenger.Offer(message);
     return answer.Type() != kDataUnhandled ? answer : UIPanel::Unanswered(message, warn);
 }
 
@@ -114,8 +114,8 @@ PassiveMessenger::~PassiveMessenger() {
     TheNetSession->RemoveSink(this, RemoteUserLeftMsg::Type());
 }
 
-template <class... Values> static void Send(const char* token, const Values&... values) {
-    auto* const panel = ObjectDir::sMainDir->Find<PassiveMessagesPanel>("passive_messages_panel", false);
+template <class... Values> static void Announce(const char* token, const Values&... values) {
+    auto* const panel = ObjectDir::sMainDir->TryFind<PassiveMessagesPanel>("passive_messages_panel");
     if (panel) panel->QueueMessage(DataArrayPtr(DataNode(Symbol(token)), DataNode(values)...));
 }
 
@@ -140,31 +140,32 @@ void PassiveMessenger::ProcessRemoteUserLeftMsg(User* user) {
 }
 
 void PassiveMessenger::TriggerNewRemoteUserMsg(const char* name) {
-    Send("passive_message_new_remote_user", name);
+    Announce("passive_message_new_remote_user", name);
 }
 
 void PassiveMessenger::TriggerRemoteUserLeftMsg(const char* name) {
-    Send("passive_message_remote_user_left", name);
+    Announce("passive_message_remote_user_left", name);
 }
 
 void PassiveMessenger::TriggerAutoJoinFailedMsg(const char* name, bool instrument) {
-    Send(instrument ? "passive_message_auto_join_fail_instrument" : "passive_message_auto_join_fail_generic",
-         name);
+    Announce(instrument ? "passive_message_auto_join_fail_instrument"
+                        : "passive_message_auto_join_fail_generic",
+             name);
 }
 
 void PassiveMessenger::TriggerEarnedIconMsg(const char* profileName, Symbol icon) {
-    Send("passive_message_earned_icon", profileName, icon);
+    Announce("passive_message_earned_icon", profileName, icon);
 }
 
 void PassiveMessenger::TriggerAccomplishmentNotificationMsg(Symbol accomplishment) {
-    Send("passive_message_accomplishment_notification", accomplishment);
+    Announce("passive_message_accomplishment_notification", accomplishment);
 }
 
 void PassiveMessenger::TriggerGameInviteReceivedMsg(const char* name) {
-    Send("string_container", MakeString("%s %s", Localize("passive_message_game_invite_received"), name));
+    Announce("string_container", MakeString("%s %s", Localize("passive_message_game_invite_received"), name));
 }
 
-void PassiveMessenger::TriggerVoiceChatDisabledMsg() { Send("voice_chat_disabled"); }
+void PassiveMessenger::TriggerVoiceChatDisabledMsg() { Announce("voice_chat_disabled"); }
 
 DataNode PassiveMessenger::OnVoiceChatDisabled() {
     if (TheGameMode->Has("online_play_required")) TriggerVoiceChatDisabledMsg();

@@ -90,8 +90,3 @@ void PlayerDiffIcon::SyncRecord(Record& record) {
     record(mNumPlayers, mDiff);
     UIComponent::SyncRecord(record);
 }
-
-void PlayerDiffIcon::PostLoad(BinStream& stream) {
-    UIComponent::PostLoad(stream);
-    Update();
-}

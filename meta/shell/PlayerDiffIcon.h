@@ -26,7 +26,6 @@ public:
     int CollidePlane(const Plane& plane) override;
     void CopyMembers(const UIComponent* from, CopyType type) override;
     void SyncRecord(Record& record) override;
-    void PostLoad(BinStream& stream) override;
 
 private:
     void ApplyAlphaColor(RndDir& look);

@@ -100,10 +100,10 @@ void RovuHighlight::Poll() {
 
 void RovuHighlight::Update() {
     UIComponent::Update();
-    mHelpLabel = ResourceDir() ? ResourceDir()->Find<RovuLabel>("helptext.lbl", false) : nullptr;
+    mHelpLabel = ResourceDir() ? ResourceDir()->TryFind<RovuLabel>("helptext.lbl") : nullptr;
     mTextEdge = FromLook<RndTransformable>(*this, "text_edge");
     mMirrorMats = ListFromLook<RndMat>(*this, "mirror_mats");
-    if (TypeDef()) TypeDef()->FindData("anim_duration", mAnimDuration, true);
+    if (TypeDef()) TypeDef()->FindData("anim_duration", mAnimDuration);
     if (mTextEdge) mEdgeSlide.mFrom = mEdgeSlide.mTo = mTextEdge->LocalXfm().v;
 }
 
@@ -128,9 +128,4 @@ int RovuHighlight::CollidePlane(const Plane& plane) {
 void RovuHighlight::SyncRecord(Record& record) {
     record.Revision(kRevision);
     UIComponent::SyncRecord(record);
-}
-
-void RovuHighlight::PostLoad(BinStream& stream) {
-    UIComponent::PostLoad(stream);
-    Update();
 }

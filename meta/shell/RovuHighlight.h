@@ -23,7 +23,6 @@ public:
     RndDrawable* CollideShowing(const Segment& segment, float& distance, Plane& plane) override;
     int CollidePlane(const Plane& plane) override;
     void SyncRecord(Record& record) override;
-    void PostLoad(BinStream& stream) override;
 
 private:
     struct Slide {

@@ -13,10 +13,10 @@
 const Messages<RovuScreen> RovuScreen::kMessages = {};
 const Properties<RovuScreen> RovuScreen::kProperties = {};
 
-static UIPanel* BackgroundPanel() { return ObjectDir::sMainDir->Find<UIPanel>("background_panel", false); }
+static UIPanel* BackgroundPanel() { return ObjectDir::sMainDir->TryFind<UIPanel>("background_panel"); }
 
 static bool Switch(RovuScreen& screen, const char* name) {
-    const DataNode* const value = screen.Property(name, false);
+    const DataNode* const value = screen.TryProperty(name);
     return value && value->Int() != 0;
 }
 
@@ -26,11 +26,11 @@ void RovuScreen::Enter(UIScreen* from) {
     if (helpbar) {
         if (helpbar->GetState() != UIPanel::kUp) helpbar->Enter();
         helpbar->FadeIn();
-        const DataArray* const config = TypeDef() ? TypeDef()->FindArray("helpbar", false) : nullptr;
+        const DataArray* const config = TypeDef() ? TypeDef()->FindArray("helpbar") : nullptr;
         if (TypeDef()) helpbar->SetConfig(config ? config->Array(1) : nullptr, TheUI->BottomScreen() == this);
     }
     UIPanel* const background = BackgroundPanel();
-    if (background && HasPanel(background)) background->Handle(Message("setup_screen"), false);
+    if (background && HasPanel(background)) background->Offer(Message("setup_screen"));
     UIScreen::Enter(from);
 }
 
@@ -47,10 +47,9 @@ void RovuScreen::ChangeBackgroundView(UIScreen* from, UIScreen* to) {
     const UIPanel* const panel = BackgroundPanel();
     auto* const background = panel ? dynamic_cast<BackgroundDir*>(panel->LoadedDir()) : nullptr;
     const DataArray* const type = to ? to->TypeDef() : nullptr;
-    const DataArray* const view = type ? type->FindArray("background_view", false) : nullptr;
+    const DataArray* const view = type ? type->FindArray("background_view") : nullptr;
     if (!view || !background || !to->HasPanel(panel)) return;
-    background->ChangeView(background->Find<PanelDir>(view->ForceSym(1).Str(), false),
-                           !from->HasPanel(panel));
+    background->ChangeView(background->TryFind<PanelDir>(view->ForceSym(1).Str()), !from->HasPanel(panel));
 }
 
 // ---- Under a dialog
@@ -73,6 +72,6 @@ DataNode RovuScreen::Handle(DataArray* message, bool warn) {
                            type == UIComponentSelectDoneMsg::Type() ||
                            type == UIComponentFocusChangeMsg::Type();
     if (!forDialog || !TheUIEventMgr->HasActiveDialogEvent()) return UIScreen::Handle(message, warn);
-    if (IsEventDialogOnTop()) TheRovuUI->GetEventDialog()->Handle(message, false);
+    if (IsEventDialogOnTop()) TheRovuUI->GetEventDialog()->Offer(message);
     return DataNode(1);
 }

@@ -34,7 +34,7 @@ void RovuSwatch::SetColors(ColorPalette* palette) {
 // ---- Rows
 
 RndMat* RovuSwatch::Mat(int, int, UIListMesh*) const {
-    return ResourceDir() ? ResourceDir()->Find<RndMat>("color.mat", false) : nullptr;
+    return ResourceDir() ? ResourceDir()->TryFind<RndMat>("color.mat") : nullptr;
 }
 
 UIColor* RovuSwatch::SlotColorOverride(int, int data, UIListWidget*, UIColor* color) const {

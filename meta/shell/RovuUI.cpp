@@ -85,7 +85,7 @@ void RovuUI::Terminate() {
 
 // The script has loaded them.
 template <class T> static T* FindOverlay(const char* name) {
-    T* const panel = ObjectDir::sMainDir->Find<T>(name, false);
+    T* const panel = ObjectDir::sMainDir->TryFind<T>(name);
     if (!panel || !panel->CheckIsLoaded())
         TheDebug.Notify(MakeString("ui: %s is missing or not loaded", name));
     return panel;
@@ -191,7 +191,7 @@ DataNode RovuUI::Handle(DataArray* message, bool warn) {
 // Everybody else hears of it as well.
 DataNode RovuUI::OnTransitionComplete(Args args) {
     if (UIScreen* const screen = UITransitionCompleteMsg(args.Message()).Screen()) {
-        const DataNode* const awake = screen->Property("disable_screen_saver", false);
+        const DataNode* const awake = screen->TryProperty("disable_screen_saver");
         ThePlatformMgr.SetScreenSaver(!awake || awake->Int() == 0);
     }
     if (TheUIEventMgr->HasActiveTransitionEvent() && TheUIEventMgr->IsTransitionEventFinished())

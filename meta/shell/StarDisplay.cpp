@@ -105,8 +105,7 @@ void StarDisplay::SyncRecord(Record& record) {
     UIComponent::SyncRecord(record);
 }
 
-void StarDisplay::PostLoad(BinStream& stream) {
-    UIComponent::PostLoad(stream);
+void StarDisplay::LookLoaded() {
     mStarsChar = Localize("star_display_stars_char");
     mOtherDifficultyChar = Localize("star_display_max_diff_stars_char");
     mEmptyChar = Localize("star_display_empty_stars_char");

@@ -22,7 +22,7 @@ public:
     void DrawShowing() override;
     void CopyMembers(const UIComponent* from, CopyType type) override;
     void SyncRecord(Record& record) override;
-    void PostLoad(BinStream& stream) override;
+    void LookLoaded() override;
 
 private:
     bool InFractionMode() const { return mTotalStars > 5 || mForceFractionMode; }

@@ -26,7 +26,7 @@ DynamicTex::DynamicTex(const char* path, const char* name, bool ownMaterial)
 void DynamicTex::Attach(ObjectDir* scene) {
     if (!mLoader) return;
     mTex->SetBitmap(mLoader.release());
-    RndMat* const mat = mMat ? mMat.get() : scene ? scene->Find<RndMat>(mName.c_str(), false) : nullptr;
+    RndMat* const mat = mMat ? mMat.get() : scene ? scene->TryFind<RndMat>(mName.c_str()) : nullptr;
     if (mat)
         mat->SetDiffuseTex(mTex.get());
     else
@@ -55,7 +55,7 @@ void TexLoadPanel::KeepTex(const std::vector<Symbol>& names) {
 void TexLoadPanel::Load() {
     UIPanel::Load();
     bool wanted = false;
-    if (TypeDef()) TypeDef()->FindData("register_for_content", wanted, false);
+    if (TypeDef()) TypeDef()->FindData("register_for_content", wanted);
     if (!wanted || mRegistered) return;
     TheContentMgr->RegisterCallback(this);
     mRegistered = true;

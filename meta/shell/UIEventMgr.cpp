@@ -90,9 +90,9 @@ void UIEventMgr::Activate() {
 void UIEventMgr::StartTransition(RovuEvent& event) {
     DataArray* const definition = event.mDefinition;
     const DataArrayPtr args = event.mArgs; // the script may trigger or dismiss events
-    const DataArray* const destination = definition->FindArray("destination_screen", false);
+    const DataArray* const destination = definition->FindArray("destination_screen");
     if (destination) event.mDestination = destination->Str(1);
-    if (DataArray* const init = definition->FindArray("init", false)) init->ExecuteScript(1, this, args, 2);
+    if (DataArray* const init = definition->FindArray("init")) init->ExecuteScript(1, this, args, 2);
 
     const char* const name = definition->FindStr("next_screen");
     auto* const next = ObjectDir::sMainDir->Find<UIScreen>(name);

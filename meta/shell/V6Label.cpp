@@ -115,7 +115,7 @@ void V6Label::SetLeaderboardTextFromRow(const PlayerResultRow* row, Symbol colum
 // ---- Texts from elsewhere
 
 void V6Label::SetMotd(Yrn::Object* source) {
-    if (source) SetText(source->Handle(Message("motd"), false).Str());
+    if (source) SetText(source->Offer(Message("motd")).Str());
 }
 
 void V6Label::SetDialogTitle(const SaveScreen* dialog) {

@@ -142,6 +142,6 @@ void RetryAudioPanel::Load() {
 
 bool RetryAudioPanel::IsLoaded() {
     UpdateVoiceoverState();
-    if (IsSettled() && !std::exchange(mFinishedSent, true)) Handle(Message("handle_audio_finished"), false);
+    if (IsSettled() && !std::exchange(mFinishedSent, true)) Offer(Message("handle_audio_finished"));
     return UIPanel::IsLoaded() && mFinishedSent;
 }

@@ -38,9 +38,9 @@ void WorldMapDir::Enter() {
     if (TheDOFProc && Cam()) TheDOFProc->Set(Cam(), mFocalDistance, mBlurDepth, mMaxBlur, mMinBlur);
     mTownDraws.clear();
     for (int i = 0; i < sTownList->Size(); ++i)
-        if (auto* const town = Find<RndDrawable>(MakeString("%s.grp", sTownList->ForceSym(i)), false))
+        if (auto* const town = TryFind<RndDrawable>(MakeString("%s.grp", sTownList->ForceSym(i))))
             mTownDraws.push_back(town);
-    mOcean = Find<RndDrawable>("new_world_ocean.mesh", false);
+    mOcean = TryFind<RndDrawable>("new_world_ocean.mesh");
     PanelDir::Enter();
 }
 
@@ -82,7 +82,7 @@ static bool TurnFor(const Transform& marker, Yrn::Quat& turn) {
 
 void WorldMapDir::TurnTo(Symbol town, bool zoomed) {
     const auto marker = [&](const char* format) {
-        return Find<RndTransformable>(MakeString(format, town), false);
+        return TryFind<RndTransformable>(MakeString(format, town));
     };
     RndTransformable* at = zoomed ? marker("marker_%s_close.mesh") : nullptr;
     if (!at) at = marker("marker_%s.mesh");
@@ -99,9 +99,9 @@ void WorldMapDir::TurnTo(Symbol town, bool zoomed) {
 
 void WorldMapDir::Zoom(bool in) {
     if (!mFirstSync) {
-        Handle(Message(in ? "zoom_in_impl" : "zoom_out_impl"), false);
+        Offer(Message(in ? "zoom_in_impl" : "zoom_out_impl"));
         if (!in) Highlight(mPlaceAnims, "");
-    } else if (auto* const zoom = Find<RndGroup>("zoom.grp", false)) {
+    } else if (auto* const zoom = TryFind<RndGroup>("zoom.grp")) {
         zoom->SetFrame(in ? zoom->EndFrame() : 0, 1);
     }
 }
@@ -114,7 +114,7 @@ void WorldMapDir::Highlight(ObjPtr<RndGroup>& group, const char* name) {
         group->StopAnimation(); // its loop may not have begun yet
         group->Animate(0, false, 0, kRate, 0, group->EndFrame(), 0, 1, "dest");
     }
-    group = Find<RndGroup>(name, false);
+    group = TryFind<RndGroup>(name);
     if (!group) return;
     const float end = group->EndFrame();
     group->Animate(0, false, 0, kRate, 0, end, 0, 1, Symbol());

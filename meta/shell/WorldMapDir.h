@@ -42,7 +42,7 @@ private:
     void Highlight(ObjPtr<RndGroup>& group, const char* name); // instead of the one before
     void CullTowns();
     void CullingChanged();
-    RndTransformable* Globe() { return Find<RndTransformable>("world_all.trans", false); }
+    RndTransformable* Globe() { return TryFind<RndTransformable>("world_all.trans"); }
 
     Symbol mTown, mPlace;
     bool mZoomed = false;

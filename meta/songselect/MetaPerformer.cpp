@@ -56,7 +56,7 @@ public:
 
 protected:
     DataNode Unanswered(DataArray* message, bool warn) override {
-        const DataNode answer = Get().Handle(message, false);
+        const DataNode answer = Get().Offer(message);
         return answer.Type() != kDataUnhandled ? answer : Yrn::Object::Unanswered(message, warn);
     }
 

@@ -39,9 +39,9 @@ static DataNode OnPreviewCrowd(DataArray* command) {
 void SongPreview::Init() {
     const DataArray* const config = SystemConfig("sound", "song_select");
     float fadeSeconds = 0;
-    config->FindData("loop_forever", mLoopForever, true);
-    config->FindData("fade_time", fadeSeconds, true);
-    config->FindData("attenuation", mAttenuation, true);
+    config->FindData("loop_forever", mLoopForever);
+    config->FindData("fade_time", fadeSeconds);
+    config->FindData("attenuation", mAttenuation);
     mFadeMs = fadeSeconds * 1000;
     DataRegisterFuncs({{"song_preview", OnPreview},
                        {"song_preview_music", OnPreviewMusic},
@@ -172,7 +172,7 @@ void SongPreview::Prepare() {
     mLevels->mCrowd.SetVal(0);
     if (const DataArray* audio = TheSongMgr->SongAudioData(mSong)) OpenSong(audio);
     if (mStream) mStream->Faders().Add(&mLevels->mFade);
-    Fader* const volume = TheSynth->Find<Fader>("background_music_level.fade");
+    Fader* const volume = TheSynth->TryFind<Fader>("background_music_level.fade");
     if (mStream && volume) mStream->Faders().Add(volume);
     mState = mStream ? kPreparing : kIdle;
     if (!mStream) mWanted = false;
@@ -185,7 +185,7 @@ void SongPreview::OpenSong(const DataArray* audio) {
     if (mWindow) window = *mWindow;
     for (const char* key : {"name_alt", "name"}) {
         const char* name = nullptr;
-        if (!audio->FindData(key, name, false)) continue;
+        if (!audio->FindData(key, name)) continue;
         mEndMs = kClipMs;
         mStream = Open(MakeString("%s_prev", name), 0);
         if (mStream) return;
@@ -198,7 +198,7 @@ void SongPreview::OpenSong(const DataArray* audio) {
 // Each channel has the volume and place that it has in the song.
 void SongPreview::SetUpChannels(const DataArray* audio) {
     const auto list = [audio](const char* key) -> const DataArray* {
-        const DataArray* const entry = audio->FindArray(key, false);
+        const DataArray* const entry = audio->FindArray(key);
         return entry && entry->Type(1) == kDataArray ? entry->Array(1) : nullptr;
     };
     const auto channels = [](const DataArray* entry) {
@@ -209,8 +209,8 @@ void SongPreview::SetUpChannels(const DataArray* audio) {
     const DataArray* const pans = list("pans");
     const DataArray* const vols = list("vols");
     const DataArray* const tracks = list("tracks");
-    const std::vector<int> crowd = channels(tracks ? tracks->FindArray("crowd", false) : nullptr);
-    const std::vector<int> muted = channels(audio->FindArray("crowd_channels", false));
+    const std::vector<int> crowd = channels(tracks ? tracks->FindArray("crowd") : nullptr);
+    const std::vector<int> muted = channels(audio->FindArray("crowd_channels"));
     for (int i = 0; pans && vols && i < std::min(pans->Size(), vols->Size()); ++i) {
         mStream->SetVolume(i, vols->Float(i));
         mStream->SetPan(i, pans->Float(i));

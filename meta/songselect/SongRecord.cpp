@@ -32,11 +32,11 @@ SongRecord::SongRecord(const DataArray* entry)
                          : 0) {
     TheSongMgr->DateReleased(mShortName, mDateReleased);
     const char* album = nullptr;
-    if (entry->FindData("album_name", album, false)) {
+    if (entry->FindData("album_name", album)) {
         mAlbumName = album;
-        entry->FindData("album_track_number", mAlbumTrackNumber, false);
+        entry->FindData("album_track_number", mAlbumTrackNumber);
     }
-    const DataArray* const ranks = entry->FindArray("rank", false);
+    const DataArray* const ranks = entry->FindArray("rank");
     for (int i = 1; ranks && i < ranks->Size(); ++i) {
         const Symbol part = ranks->Array(i)->Sym(0);
         const float rank = ranks->Array(i)->Float(1);

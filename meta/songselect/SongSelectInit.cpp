@@ -21,7 +21,7 @@ static std::unique_ptr<Story> sStory;
 
 // Whoever closes the window keeps what they have earned since the last save, such as the song just played.
 static void SaveTheRest() {
-    auto* const screen = ObjectDir::sMainDir->Find<SaveScreen>("save_screen", false);
+    auto* const screen = ObjectDir::sMainDir->TryFind<SaveScreen>("save_screen");
     if (screen) screen->SaveUnseen();
 }
 

@@ -18,7 +18,7 @@ const Properties<SongSelectPanel> SongSelectPanel::kProperties;
 
 MiniLeaderboardDisplay* SongSelectPanel::FindLeaderboard() const {
     PanelDir* const scene = LoadedDir();
-    return scene ? scene->Find<MiniLeaderboardDisplay>("mini_leaderboard.mld", false) : nullptr;
+    return scene ? scene->TryFind<MiniLeaderboardDisplay>("mini_leaderboard.mld") : nullptr;
 }
 
 void SongSelectPanel::NewLeaderboardSelection() {
@@ -45,6 +45,6 @@ void SongSelectPanel::ToggleLeaderboardScoreType() {
     default:
         return;
     }
-    if (UIList* list = LoadedDir() ? LoadedDir()->Find<UIList>("song.lst", false) : nullptr) list->Refresh();
+    if (UIList* list = LoadedDir() ? LoadedDir()->TryFind<UIList>("song.lst") : nullptr) list->Refresh();
     NewLeaderboardSelection();
 }

@@ -153,7 +153,7 @@ void SongSort::OnSelectShortcut(int index) {
     SortNode* const row = index >= 0 && index < NumData() ? mShortcuts[index]->GetFirstActive() : nullptr;
     if (!row) return;
     mHighlight = row;
-    TheUI->Handle(Message("skip_to_ix", DataNode(row->GetIndex())), false);
+    TheUI->Offer(Message("skip_to_ix", DataNode(row->GetIndex())));
     TheSongSortMgr->OnHighlightChanged();
 }
 

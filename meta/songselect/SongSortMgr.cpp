@@ -84,7 +84,7 @@ SongSortMgr::~SongSortMgr() {
     if (TheContentMgr) TheContentMgr->UnregisterCallback(this);
 }
 
-static void Tell(const char* message) { TheUI->Handle(Message(message), false); }
+static void Tell(const char* message) { TheUI->Offer(Message(message)); }
 
 bool SongSortMgr::InSongSelectMode(const char* mode) const {
     return TheGameMode->GetSymbol("song_select_mode") == mode;
@@ -274,7 +274,7 @@ Symbol SongSortMgr::MoveOn() {
     if (set.NumSongs() > 0) set.OnFinalizeSetlist();
     if (InSongSelectMode("song_select_quickplay")) {
         constexpr char kMoveOn[] = "move_on_quickplay";
-        Yrn::Object* const panel = ObjectDir::sMainDir->FindObject("song_select_panel", false);
+        Yrn::Object* const panel = ObjectDir::sMainDir->FindObject("song_select_panel");
         if (!TellLeader(kMoveOn) && panel) panel->HandleType(Message(kMoveOn));
         return Symbol();
     }

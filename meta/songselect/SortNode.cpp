@@ -59,7 +59,7 @@ static struct {
 } sMats;
 
 void SortNode::InitData(RndDir* look) {
-    const auto find = [look](const char* name) { return look ? look->Find<RndMat>(name, false) : nullptr; };
+    const auto find = [look](const char* name) { return look ? look->TryFind<RndMat>(name) : nullptr; };
     sMats = {find("group.mat"), find("song.mat"), find("download.mat")};
 }
 
@@ -91,7 +91,7 @@ void SortNode::Custom(const UIListCustom& slot, Yrn::Object* object) const {
 
 // Says why a choice was not taken. One that could not even be highlighted has nothing to say.
 static void ShowRefusal(Symbol name) {
-    UIScreen* const screen = ObjectDir::sMainDir->Find<UIScreen>(name.Str(), false);
+    UIScreen* const screen = ObjectDir::sMainDir->TryFind<UIScreen>(name.Str());
     if (!screen) return;
     if (TheNetSync) TheNetSync->Disable();
     TheUI->PushScreen(screen);
@@ -103,7 +103,7 @@ Symbol SongSortNode::GetToken() const { return mRecord.GetSong(); }
 String SongSortNode::GetAlbumArtPath() const { return mRecord.AlbumArtPath(); }
 
 DataNode SongSortNode::Unanswered(DataArray* message, bool warn) {
-    const DataNode answer = const_cast<SongRecord&>(mRecord).Handle(message, false);
+    const DataNode answer = const_cast<SongRecord&>(mRecord).Offer(message);
     return answer.Type() != kDataUnhandled ? answer : SortNode::Unanswered(message, warn);
 }
 
@@ -168,7 +168,7 @@ Symbol SongSortNode::OnSelect() {
 void SongSortNode::OnContentMounted(const char* pack) {
     const char* const own = TheSongMgr->ContentName(GetToken());
     if (own && Symbol(own) == pack && !TheContentMgr->RefreshInProgress())
-        TheUI->Handle(Message("song_data_mounted", DataNode(GetToken())), false);
+        TheUI->Offer(Message("song_data_mounted", DataNode(GetToken())));
 }
 
 ScoreType SongSortNode::ScoreTypeToShow() const {

@@ -16,8 +16,8 @@
 Accomplishment::Accomplishment(const DataArray* definition, int index)
     : mName(definition->Sym(0)), mDisplayOverride(ReadSymbols(definition, "display_override")),
       mIndex(index) {
-    definition->FindData("reveal_prereq", mRevealPrereq, false);
-    definition->FindData("show_best_after_earn", mShowBestAfterEarn, false);
+    definition->FindData("reveal_prereq", mRevealPrereq);
+    definition->FindData("show_best_after_earn", mShowBestAfterEarn);
 }
 
 std::vector<Accomplishment::Condition> Accomplishment::ReadConditions(const DataArray* definition,
@@ -243,7 +243,7 @@ std::unique_ptr<Accomplishment> Accomplishment::Create(const DataArray* definiti
         Make<AccomplishmentChapterListConditional>,
     };
     int kind = -1;
-    definition->FindData("accomplishment_type", kind, false);
+    definition->FindData("accomplishment_type", kind);
     if (kind >= 0 && kind < std::ssize(kKinds)) return kKinds[kind](definition, index);
     TheDebug.Notify(MakeString("The accomplishment \"%s\" is of no kind", definition->Sym(0)));
     return nullptr;

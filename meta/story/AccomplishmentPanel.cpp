@@ -132,7 +132,7 @@ const Properties<AccomplishmentPanel> AccomplishmentPanel::kProperties;
 
 LocalRovuUser* AccomplishmentPanel::GetUser() {
     if (mOtherUser) return mOtherUser;
-    const DataNode* const user = Property("user", false);
+    const DataNode* const user = TryProperty("user");
     return user && user->Type() == kDataObject ? dynamic_cast<LocalRovuUser*>(user->GetObj()) : nullptr;
 }
 
@@ -181,7 +181,7 @@ DataNode AccomplishmentPanel::OnSigninChanged() {
 // ---- The selection
 
 UIList* AccomplishmentPanel::FindList(const char* name) const {
-    return LoadedDir() ? LoadedDir()->Find<UIList>(name, false) : nullptr;
+    return LoadedDir() ? LoadedDir()->TryFind<UIList>(name) : nullptr;
 }
 
 int AccomplishmentPanel::SelectedRow() const {
@@ -207,7 +207,7 @@ void AccomplishmentPanel::UpdateForSelection() {
     if (UIList* const list = FindList("entries.lst")) list->SetProvider(entries.get());
     mEntries = std::move(entries); // the list has let go of the others
     UpdateAccomplishmentTextures();
-    Handle(Message("handle_new_selection"), false);
+    Offer(Message("handle_new_selection"));
 }
 
 // Those of the rows on screen and of their neighbours, so that the next one is there when it comes into view
@@ -251,5 +251,5 @@ void AccomplishmentPanel::StopNavigatingList() {
 
 void AccomplishmentPanel::FocusList(const char* name, const char* triggerName) {
     if (UIList* const list = FindList(name)) SetFocusComponent(list);
-    if (auto* const trigger = LoadedDir()->Find<EventTrigger>(triggerName, false)) trigger->Trigger();
+    if (auto* const trigger = LoadedDir()->TryFind<EventTrigger>(triggerName)) trigger->Trigger();
 }

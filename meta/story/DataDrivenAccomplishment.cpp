@@ -6,7 +6,7 @@
 
 DataDrivenAccomplishment::DataDrivenAccomplishment(DataDrivenCollection& collection)
     : mCollection(collection) {
-    if (const DataNode* const name = collection.Property("accomplishment_name", false))
+    if (const DataNode* const name = collection.TryProperty("accomplishment_name"))
         mAccomplishment = name->ForceSym();
 }
 

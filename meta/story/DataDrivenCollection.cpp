@@ -126,7 +126,7 @@ void DataDrivenCollection::SyncFields(Record& record, int revision) {
 // ---- Its parts
 
 DataDrivenCollection* DataDrivenCollection::FindCollection(Symbol name) const {
-    return Dir() ? Dir()->Find<DataDrivenCollection>(name.Str(), false) : nullptr;
+    return Dir() ? Dir()->TryFind<DataDrivenCollection>(name.Str()) : nullptr;
 }
 
 std::vector<Symbol> DataDrivenCollection::AssetsOfType(Symbol type, int depth) const {

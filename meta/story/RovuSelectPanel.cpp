@@ -185,7 +185,7 @@ const Messages<RovuSelectPanel> RovuSelectPanel::kMessages = {
 const Properties<RovuSelectPanel> RovuSelectPanel::kProperties;
 
 int RovuSelectPanel::SelectedIndex() const {
-    const auto* const list = LoadedDir() ? LoadedDir()->Find<UIList>("rovu.lst", false) : nullptr;
+    const auto* const list = LoadedDir() ? LoadedDir()->TryFind<UIList>("rovu.lst") : nullptr;
     return list ? list->SelectedData() : -1;
 }
 

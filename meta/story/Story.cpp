@@ -84,7 +84,7 @@ Story::Story(const DataArray* config) {
     if (!config) return;
     StoryProgress::Init(config);
     const char* file = nullptr;
-    if (config->FindData("collections_file", file, false)) ReadCollections(file);
+    if (config->FindData("collections_file", file)) ReadCollections(file);
     if (const DataArray* const hints = config->FindArray("hints")) ReadHints(hints);
 }
 

@@ -25,7 +25,7 @@ StoryChapter::StoryChapter(DataDrivenCollection& collection) : mCollection(colle
     for (const CollectionAsset& asset : collection.Assets()) AddAsset(asset);
     int songID = 0;
     const auto read = [&collection](const char* name, auto take) {
-        if (const DataNode* value = collection.Property(name, false)) take(*value);
+        if (const DataNode* value = collection.TryProperty(name)) take(*value);
     };
     read("chapter_number", [&](const DataNode& value) { mNumber = value.Int(); });
     read("is_challenge", [&](const DataNode& value) { mIsChallenge = value.Int() != 0; });
@@ -52,7 +52,7 @@ void StoryChapter::ReadMetaInfo() {
     for (int i = 1; info && i < info->Size(); ++i) {
         const DataArray* const song = info->Array(i);
         bool locked = false;
-        song->FindData("locked_at_start", locked, false);
+        song->FindData("locked_at_start", locked);
         if (locked && HasSong(song->Sym(0))) mLockedAtStart.push_back(song->Sym(0));
     }
 }

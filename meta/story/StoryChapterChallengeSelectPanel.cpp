@@ -40,7 +40,7 @@ const Properties<Panel> Panel::kProperties;
 void Panel::FinishLoad() {
     UIPanel::FinishLoad();
     mChallenges = std::make_unique<ChapterChallengeProvider>();
-    if (auto* const list = LoadedDir()->Find<UIList>("challenges.lst", false))
+    if (auto* const list = LoadedDir()->TryFind<UIList>("challenges.lst"))
         list->SetProvider(mChallenges.get());
 }
 
@@ -56,7 +56,7 @@ void Panel::Enter() {
 }
 
 void Panel::Refresh() {
-    auto* const list = LoadedDir() ? LoadedDir()->Find<UIList>("challenges.lst", false) : nullptr;
+    auto* const list = LoadedDir() ? LoadedDir()->TryFind<UIList>("challenges.lst") : nullptr;
     const StoryPerformer* const performer = TheStory->GetPerformer();
     if (!list || !performer) return;
     if (auto* const local = TheStory->GetLocalPerformer(); local && local->CurSongSet().Null())
@@ -67,7 +67,7 @@ void Panel::Refresh() {
 }
 
 Symbol Panel::SelectedChallenge() const {
-    const auto* const list = LoadedDir() ? LoadedDir()->Find<UIList>("challenges.lst", false) : nullptr;
+    const auto* const list = LoadedDir() ? LoadedDir()->TryFind<UIList>("challenges.lst") : nullptr;
     return list ? list->SelectedSym() : Symbol();
 }
 

@@ -37,7 +37,7 @@ void StoryChapterListPanel::Init() {
 
 void StoryChapterListPanel::FinishLoad() {
     TexLoadPanel::FinishLoad();
-    mControl = LoadedDir()->Find<RndAnimatable>("chaptercontrol.anim", false);
+    mControl = LoadedDir()->TryFind<RndAnimatable>("chaptercontrol.anim");
     for (const ChapterProxy& proxy : mPendingProxies)
         if (proxy.mDir) proxy.mDir->SetShowing(false);
 }
@@ -203,7 +203,7 @@ void StoryChapterListPanel::TellOthers() {
 }
 
 void ChapterSelectMsg::Dispatch() {
-    if (auto* const panel = ObjectDir::sMainDir->Find<StoryChapterListPanel>("story_chapter_panel", false))
+    if (auto* const panel = ObjectDir::sMainDir->TryFind<StoryChapterListPanel>("story_chapter_panel"))
         panel->HandleChapterSelectMsg(mChapter);
 }
 
@@ -245,7 +245,7 @@ void StoryChapterListPanel::ShowInfo(bool show) {
 // ---- What the cards show
 
 template <class T> T* StoryChapterListPanel::FindWidget(const char* format, int slot) const {
-    return LoadedDir() ? LoadedDir()->Find<T>(MakeString(format, slot + 1), false) : nullptr;
+    return LoadedDir() ? LoadedDir()->TryFind<T>(MakeString(format, slot + 1)) : nullptr;
 }
 
 void StoryChapterListPanel::UpdateCards() {

@@ -44,7 +44,7 @@ void StoryChapterSetCompletePanel::Poll() {
     if (mQueue.empty()) {
         mReady = true;
         mNextTriggerTime = 0;
-        Handle(Message("refresh_helpbar"), false);
+        Offer(Message("refresh_helpbar"));
         return;
     }
     mCurrent = std::move(mQueue.front());
@@ -64,7 +64,7 @@ static void PayCredits(int credits) {
 
 void StoryChapterSetCompletePanel::TriggerUnlock(const SetCompleteTrigger& trigger) const {
     const char* const name = MakeString(mFast ? "%s_fast.trig" : "%s.trig", trigger.mName);
-    auto* const event = LoadedDir() ? LoadedDir()->Find<EventTrigger>(name, false) : nullptr;
+    auto* const event = LoadedDir() ? LoadedDir()->TryFind<EventTrigger>(name) : nullptr;
     PayCredits(trigger.mCredits);
     if (event) event->Trigger();
 }

@@ -58,13 +58,13 @@ void StoryChapterSongSelectPanel::Refresh() {
     if (!performer || !LoadedDir()) return;
     if (auto* const local = TheStory->GetLocalPerformer(); local && local->CurSongSet().Null())
         local->SelectDefaultChapterSong();
-    if (auto* const list = LoadedDir()->Find<UIList>("songs.lst", false)) {
+    if (auto* const list = LoadedDir()->TryFind<UIList>("songs.lst")) {
         list->SetProvider(mSongs.get());
         if (!performer->CurSongSet().Null()) list->SetSelected(performer->CurSongSet(), false, -1);
     }
     StoryProgress* const progress = TheStory->GetProgress();
     const StoryChapter* const chapter = performer->CurChapter();
-    if (auto* const photo = LoadedDir()->Find<UILabel>("chapter_photo.lbl", false)) {
+    if (auto* const photo = LoadedDir()->TryFind<UILabel>("chapter_photo.lbl")) {
         const bool completed = progress && chapter && progress->IsChapterCompleted(*chapter);
         photo->SetIcon(completed ? 'T' : '\0');
     }
@@ -73,7 +73,7 @@ void StoryChapterSongSelectPanel::Refresh() {
 }
 
 Symbol StoryChapterSongSelectPanel::SelectedSong() const {
-    const auto* const list = LoadedDir() ? LoadedDir()->Find<UIList>("songs.lst", false) : nullptr;
+    const auto* const list = LoadedDir() ? LoadedDir()->TryFind<UIList>("songs.lst") : nullptr;
     return list ? list->SelectedSym() : Symbol();
 }
 

@@ -14,7 +14,7 @@
 // ---- The rows
 
 void GalleryProvider::InitData(RndDir* look) {
-    mHeaderMat = look ? look->Find<RndMat>(mHeaderMatName, false) : nullptr;
+    mHeaderMat = look ? look->TryFind<RndMat>(mHeaderMatName) : nullptr;
 }
 
 RndMat* GalleryProvider::Mat(int, int data, UIListMesh* slot) const {
@@ -75,7 +75,7 @@ void StoryGalleryPanel::FinishLoad() {
     UIPanel::FinishLoad();
     mRows = MakeProvider();
     if (UIList* const list = FindList()) list->SetProvider(mRows.get());
-    mReveal = LoadedDir()->Find<RndAnimatable>("reveal.anim", false);
+    mReveal = LoadedDir()->TryFind<RndAnimatable>("reveal.anim");
 }
 
 void StoryGalleryPanel::Unload() {
@@ -104,7 +104,7 @@ void StoryGalleryPanel::Poll() {
 // ---- The selection
 
 UIList* StoryGalleryPanel::FindList() const {
-    return LoadedDir() ? LoadedDir()->Find<UIList>(mListName, false) : nullptr;
+    return LoadedDir() ? LoadedDir()->TryFind<UIList>(mListName) : nullptr;
 }
 
 int StoryGalleryPanel::SelectedRow() const {
@@ -170,7 +170,6 @@ void StoryGalleryPanel::Refresh() {
 }
 
 void StoryGalleryPanel::PlayInfoAnim() {
-    auto* const info =
-        LoadedDir() ? LoadedDir()->Find<RndAnimatable>("zoomed_info_show.anim", false) : nullptr;
+    auto* const info = LoadedDir() ? LoadedDir()->TryFind<RndAnimatable>("zoomed_info_show.anim") : nullptr;
     if (info) PlayTo(*info, mZoomedInfo ? info->EndFrame() : info->StartFrame());
 }

@@ -84,7 +84,7 @@ protected:
     void ShowCloseup();
     void HideCloseup();
     void ToggleText();
-    void Tell(const char* message) { Handle(Message(message), false); }
+    void Tell(const char* message) { Offer(Message(message)); }
 
     std::unique_ptr<GalleryProvider> mRows;
     bool mCloseupShown = false;

@@ -1,7 +1,7 @@
 #include "meta/story/StoryHint.h"
 
 StoryHint::StoryHint(DataArray* definition) : mName(definition->Sym(0)) {
-    definition->FindData("description", mDescription, false);
+    definition->FindData("description", mDescription);
     if (DataArray* const condition = definition->FindArray("cond")) mCondition = condition;
 }
 

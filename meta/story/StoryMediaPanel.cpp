@@ -14,7 +14,7 @@ void StoryMediaPanel::FinishLoad() {
     UIPanel::FinishLoad();
     const StoryProgress* const progress = TheStory->GetProgress();
     mMedia = std::make_unique<MediaProvider>(progress ? progress->GetUnlockedMedia() : std::vector<Symbol>());
-    if (auto* const list = LoadedDir()->Find<UIList>("media.lst", false)) list->SetProvider(mMedia.get());
+    if (auto* const list = LoadedDir()->TryFind<UIList>("media.lst")) list->SetProvider(mMedia.get());
 }
 
 void StoryMediaPanel::Unload() {
@@ -23,7 +23,7 @@ void StoryMediaPanel::Unload() {
 }
 
 Symbol StoryMediaPanel::SelectedMedia() const {
-    const auto* const list = LoadedDir() ? LoadedDir()->Find<UIList>("media.lst", false) : nullptr;
+    const auto* const list = LoadedDir() ? LoadedDir()->TryFind<UIList>("media.lst") : nullptr;
     return list ? list->SelectedSym() : Symbol();
 }
 

@@ -24,13 +24,13 @@ static int ImageSlot(std::string_view type) {
 
 StoryMemorabilia::StoryMemorabilia(DataDrivenCollection& collection) : mCollection(collection) {
     const auto token = [&collection](const char* name) {
-        const DataNode* const value = collection.Property(name, false);
+        const DataNode* const value = collection.TryProperty(name);
         return value ? value->ForceSym() : Symbol();
     };
     mDescription = token("description_text");
     mHowToEarn = token("how_to_earn_text");
     mHowWasEarned = token("how_was_earned_text");
-    if (const DataNode* const award = collection.Property("award_number", false)) mAwardNumber = award->Int();
+    if (const DataNode* const award = collection.TryProperty("award_number")) mAwardNumber = award->Int();
 
     for (const CollectionAsset& asset : collection.Assets()) {
         if (asset.mType == "Video") mVideo = asset.mName;

@@ -94,7 +94,7 @@ std::unique_ptr<GalleryProvider> StoryMemorabiliaPanel::MakeProvider() const {
 
 void StoryMemorabiliaPanel::Refresh() {
     const StoryProgress* const progress = TheStory->GetProgress();
-    auto* const label = LoadedDir() ? LoadedDir()->Find<UILabel>("progress.lbl", false) : nullptr;
+    auto* const label = LoadedDir() ? LoadedDir()->TryFind<UILabel>("progress.lbl") : nullptr;
     if (progress && label) {
         int earned, total;
         progress->GetMemoEarnedAndTotal(earned, total);
@@ -135,7 +135,7 @@ void StoryMemorabiliaPanel::SelectAssociatedPhoto(Symbol songOrChallenge) {
 // ---- Buttons
 
 void StoryMemorabiliaPanel::TellWithUser(const char* message, const ButtonDownMsg& press) {
-    Handle(Message(message, DataNode(static_cast<Yrn::Object*>(press.GetUser()))), false);
+    Offer(Message(message, DataNode(static_cast<Yrn::Object*>(press.GetUser()))));
 }
 
 void StoryMemorabiliaPanel::OnCloseupButton(const ButtonDownMsg& press) {
@@ -167,7 +167,7 @@ DataNode StoryMemorabiliaPanel::OnButton(const ButtonDownMsg& press) {
     const auto* const user = dynamic_cast<const LocalRovuUser*>(press.GetUser());
     if (action == kActionConfirm) {
         if (!GetSelectedVideo().Null())
-            Handle(Message("play_memo_video", DataNode(0)), false);
+            Offer(Message("play_memo_video", DataNode(0)));
         else if (SelectedRow() >= 0 && IsUnlocked(SelectedRow()))
             ShowCloseup();
     } else if (action == kActionOption || action == kActionOptionAlt) {

@@ -22,7 +22,7 @@ void StoryMusicPanel::Load() {
     UIPanel::Load();
     const DataArray* const config = SystemConfig("synth", "storymusic");
     const DataArray* const loops = SystemConfig("synth", "storymusic", "music", "chapter_1");
-    if (config) config->FindData("enabled", mEnabled, false);
+    if (config) config->FindData("enabled", mEnabled);
     mMusic = std::make_unique<MetaMusic>();
     if (mEnabled && loops && loops->Size() > 1)
         mMusic->Load(MakeString("sfx/streams/%s", loops->Str(mLoops.Pick(*loops))), true);
@@ -40,7 +40,7 @@ bool StoryMusicPanel::IsLoaded() {
 void StoryMusicPanel::FinishLoad() {
     UIPanel::FinishLoad();
     mBank.PostLoad();
-    if (auto* const level = TheSynth->Find<Fader>("background_music_level.fade")) mMusic->AddFader(level);
+    if (auto* const level = TheSynth->TryFind<Fader>("background_music_level.fade")) mMusic->AddFader(level);
 }
 
 void StoryMusicPanel::Unload() {

@@ -91,9 +91,9 @@ float StoryProgress::sDisplayCreditsIncrementRate = -1;
 
 void StoryProgress::Init(const DataArray* config) {
     int maxStars = StoryChapter::MaxStarsPerSong();
-    config->FindData("max_stars_per_song", maxStars, false);
+    config->FindData("max_stars_per_song", maxStars);
     StoryChapter::SetMaxStarsPerSong(maxStars);
-    config->FindData("credit_display_change_rate", sDisplayCreditsIncrementRate, false);
+    config->FindData("credit_display_change_rate", sDisplayCreditsIncrementRate);
 }
 
 StoryProgress::StoryProgress() {
@@ -386,7 +386,7 @@ void StoryProgress::Poll() {
 
     const Message message("credits_updated", DataNode(mDisplayedCredits));
     for (const ObjectId& watcher : std::vector(mCreditsWatchers))
-        if (Yrn::Object* const object = watcher.Get()) object->Handle(message, false);
+        if (Yrn::Object* const object = watcher.Get()) object->Offer(message);
 }
 
 // ---- What locked challenges cost: each one the more, the more are open with it

@@ -115,7 +115,7 @@ void CalibrationPanel::OnInitializeContent() {
     const ControllerType type = local ? local->ConnectedControllerType() : kControllerNone;
     const Device& device = DeviceOf(type);
     for (const char* const name : {"green1.lbl", "green02.lbl"})
-        if (UILabel* const label = LoadedDir() ? LoadedDir()->Find<UILabel>(name, true) : nullptr)
+        if (UILabel* const label = LoadedDir() ? LoadedDir()->Find<UILabel>(name) : nullptr)
             label->SetIcon(device.mIcon);
     SetText("cal_video_instructions.lbl", mHardwareMode ? "cal_video_desc_tovrin" : device.mVideoText);
     SetText("cal_audio_instructions.lbl", mHardwareMode ? "cal_audio_desc_tovrin" : device.mAudioText);
@@ -156,7 +156,7 @@ void CalibrationPanel::OnStartTest(Args args) {
     mLastFrame = 0;
     mLastLabelPhaseMs = mCycleTimeMs / 2;
     const auto play = [this](const char* name) {
-        if (auto* const group = LoadedDir()->Find<RndAnimatable>(name, true)) group->Animate(0, false, 0);
+        if (auto* const group = LoadedDir()->Find<RndAnimatable>(name)) group->Animate(0, false, 0);
     };
     if (mVideoEnable) play("visuals_anim.grp");
     if (mAudioEnable) play("audio_anim.grp");
@@ -329,22 +329,22 @@ int CalibrationPanel::GetTestRep() const {
 // ---- The picture
 
 void CalibrationPanel::Show(const char* name, bool showing) const {
-    RndDrawable* const object = LoadedDir() ? LoadedDir()->Find<RndDrawable>(name, true) : nullptr;
+    RndDrawable* const object = LoadedDir() ? LoadedDir()->Find<RndDrawable>(name) : nullptr;
     if (object) object->SetShowing(showing);
 }
 
 void CalibrationPanel::SetText(const char* name, const char* token) const {
-    UILabel* const label = LoadedDir() ? LoadedDir()->Find<UILabel>(name, true) : nullptr;
+    UILabel* const label = LoadedDir() ? LoadedDir()->Find<UILabel>(name) : nullptr;
     if (label) label->SetTextToken(token);
 }
 
 void CalibrationPanel::SetNumber(const char* name, int number) const {
-    UILabel* const label = LoadedDir() ? LoadedDir()->Find<UILabel>(name, true) : nullptr;
+    UILabel* const label = LoadedDir() ? LoadedDir()->Find<UILabel>(name) : nullptr;
     if (label) label->SetInt(number, false);
 }
 
 void CalibrationPanel::SetFrame(const char* name, float frame) const {
-    RndAnimatable* const animation = LoadedDir() ? LoadedDir()->Find<RndAnimatable>(name, true) : nullptr;
+    RndAnimatable* const animation = LoadedDir() ? LoadedDir()->Find<RndAnimatable>(name) : nullptr;
     if (animation) animation->SetFrame(frame, 1);
 }
 
@@ -358,7 +358,7 @@ void CalibrationPanel::InitializeVisuals(const Device& device) {
     if (mHardwareMode) return;
     const auto prepare = [this](const char* name) {
         Show(name, true);
-        if (RndAnimatable* const group = LoadedDir()->Find<RndAnimatable>(name, true)) group->StopAnimation();
+        if (RndAnimatable* const group = LoadedDir()->Find<RndAnimatable>(name)) group->StopAnimation();
         SetFrame(name, 0);
     };
     if (mVideoEnable) {

@@ -29,10 +29,10 @@ CalibrationModesProvider::CalibrationModesProvider() {
 }
 
 void CalibrationModesProvider::InitData(RndDir* dir) {
-    mAuto = dir->Find<RndMat>("auto_calibrate.mat", true);
-    mAutoDisabled = dir->Find<RndMat>("auto_calibrate_disabled.mat", true);
-    mManual = dir->Find<RndMat>("manual_calibrate.mat", true);
-    mEnterNumbers = dir->Find<RndMat>("enter_numbers.mat", true);
+    mAuto = dir->Find<RndMat>("auto_calibrate.mat");
+    mAutoDisabled = dir->Find<RndMat>("auto_calibrate_disabled.mat");
+    mManual = dir->Find<RndMat>("manual_calibrate.mat");
+    mEnterNumbers = dir->Find<RndMat>("enter_numbers.mat");
     mModes = {"cal_auto", "cal_manual", "cal_numbers"};
 }
 
@@ -73,7 +73,7 @@ const Properties<CalibrationWelcomePanel> CalibrationWelcomePanel::kProperties;
 void CalibrationWelcomePanel::Enter() {
     UIPanel::Enter();
     TheInputMgr->AddSink(this, InputStatusChangedMsg::Type());
-    Handle(InputStatusChangedMsg(), false);
+    Offer(InputStatusChangedMsg());
 }
 
 void CalibrationWelcomePanel::Exit() {

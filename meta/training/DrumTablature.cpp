@@ -10,9 +10,9 @@ static constexpr int kNumPads = 4;
 
 void DrumTablature::FindObjects(ObjectDir* scene) {
     if (!scene) return;
-    mKick = scene->Find<RndGroup>("tabs_kick.grp", false);
-    mNote = scene->Find<RndGroup>("tabs_note.grp", false);
-    mColumn = scene->Find<RndMesh>("2d_track.mesh", false);
+    mKick = scene->TryFind<RndGroup>("tabs_kick.grp");
+    mNote = scene->TryFind<RndGroup>("tabs_note.grp");
+    mColumn = scene->TryFind<RndMesh>("2d_track.mesh");
     const struct {
         ObjPtr<RndAnimatable>& mAnimation;
         const char* mName;
@@ -20,9 +20,9 @@ void DrumTablature::FindObjects(ObjectDir* scene) {
                        {mLane, "tab_note_lane.tnm"},     {mKickTime, "tab_kick_time.tnm"},
                        {mNoteTime, "tab_note_time.tnm"}, {mShift, "tab_shift.tnm"},
                        {mCrash, "tab_crash.anim"}};
-    for (const auto& [animation, name] : kAnimations) animation = scene->Find<RndAnimatable>(name, false);
+    for (const auto& [animation, name] : kAnimations) animation = scene->TryFind<RndAnimatable>(name);
     for (int i = 0; i < static_cast<int>(mNumbers.size()); ++i) {
-        mNumbers[i] = scene->Find<UILabel>(MakeString("tab_0%d.lbl", i + 1), false);
+        mNumbers[i] = scene->TryFind<UILabel>(MakeString("tab_0%d.lbl", i + 1));
         if (mNumbers[i]) mNumbers[i]->SetInt(i + 1, false);
     }
 }

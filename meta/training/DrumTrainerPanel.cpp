@@ -305,7 +305,7 @@ void DrumTrainerPanel::JumpToTick(int tick) {
     TheGame->Jump(TickToMs(static_cast<float>(tick)), true);
     mLastPolledTick = -1;
     if (!mPlayer) return;
-    mPlayer->Handle(Message("force_fill", forced), true);
+    mPlayer->Send(Message("force_fill", forced));
     mPlayer->EnableController();
 }
 

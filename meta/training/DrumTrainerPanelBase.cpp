@@ -16,8 +16,8 @@ void DrumTrainerPanelBase::Enter() {
     UIPanel::Enter();
     mMetronomeFader = std::make_unique<Fader>();
     for (const char* const name : {"metronome.cue", "metronome_1.cue"}) {
-        Sequence* cue = LoadedDir() ? LoadedDir()->Find<Sequence>(name, false) : nullptr;
-        if (!cue) cue = TheSynth->Find<Sequence>(name);
+        Sequence* cue = LoadedDir() ? LoadedDir()->TryFind<Sequence>(name) : nullptr;
+        if (!cue) cue = TheSynth->TryFind<Sequence>(name);
         if (cue) cue->Faders().Add(mMetronomeFader.get());
     }
 }

@@ -28,7 +28,7 @@ bool DrumTutorialPanel::Swing(int slot, bool, bool, bool) {
     for (Yrn::Object* listener : mListeners) listeners.emplace_back(listener);
     const Message hit("drum_hit", DataNode(slot));
     for (const ObjectId& listener : listeners)
-        if (Yrn::Object* const there = listener.Get()) there->Handle(hit, true);
+        if (Yrn::Object* const there = listener.Get()) there->Send(hit);
     return true;
 }
 

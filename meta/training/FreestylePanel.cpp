@@ -60,7 +60,7 @@ bool FreestylePanel::Swing(int slot, bool, bool, bool) {
     const int drum = mController->GetVirtualSlot(slot);
     if (drum < 0) return false;
     Sequence* const sound =
-        drum < mSamples->Size() ? TheSynth->Find<Sequence>(mSamples->ForceSym(drum).Str()) : nullptr;
+        drum < mSamples->Size() ? TheSynth->TryFind<Sequence>(mSamples->ForceSym(drum).Str()) : nullptr;
     if (sound) sound->Play(VelocityBucketToDb(mController->GetVelocityBucket(slot)), 0, 0);
     HandleType(Message("pad_hit", drum));
     return false;

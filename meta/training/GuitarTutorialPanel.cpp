@@ -26,7 +26,7 @@ const Properties<GuitarTutorialPanel> GuitarTutorialPanel::kProperties = {};
 static std::vector<ObjPtr<Sfx>> FindSounds(int first, int count) {
     std::vector<ObjPtr<Sfx>> sounds;
     for (int i = 0; i < count; ++i)
-        sounds.emplace_back(nullptr, TheSynth->Find<Sfx>(MakeString("s%d", first + i), true));
+        sounds.emplace_back(nullptr, TheSynth->Find<Sfx>(MakeString("s%d", first + i)));
     return sounds;
 }
 
@@ -62,9 +62,9 @@ void GuitarTutorialPanel::Init() {
 void GuitarTutorialPanel::Tell(Yrn::Object* listener, Symbol what, int fret) {
     if (!listener) return;
     if (fret < 0)
-        listener->Handle(Message(what), true);
+        listener->Send(Message(what));
     else
-        listener->Handle(Message(what, DataNode(fret)), true);
+        listener->Send(Message(what, DataNode(fret)));
 }
 
 // ---- The pad

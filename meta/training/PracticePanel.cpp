@@ -55,7 +55,7 @@ PracticePanel::~PracticePanel() {
 
 // ---- While it is up
 
-static MsgSource* Metronome() { return ObjectDir::sMainDir->Find<MsgSource>("practice_metronome", false); }
+static MsgSource* Metronome() { return ObjectDir::sMainDir->TryFind<MsgSource>("practice_metronome"); }
 
 void PracticePanel::Enter() {
     constexpr float kFadeSeconds = 0.1f;
@@ -106,7 +106,7 @@ void PracticePanel::PracticeMetronome(Symbol kind) {
     if (mInVocalMode || mPitchShiftRatio == 1 || mPlayAllTracks) return;
     for (const auto& [name, cue] : kClicks)
         if (kind == name)
-            if (auto* const click = TheSynth->Find<Sequence>(cue)) click->Play(0, 0, 0);
+            if (auto* const click = TheSynth->TryFind<Sequence>(cue)) click->Play(0, 0, 0);
 }
 
 // ---- Singers

@@ -8,7 +8,7 @@ const Messages<TutorialChallenge> TutorialChallenge::kMessages = {};
 const Properties<TutorialChallenge> TutorialChallenge::kProperties = {};
 
 // An answer that the type lacks reads as none, 0 or false.
-static DataNode Ask(Yrn::Object& object, const Message& question) { return object.Handle(question, true); }
+static DataNode Ask(Yrn::Object& object, const Message& question) { return object.Send(question); }
 
 Symbol TutorialLesson::GetSong() {
     static const Message kQuestion("song");

@@ -236,7 +236,7 @@ void TutorialPanel::PollTimeline() {
         const DataThisScope scope(this);
         for (int i = 2; i < event->Size(); ++i) message->Node(i) = event->Value(i);
     }
-    Handle(message, true);
+    Send(message);
 }
 
 void TutorialPanel::ReloadTimeline() {

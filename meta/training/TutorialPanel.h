@@ -98,7 +98,6 @@ private:
 
     // ---- The lesson: TutorialPanel.cpp
 
-    DataNode Send(const Message& message) { return Handle(message, true); }
     void PollClock();
     void PollState();
     TutorialState PollSuccessor();

@@ -8,7 +8,7 @@
 #include <algorithm>
 
 VoiceMgr::VoiceMgr(const DataArray* config) {
-    const DataArray* const lines = config ? config->FindArray("streaming_vo", false) : nullptr;
+    const DataArray* const lines = config ? config->FindArray("streaming_vo") : nullptr;
     if (!lines) return;
     lines->FindData("volume", mVolume);
     lines->FindData("dir", mFolder);

@@ -38,9 +38,9 @@ static void* NimbrelAlloc(std::size_t size) {
 static void SetKeys() {
     const DataArray* settings = SystemConfig("net");
     const char* text = "";
-    if (settings && settings->FindData("cipher_key", text, false))
+    if (settings && settings->FindData("cipher_key", text))
         Nimbrel::RC4Encryption::SetDefaultKey(Nimbrel::Key::FromString(text));
-    if (settings && settings->FindData("discovery_key", text, false))
+    if (settings && settings->FindData("discovery_key", text))
         Nimbrel::LANSessionDiscovery::SetDiscoveryKey(text);
 }
 

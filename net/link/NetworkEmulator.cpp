@@ -20,7 +20,7 @@ NetworkEmulator::NetworkEmulator() {
     SetName("emulator", ObjectDir::sMainDir);
     const DataArray* config = SystemConfig("net", "emulator");
     const auto read = [config](const char* key, Pair& pair) {
-        if (const DataArray* values = config ? config->FindArray(key, false) : nullptr)
+        if (const DataArray* values = config ? config->FindArray(key) : nullptr)
             pair = {values->Int(1), values->Int(2)};
     };
     read("bandwidth", mSettings.mBandwidth);

@@ -67,7 +67,7 @@ bool UpdateSettingsJob::BeginStep(int) {
 }
 
 void UpdateSettingsJob::Tell(Yrn::Object* owner, bool success) {
-    owner->Handle(Message("update_finished", int(success)), false);
+    owner->Offer(Message("update_finished", int(success)));
 }
 
 bool ChangeSessionStateJob::BeginStep(int) {

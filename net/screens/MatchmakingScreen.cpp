@@ -151,7 +151,7 @@ MatchmakingSlot* MatchmakingScreen::FindSlot(const User* user) const {
 // The handlers for what the place offers now, then the place itself.
 DataNode MatchmakingScreen::OptionHandle(MatchmakingSlot* slot, DataArray* message) {
     const DataNode answer = mPanels.Run(slot->GetOptionSym(), slot, message);
-    return answer.Type() != kDataUnhandled ? answer : slot->Handle(message, false);
+    return answer.Type() != kDataUnhandled ? answer : slot->Offer(message);
 }
 
 // Only for scripts: the scenes are polled and left with their panel.
@@ -377,8 +377,8 @@ DataNode MatchmakingScreen::OnTransitionComplete() {
 void MatchmakingScreen::GoBack() {
     const std::vector<LocalRovuUser*> band = TheRovuUserMgr->GetLocalParticipants();
     if (!band.empty())
-        Handle(Message("on_confirm_back"), true);
-    else if (const DataNode* back = Property("back", false))
+        Send(Message("on_confirm_back"));
+    else if (const DataNode* back = TryProperty("back"))
         TheUI->GotoScreen(ObjectDir::sMainDir->Find<UIScreen>(back->Str()), false, true);
 }
 
@@ -433,7 +433,7 @@ DataNode MatchmakingScreen::OnLockStepStart() {
     UIScreen* screen = TheUI->CurrentScreen();
     bool agrees = false;
     if (screen && !TheUI->InTransition() && !TheUIEventMgr->HasActiveDialogEvent()) {
-        agrees = SaysYes(screen->Handle(Message("allow_leader_to_continue"), false)) && IsEveryoneReady();
+        agrees = SaysYes(screen->Offer(Message("allow_leader_to_continue"))) && IsEveryoneReady();
     }
     TheGameConfig->SetJoiningAllowed(!agrees);
     TheInputMgr->SetNetworkBusy(true);

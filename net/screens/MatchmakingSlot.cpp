@@ -52,7 +52,7 @@ MatchmakingSlot::~MatchmakingSlot() { ReleaseNames(); }
 
 // What neither the slot nor its script answers is for the components of its scene.
 DataNode MatchmakingSlot::Unanswered(DataArray* message, bool) {
-    return mScene ? mScene->Handle(message, false) : DataNode::Unhandled();
+    return mScene ? mScene->Offer(message) : DataNode::Unhandled();
 }
 
 Symbol MatchmakingSlot::GetOptionSym() const {
@@ -266,7 +266,7 @@ DataNode MatchmakingSlot::OnButtonWhileReady(LocalRovuUser* user, JoypadAction a
     case kActionStart:
         if (!mScreen.IsEveryoneReady()) return DataNode::Unhandled();
         PlayUserSfx(user, "button_select", true);
-        mScreen.Handle(Message("on_start"), false);
+        mScreen.Offer(Message("on_start"));
         return DataNode(0);
     case kActionOption1:
         return FindPlayers(user);
@@ -288,7 +288,7 @@ DataNode MatchmakingSlot::OnCancel(LocalRovuUser* user) {
         user->SetTrackType(kTrackNone);
         mScreen.UpdateAll();
     } else if (WarnRemovePlayer()) {
-        mScreen.Handle(Message("on_confirm_abandon"), false);
+        mScreen.Offer(Message("on_confirm_abandon"));
     } else {
         RemovePlayer();
     }
@@ -309,7 +309,7 @@ DataNode MatchmakingSlot::ToggleNoFail(LocalRovuUser* user) {
     MetaPerformer& performer = *MetaPerformer::Current();
     const bool wasOn = performer.IsNoFailActive();
     performer.SetUseNoFail(!wasOn);
-    mScreen.Handle(Message(wasOn ? "no_fail_disabled" : "no_fail_enabled", DataNode(user)), false);
+    mScreen.Offer(Message(wasOn ? "no_fail_disabled" : "no_fail_enabled", DataNode(user)));
     mScreen.UpdateAll();
     return DataNode::Unhandled();
 }

@@ -52,13 +52,13 @@ void MatchmakingSlot::Update() {
 }
 
 void MatchmakingSlot::ShowGroup(const char* property, bool show) {
-    const DataNode* name = Property(property, false);
-    if (auto* group = name ? mScene->Find<RndGroup>(name->Str(), false) : nullptr) group->SetShowing(show);
+    const DataNode* name = TryProperty(property);
+    if (auto* group = name ? mScene->TryFind<RndGroup>(name->Str()) : nullptr) group->SetShowing(show);
 }
 
 void MatchmakingSlot::UpdateDisplay() {
     mScreen.UpdateH2hSlotNames();
-    if (auto* names = mScene->Find<UIList>("user_name.lst", false)) {
+    if (auto* names = mScene->TryFind<UIList>("user_name.lst")) {
         names->SetProvider(&mNames);
         names->AutoScroll();
     }
@@ -112,6 +112,6 @@ void MatchmakingSlot::ShowJoinIcons() {
 
 // The list keeps a plain pointer to its rows.
 void MatchmakingSlot::ReleaseNames() {
-    auto* names = mScene ? mScene->Find<UIList>("user_name.lst", false) : nullptr;
+    auto* names = mScene ? mScene->TryFind<UIList>("user_name.lst") : nullptr;
     if (names) names->SetProvider(names); // rows of its own
 }

@@ -81,7 +81,7 @@ void MultiFocusScreen::UnloadPanels() {
 
 DataNode MultiFocusScreen::OptionHandle(PanelDir* scene, DataArray* message) {
     const DataNode answer = mPanels.Run(scene->Property("option")->Sym(), scene, message);
-    return answer.Type() != kDataUnhandled ? answer : scene->Handle(message, false);
+    return answer.Type() != kDataUnhandled ? answer : scene->Offer(message);
 }
 
 // Only for scripts: the scenes are polled and left with their panel.

@@ -32,8 +32,8 @@ PanelDir* PlayerPanels::FindScene(int slot) const {
 }
 
 DataNode PlayerPanels::Run(Symbol step, Yrn::Object* slot, DataArray* message) const {
-    const DataArray* handlers = mOptions && !step.Null() ? mOptions->FindArray(step, false) : nullptr;
-    DataArray* handler = handlers ? handlers->FindArray(message->Sym(1), false) : nullptr;
+    const DataArray* handlers = mOptions && !step.Null() ? mOptions->FindArray(step) : nullptr;
+    DataArray* handler = handlers ? handlers->FindArray(message->Sym(1)) : nullptr;
     return handler ? handler->ExecuteScript(1, slot, message, 2) : DataNode::Unhandled();
 }
 

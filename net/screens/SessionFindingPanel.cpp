@@ -57,7 +57,7 @@ void SessionFindingPanel::Exit() {
 }
 
 bool SessionFindingPanel::Ask(const char* question) {
-    const DataNode answer = Handle(Message(question), false);
+    const DataNode answer = Offer(Message(question));
     return answer.Type() != kDataUnhandled && answer.Int() != 0;
 }
 
@@ -137,7 +137,7 @@ Symbol SessionFindingPanel::GetPresenceToken(PresenceInfo info, const JoinFailur
 }
 
 void SessionFindingPanel::SetPresenceInfo(PresenceInfo info, const JoinFailure* failure) {
-    Handle(Message("set_presence", GetPresenceToken(info, failure)), false);
+    Offer(Message("set_presence", GetPresenceToken(info, failure)));
 }
 
 void SessionFindingPanel::GiveUp(PresenceInfo problem) {
@@ -145,7 +145,7 @@ void SessionFindingPanel::GiveUp(PresenceInfo problem) {
         SetPresenceInfo(problem);
         Tell("enable_retry");
     } else {
-        Handle(Message("exit_due_to_error", GetPresenceToken(problem, nullptr)), false);
+        Offer(Message("exit_due_to_error", GetPresenceToken(problem, nullptr)));
     }
 }
 
@@ -194,7 +194,7 @@ DataNode SessionFindingPanel::OnJoinResult(Args args) {
         SetPresenceInfo(kJoinFailed, &result);
         Tell("enable_retry");
     } else if (!TheSessionMgr->GetMatchmaker()->IsFinding()) { // it was an invitation
-        Handle(Message("exit_due_to_error", GetPresenceToken(kJoinFailed, &result)), false);
+        Offer(Message("exit_due_to_error", GetPresenceToken(kJoinFailed, &result)));
     }
     return DataNode(1);
 }

@@ -57,7 +57,7 @@ private:
     DataNode OnProcessedJoinRequest(Args args);
 
     bool Ask(const char* question);
-    void Tell(const char* what) { Handle(Message(what), false); }
+    void Tell(const char* what) { Offer(Message(what)); }
 
     LocalRovuUser* mJoiningUser = nullptr;
     std::vector<int> mJoiningPads;

@@ -13,7 +13,7 @@ const Messages<SigninScreen> SigninScreen::kMessages = {
 const Properties<SigninScreen> SigninScreen::kProperties;
 
 bool SigninScreen::Requires(const char* property) {
-    const DataNode* value = Property(property, false);
+    const DataNode* value = TryProperty(property);
     return value && value->Int() != 0;
 }
 
@@ -33,7 +33,7 @@ void SigninScreen::Exit(UIScreen* to) {
 }
 
 LocalRovuUser* SigninScreen::GetUser() {
-    const DataNode* property = Property("signing_in_user", false);
+    const DataNode* property = TryProperty("signing_in_user");
     auto* user = property && property->Type() == kDataObject
                      ? dynamic_cast<LocalRovuUser*>(property->GetObj())
                      : nullptr;

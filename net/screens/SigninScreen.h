@@ -24,7 +24,7 @@ private:
 
     LocalRovuUser* GetUser();
     bool Requires(const char* property);
-    void Tell(const char* what) { Handle(Message(what), false); }
+    void Tell(const char* what) { Offer(Message(what)); }
     DataNode OnSigninChanged(Args args);
     DataNode OnUIChanged(Args args);
     void ReEvaluateState();

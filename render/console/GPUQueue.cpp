@@ -24,7 +24,7 @@ void GPUQueue::Swap() { GPUMem = GPUMem == gGPUMem ? gGPUMem + 1 : gGPUMem; }
 
 void GPUQueue::Init() {
     Terminate();
-    SystemConfig("rnd")->FindData("gpu_queue", mSize, true);
+    SystemConfig("rnd")->FindData("gpu_queue", mSize);
     const MemHeapScope heap(MemFindHeap("fast"));
     mBuffer = mCursor = static_cast<uint8_t*>(MemAlloc(mSize, kAlignment));
 }

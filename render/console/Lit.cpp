@@ -25,7 +25,7 @@ DataNode OnSetSpecularScale(DataArray* call) {
 
 void WiiLight::Init() {
     if (const DataArray* const config = SystemConfig("rnd"))
-        config->FindData("specular_intensity_scale", gsGlobalSpecularIntensityScale, false);
+        config->FindData("specular_intensity_scale", gsGlobalSpecularIntensityScale);
     DataRegisterFunc("set_global_specular_intensity_scale", OnSetSpecularScale);
 }
 

@@ -15,13 +15,13 @@ std::unique_ptr<RndPostProc> gOverride;
 ObjectDir* (*sWorld)() = nullptr;
 
 void CheatPrint(const char* text) {
-    Yrn::Object* const display = ObjectDir::sMainDir->FindObject("cheat_display", false);
-    if (display) display->Handle(Message("show", text), false);
+    Yrn::Object* const display = ObjectDir::sMainDir->FindObject("cheat_display");
+    if (display) display->Offer(Message("show", text));
 }
 
 RndTex* WorldTexture(const char* name) {
     ObjectDir* const world = sWorld ? sWorld() : nullptr;
-    return world ? world->Find<RndTex>(name, false) : nullptr;
+    return world ? world->TryFind<RndTex>(name) : nullptr;
 }
 
 // ---- The presets

@@ -126,8 +126,8 @@ void WiiRnd::Init() {
     PreInit();
     TheDebug.SetModalCallback(WiiModal);
     if (const DataArray* const config = SystemConfig("rnd")) {
-        config->FindData("default_gamma", mGamma, false);
-        config->FindData("default_external_gamma", mExternalGamma, false);
+        config->FindData("default_gamma", mGamma);
+        config->FindData("default_external_gamma", mExternalGamma);
         mGamma = std::clamp(mGamma, 0, 2);
     }
     mFont = GraphicsMemory(kOSFontSize);

@@ -61,9 +61,9 @@ protected:
             mPad->mButtons = button > 0 ? mPad->mButtons | 1u << id : mPad->mButtons & ~(1u << id);
             mPad->mNewPressed = button > 0 ? 1u << id : 0;
             if (button > 0)
-                mController->Handle(ButtonDownMsg(&mUser, id, kActionNone, 0), false);
+                mController->Offer(ButtonDownMsg(&mUser, id, kActionNone, 0));
             else
-                mController->Handle(ButtonUpMsg(&mUser, id, kActionNone, 0), false);
+                mController->Offer(ButtonUpMsg(&mUser, id, kActionNone, 0));
         }
         std::string heard = mSink.mHeard.str();
         mSink.mHeard.str("");
@@ -151,7 +151,7 @@ TEST_F(ControllerTest, PlainPad) {
 TEST_F(ControllerTest, HearsItsOwnUserOnly) {
     Use("guitar");
     LocalUser other;
-    mController->Handle(ButtonDownMsg(&other, kPadSouth, kActionNone, 1), false);
+    mController->Offer(ButtonDownMsg(&other, kPadSouth, kActionNone, 1));
     EXPECT_EQ(Press(""), "");
     EXPECT_EQ(NewController(&mUser, SystemConfig("joypad"), &mSink, false, false), nullptr);
 }

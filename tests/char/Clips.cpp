@@ -21,7 +21,7 @@ protected:
     std::string Left() {
         std::string names;
         for (const char* name : {"a", "b", "c", "d"})
-            if (dir.FindObject(name, false)) names += name;
+            if (dir.FindObject(name)) names += name;
         return names;
     }
 };
@@ -270,12 +270,12 @@ TEST_F(Clips, GroupsAreSortedShuffledAndMarked) {
         EXPECT_EQ(order, "abc") << "nobody gets lost";
     }
 
-    group->Handle(Message("set_clip_flags", 6), true);
+    group->Send(Message("set_clip_flags", 6));
     EXPECT_EQ(group->FindClip("a")->Flags(), 7);
     EXPECT_TRUE(Run("{a has_group 'group'}").Int());
     EXPECT_FALSE(Run("{a has_group 'other'}").Int());
     EXPECT_EQ(Run("{elem {a groups} 0}").GetObj(), group);
-    group->Handle(Message("delete_remaining", 1), true);
+    group->Send(Message("delete_remaining", 1));
     EXPECT_EQ(group->Size(), 1);
 }
 

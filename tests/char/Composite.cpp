@@ -50,7 +50,7 @@ TEST_F(Composite, PlaysWhatSuitsItsState) {
     figure->SetAttitude(CompositeCharacter::kDramatic);
     EXPECT_EQ(playing(), "calm");
     figure->SetAttitude(CompositeCharacter::kBanger);
-    figure->Handle(Message("set_play", DataNode(0x10000)), true);
+    figure->Send(Message("set_play", DataNode(0x10000)));
     EXPECT_EQ(playing(), "play");
     figure->ChangeGroup("nothing", false, CharClip::kNoBlend, 0, false, Symbol());
     EXPECT_EQ(playing(), "play");
@@ -133,7 +133,7 @@ TEST_F(Composite, MakesFaces) {
     group->AddClip(clips->Find<CharClip>("smile"));
     figure->SyncObjects();
     figure->Enter();
-    figure->Handle(Message("change_face_group", "happy"), true);
+    figure->Send(Message("change_face_group", "happy"));
     ASSERT_TRUE(driver->FirstClip());
     EXPECT_STREQ(driver->FirstClip()->Name(), "smile");
 }

@@ -25,7 +25,7 @@ protected:
         servo = Add<CharFaceServo>("face.servo");
         Run("{face.servo set clips face.clips}");
         servo->AddBones(std::vector<CharBones::Bone>{{"bone_jaw.pos"}});
-        servo->SetProperty("blink_clip_left", clips->FindObject("Blink", false));
+        servo->SetProperty("blink_clip_left", clips->FindObject("Blink"));
         track = Add<CharLipSync>("lead.lipsync");
         driver = Add<CharLipSyncDriver>("song.lipdrv");
         Run("{song.lipdrv set bones face.servo}"), Run("{song.lipdrv set clips face.clips}");
@@ -170,7 +170,7 @@ TEST_F(Face, AnotherMayMouthTheSong) {
 }
 
 TEST_F(Face, BlinksNeverAddUpToMoreThanOne) {
-    auto* const blink = clips->Find<CharClip>("Blink", false);
+    auto* const blink = clips->TryFind<CharClip>("Blink");
     servo->ScaleAdd(blink, 0.7f, 0, 0);
     servo->ScaleAdd(blink, 0.7f, 0, 0);
     EXPECT_EQ(servo->BlinkWeightLeft(), 1);

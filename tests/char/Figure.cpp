@@ -155,7 +155,7 @@ TEST_F(Figure, GroupsRunTheirMembersInTheirOwnOrder) {
     for (const char* name : {"x", "y", "group"}) {
         const DataArrayPtr path(DataNode(Symbol("polls")),
                                 DataNode(group->PropertySize(DataArrayPtr(DataNode(Symbol("polls"))))));
-        group->InsertProperty(path, DataNode(figure->FindObject(name, false)));
+        group->InsertProperty(path, DataNode(figure->FindObject(name)));
     }
     z->changes = {bone};
     y->reads = {bone};
@@ -269,12 +269,12 @@ TEST_F(Figure, SkeletonsOfMeshesBecomePlaces) {
     hand->SetLocalPos({1, 2, 3});
     Part<RndMesh>("Spot_light.mesh");
     figure->SyncObjects();
-    EXPECT_FALSE(figure->Find<RndMesh>("bone_pelvis.mesh", false));
-    auto* const place = figure->Find<RndTransformable>("BONE_hand.mesh", false);
+    EXPECT_FALSE(figure->TryFind<RndMesh>("bone_pelvis.mesh"));
+    auto* const place = figure->TryFind<RndTransformable>("BONE_hand.mesh");
     ASSERT_TRUE(place);
-    EXPECT_EQ(place->TransParent(), figure->Find<RndTransformable>("bone_pelvis.mesh", false));
+    EXPECT_EQ(place->TransParent(), figure->TryFind<RndTransformable>("bone_pelvis.mesh"));
     ExpectNear(place->LocalXfm().v, {1, 2, 3});
-    EXPECT_TRUE(figure->Find<RndMesh>("Spot_light.mesh", false));
+    EXPECT_TRUE(figure->TryFind<RndMesh>("Spot_light.mesh"));
 }
 
 TEST_F(Figure, ReadsBackItsLevelsAndSettings) {
@@ -357,14 +357,14 @@ TEST_F(Figure, ScriptsFindWaypoints) {
         mark->SetLocalPos({static_cast<float>(x), 0, 0});
         mark->SetFlags(flags);
     }
-    EXPECT_EQ(Run("{waypoint_nearest figure 4}").GetObj(), dir.FindObject("near", false));
+    EXPECT_EQ(Run("{waypoint_nearest figure 4}").GetObj(), dir.FindObject("near"));
     figure->SetLocalPos({40, 0, 0});
-    EXPECT_EQ(Run("{waypoint_nearest figure 4}").GetObj(), dir.FindObject("far", false));
+    EXPECT_EQ(Run("{waypoint_nearest figure 4}").GetObj(), dir.FindObject("far"));
     EXPECT_EQ(Run("{waypoint_nearest figure 16}").GetObj(), nullptr);
     Run("{waypoint_last near}");
-    EXPECT_EQ(Run("{waypoint_find 4}").GetObj(), dir.FindObject("far", false));
+    EXPECT_EQ(Run("{waypoint_find 4}").GetObj(), dir.FindObject("far"));
     Run("{waypoint_last far}");
-    EXPECT_EQ(Run("{waypoint_find 4}").GetObj(), dir.FindObject("near", false));
+    EXPECT_EQ(Run("{waypoint_find 4}").GetObj(), dir.FindObject("near"));
 }
 
 // A figure with a pelvis, whose clip takes it two units forward each beat.

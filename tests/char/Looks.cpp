@@ -47,10 +47,10 @@ TEST_F(Looks, PartsDisappearUnderOtherPieces) {
     EXPECT_FALSE(arm->Showing()) << "one of two says so";
     EXPECT_TRUE(sleeve->Showing());
     Reloaded(dir.Find<CharMeshHide>("coat"), "copy");
-    delete dir.FindObject("coat", false);
+    delete dir.FindObject("coat");
     hide();
     EXPECT_FALSE(arm->Showing()) << "the copy covers it too";
-    delete dir.FindObject("copy", false);
+    delete dir.FindObject("copy");
     hide();
     EXPECT_TRUE(arm->Showing());
 }
@@ -122,7 +122,7 @@ TEST_F(Looks, EditorsHelpWithLayers) {
         layers->SetProperty(at("allow_color"), allowed);
         colors.clear();
         for (int i = 0; i < 60; ++i) {
-            layers->Handle(Message("randomize_colors"), true);
+            layers->Send(Message("randomize_colors"));
             colors.insert(layers->Property(at("color"))->Int());
         }
         EXPECT_EQ(colors.size(), allowed ? 3u : 1u);
@@ -131,7 +131,7 @@ TEST_F(Looks, EditorsHelpWithLayers) {
 
     layers->InsertProperty(DataArrayPtr(Symbol("layers"), 0, Symbol("bitmap_list"), 0), "art/star.png");
     DataVariable("tolv_prop_path") = DataNode(at("bitmap"));
-    const DataNode choices = layers->Handle(Message("get_bitmap_list"), true);
+    const DataNode choices = layers->Send(Message("get_bitmap_list"));
     ASSERT_EQ(choices.LiteralArray()->Size(), 1);
     EXPECT_EQ(choices.LiteralArray()->ForceSym(0), "star");
     DataVariable("tolv_prop_path") = 0;

@@ -97,7 +97,7 @@ TEST_F(Modifiers, ClipsStrikeWithTheNote) {
     driver->Enter();
     Pass(1);
     driver->Poll();
-    parser->Handle(Message("midi_parser", DataNode("hit"), DataNode(2.0f)), false);
+    parser->Offer(Message("midi_parser", DataNode("hit"), DataNode(2.0f)));
     ASSERT_EQ(driver->FirstClip(), hit);
     EXPECT_FLOAT_EQ(driver->Stack().front().mBeat, -2);
     Pass(1);
@@ -108,13 +108,13 @@ TEST_F(Modifiers, ClipsStrikeWithTheNote) {
     EXPECT_FLOAT_EQ(driver->FirstPlaying()->mBeat, 0);
 
     driver->IgnoreTriggers(true);
-    parser->Handle(Message("midi_parser", DataNode("rest"), DataNode(0.0f)), false);
+    parser->Offer(Message("midi_parser", DataNode("rest"), DataNode(0.0f)));
     EXPECT_EQ(driver->FirstClip(), hit);
     driver->TriggerClip(DataNode("rest"), 0, true);
     EXPECT_EQ(driver->FirstClip(), rest);
     driver->Exit();
     driver->IgnoreTriggers(false);
-    parser->Handle(Message("midi_parser", DataNode("hit"), DataNode(0.0f)), false);
+    parser->Offer(Message("midi_parser", DataNode("hit"), DataNode(0.0f)));
     EXPECT_EQ(driver->FirstClip(), rest);
 
     CharDriverMidi* const copy = Reloaded(driver, "copy");
@@ -138,7 +138,7 @@ TEST_F(Modifiers, GroupsStrikeWithTheNoteToo) {
     driver->Enter();
     Run("{kick.dmidi midi_parser_flags 2}");
     for (int i = 0; i < 2; ++i) {
-        parser->Handle(Message("midi_parser_group", DataNode("hits"), 0.0f), false);
+        parser->Offer(Message("midi_parser_group", DataNode("hits"), 0.0f));
         EXPECT_EQ(driver->FirstClip(), hard);
     }
 }

@@ -267,7 +267,7 @@ protected:
         ASSERT_TRUE(DirLoader::SaveObjects(("wardrobe/" + name + ".tolv").c_str(), &piece));
         piece.DeleteObjects();
     }
-    bool Wears(const char* name) { return dir.FindObject(MakeString("%s.mesh", name), false) != nullptr; }
+    bool Wears(const char* name) { return dir.FindObject(MakeString("%s.mesh", name)) != nullptr; }
     static std::string Log() { return DataVariable("log").Str(); }
 
     TempFolder folder;
@@ -303,7 +303,7 @@ TEST_F(OutfitFiles, AreNotSavedWithTheirFigure) {
     loader->SetName("OutfitLoader.outfit", figure);
     loader->Select("hair", "bun", 1);
     loader->StartLoad(false);
-    const auto wears = [&] { return figure->FindObject("bun.mesh", false) != nullptr; };
+    const auto wears = [&] { return figure->FindObject("bun.mesh") != nullptr; };
     EXPECT_TRUE(wears());
     MemStream file(kBigEndian);
     figure->PreSave(file);
@@ -370,12 +370,12 @@ TEST_F(OutfitFiles, AProxyIsAddedWhole) {
     loader->SetDirectory(FilePath("wardrobe"));
     loader->Select("hair", "bun", 1);
     loader->StartLoad(false);
-    auto* const piece = dir.Find<RndDir>("bun", false);
+    auto* const piece = dir.TryFind<RndDir>("bun");
     ASSERT_TRUE(piece);
-    EXPECT_TRUE(piece->FindObject("bun.mesh", false));
+    EXPECT_TRUE(piece->FindObject("bun.mesh"));
     loader->Select("hair", "none", 1);
     loader->StartLoad(false);
-    EXPECT_FALSE(dir.FindObject("bun", false));
+    EXPECT_FALSE(dir.FindObject("bun"));
 }
 
 // Two figures dress at once: first whatever has no rank, then outfits, then the song.
@@ -401,7 +401,7 @@ TEST_F(OutfitFiles, TheBandChangesTogether) {
     EXPECT_FALSE(TheOutfitCoordinator->Busy());
     EXPECT_FALSE(loader->IsLoading() || second->IsLoading());
     EXPECT_TRUE(Wears("a") && Wears("b"));
-    EXPECT_TRUE(other.FindObject("c.mesh", false));
+    EXPECT_TRUE(other.FindObject("c.mesh"));
     EXPECT_EQ(Log(), "c none a a b ");
 
     // A second start joins the first, and one of them may leave at any time.
@@ -417,7 +417,7 @@ TEST_F(OutfitFiles, TheBandChangesTogether) {
         loader->Clear();
         TheOutfitCoordinator->StartLoad(false);
         EXPECT_FALSE(TheOutfitCoordinator->Busy());
-        EXPECT_TRUE(other.FindObject("c.mesh", false));
+        EXPECT_TRUE(other.FindObject("c.mesh"));
     }
     TheLoadMgr.SetLoadPeriod(10);
     other.DeleteObjects();

@@ -80,7 +80,7 @@ TEST_F(Skeletons, KnowTheirContexts) {
     SetSystemConfig(config);
     const auto contexts = [](Yrn::Object* object) {
         std::string names;
-        const DataNode answer = object->Handle(Message("get_context_flags"), true);
+        const DataNode answer = object->Send(Message("get_context_flags"));
         for (const DataNode& name : *answer.Array()) names += std::string(name.Str()) + " ";
         return names;
     };
@@ -130,7 +130,7 @@ TEST_F(Skeletons, TakeTheBonesOfAFigure) {
     ExpectNear(arm->WorldXfm().v, {2, 4, 6});
     EXPECT_EQ(hip->PositionContext(), 1);
     for (const char* const name : {"spot_hand.mesh", "face.cam"})
-        EXPECT_EQ(skeleton.FindObject(name, false), nullptr) << name;
+        EXPECT_EQ(skeleton.FindObject(name), nullptr) << name;
 }
 
 TEST_F(Skeletons, TellWhereAClipWillBringABone) {

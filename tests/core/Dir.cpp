@@ -92,7 +92,7 @@ protected:
         return prop;
     }
     static int SizeOf(ObjectDir* dir, const char* name) {
-        Prop* const prop = dir ? dir->Find<Prop>(name, false) : nullptr;
+        Prop* const prop = dir ? dir->TryFind<Prop>(name) : nullptr;
         return prop ? prop->mSize : -1;
     }
 
@@ -306,7 +306,7 @@ TEST_F(ObjectFiles, FilesOfEveryRevision) {
         if (!dir) continue;
         EXPECT_STREQ(dir->Name(), revision >= 14 ? "named" : "old");
         EXPECT_EQ(SizeOf(dir.get(), "Prop"), revision);
-        EXPECT_EQ(dir->FindObject("ObjectDir", false) == nullptr, revision == 22);
+        EXPECT_EQ(dir->FindObject("ObjectDir") == nullptr, revision == 22);
     }
 }
 
@@ -426,7 +426,7 @@ TEST_F(ObjectFiles, DownloadsStayWithinTheirBounds) {
         }
         const ObjDirPtr<ObjectDir> dir{FilePath(file)};
         ASSERT_TRUE(dir);
-        EXPECT_EQ(dir->FindObject("if", false), nullptr);
+        EXPECT_EQ(dir->FindObject("if"), nullptr);
         EXPECT_EQ(SizeOf(dir->Find<ObjectDir>("disc"), "a"), 1);
         EXPECT_EQ(SizeOf(dir->Find<ObjectDir>("own"), "a"), *file == 'd' ? 2 : -1);
         EXPECT_EQ(SizeOf(dir->Find<ObjectDir>("other"), "a"), -1);
@@ -515,7 +515,7 @@ TEST_F(ObjectFiles, UnknownClassesAreSkipped) {
     const std::unique_ptr<ObjectDir> dir(DirLoader::LoadObjects(FilePath("old.tolv"), nullptr, &body));
     ASSERT_TRUE(dir);
     EXPECT_EQ(SizeOf(dir.get(), "b"), 5);
-    EXPECT_EQ(dir->FindObject("a", false), nullptr);
+    EXPECT_EQ(dir->FindObject("a"), nullptr);
 }
 
 TEST_F(ObjectFiles, BigDirectoriesGoOverSeveralFrames) {

@@ -184,14 +184,14 @@ TEST_F(Objects, ReferencesFollowAndLetGo) {
     EXPECT_EQ(lamp->mPowers, heir);
     EXPECT_EQ(lamp->mChain.front(), heir);
     EXPECT_STREQ(heir->Name(), "other");
-    EXPECT_EQ(dir.FindObject("other", false), heir);
+    EXPECT_EQ(dir.FindObject("other"), heir);
 
     delete heir;
     EXPECT_EQ(lamp->mPowers, nullptr);
     EXPECT_EQ(lamp->mChain.size(), 1);
     EXPECT_EQ(kept.size(), 1);
     EXPECT_EQ(kept.front(), nullptr);
-    EXPECT_EQ(dir.FindObject("other", false), nullptr);
+    EXPECT_EQ(dir.FindObject("other"), nullptr);
 }
 
 TEST_F(Objects, TypedPropertiesHoldObjectsSafely) {
@@ -265,9 +265,9 @@ TEST_F(Objects, AScriptWalksOverADirectory) {
 TEST_F(Objects, NamesGoToTheLatest) {
     Lamp* const second = new Lamp;
     second->SetName("lamp", &dir);
-    EXPECT_EQ(dir.FindObject("lamp", false), second);
+    EXPECT_EQ(dir.FindObject("lamp"), second);
     delete lamp; // the older one, which no longer has the name
-    EXPECT_EQ(dir.FindObject("lamp", false), second);
+    EXPECT_EQ(dir.FindObject("lamp"), second);
     EXPECT_STREQ(NextName("lamp", &dir), "lamp01");
     EXPECT_STREQ(NextName("new", &dir), "new");
 }
@@ -323,9 +323,9 @@ TEST_F(Objects, SourcesTellTheirListeners) {
     Listener all, some;
     stage->AddSink(&all);
     stage->AddSink(&some, "start", "begin");
-    stage->Handle(Message("start"), false);
-    stage->Handle(Message("stop"), false);
-    stage->Handle(Message("sum", DataNode(1), DataNode(1)), false); // answered, so nobody else hears it
+    stage->Offer(Message("start"));
+    stage->Offer(Message("stop"));
+    stage->Offer(Message("sum", DataNode(1), DataNode(1))); // answered, so nobody else hears it
     EXPECT_STREQ(all.heard.c_str(), "start stop ");
     EXPECT_STREQ(some.heard.c_str(), "begin ");
 
@@ -335,16 +335,16 @@ TEST_F(Objects, SourcesTellTheirListeners) {
         stage->AddSink(&late);
         stage->RemoveSink(&some);
     };
-    stage->Handle(Message("start"), false);
+    stage->Offer(Message("start"));
     all.act = nullptr;
-    stage->Handle(Message("start"), false);
+    stage->Offer(Message("start"));
     EXPECT_STREQ(late.heard.c_str(), "start ");
     EXPECT_STREQ(some.heard.c_str(), "begin ");
 
     // A source may die of what it says.
     late.act = [&] { delete stage; };
-    stage->Handle(Message("stop"), true);
-    EXPECT_EQ(dir.FindObject("stage", false), nullptr);
+    stage->Send(Message("stop"));
+    EXPECT_EQ(dir.FindObject("stage"), nullptr);
 }
 
 } // namespace

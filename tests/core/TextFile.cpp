@@ -8,7 +8,7 @@
 
 static DataNode Send(TextFile& file, const char* message) {
     DataArray* script = DataReadString(message, ScriptTrust::kDisc);
-    const DataNode result = file.Handle(script->Array(0), true);
+    const DataNode result = file.Send(script->Array(0));
     script->Release();
     return result;
 }

@@ -194,8 +194,8 @@ TEST(Hud, TheCrowdMeterWarnsOfAPlayerAndShowsTheRescue) {
     EXPECT_TRUE(alarm.Showing());
 
     const auto deploy = [&] {
-        guitarist.Handle(Message("fill_rovu_energy"), true);
-        guitarist.Handle(Message("deploy_if_possible"), true);
+        guitarist.Send(Message("fill_rovu_energy"));
+        guitarist.Send(Message("deploy_if_possible"));
         session.Frames(20);
     };
     deploy();
@@ -248,7 +248,7 @@ TEST(Hud, WhatALostSongMovedIsBackForTheNextTry) {
     EXPECT_NEAR(crowd.WorldXfm().v.x, 0, 0.01f);
 
     session.UntilScreen("results_screen");
-    ObjectDir::sMainDir->FindObject("results_screen", false)->Handle(Message("play_again"), true);
+    ObjectDir::sMainDir->FindObject("results_screen")->Send(Message("play_again"));
     session.UntilScreen("play_screen");
     session.Frames(30);
     session.TakePicture("song_again");

@@ -155,7 +155,7 @@ DataArrayPtr Longer(const DataArray& path, const DataNode& node) {
 }
 
 DataNode Read(Yrn::Object& object, DataArray* path) {
-    const DataNode* const value = object.Property(path, false);
+    const DataNode* const value = object.TryProperty(path);
     return value ? *value : DataNode("nothing");
 }
 
@@ -224,7 +224,7 @@ void AddNamesakes(ObjectDir& dir, Yrn::Object& like, const std::vector<DataArray
     for (const DataArrayPtr& path : paths) {
         const DataNode value = Read(like, path);
         Yrn::Object* const named = value.Type() == kDataObject ? value.LiteralObj() : nullptr;
-        if (named && named != &like && !dir.FindObject(named->Name(), false))
+        if (named && named != &like && !dir.FindObject(named->Name()))
             Yrn::Object::NewObject(named->ClassName())->SetName(named->Name(), &dir);
     }
 }
@@ -288,8 +288,7 @@ void UseInEveryWay(Yrn::Object& object) {
     if (auto* const anim = dynamic_cast<RndAnimatable*>(&object)) Play(*anim);
     if (auto* const draw = dynamic_cast<RndDrawable*>(&object)) Draw(*draw), Touch(*draw);
     if (auto* const environ = dynamic_cast<RndEnviron*>(&object)) environ->Select(nullptr);
-    for (const char* const message : {"trigger", "play", "stop", "reset"})
-        object.Handle(Message(message), false);
+    for (const char* const message : {"trigger", "play", "stop", "reset"}) object.Offer(Message(message));
     if (poll) poll->Exit();
 }
 

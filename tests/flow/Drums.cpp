@@ -127,7 +127,7 @@ TEST_F(Drums, PadsSoundUntilTheBeatComes) {
         mVisit.Frames(2);
         PadsSetButton(0, kPads[1], false);
         mVisit.Frames(2);
-        return TheSynth->Find<Sequence>(cue, true)->IsPlaying();
+        return TheSynth->Find<Sequence>(cue)->IsPlaying();
     };
     EXPECT_TRUE(snareIs("snare.cue"));
     Script("{drum_trainer_panel set_drum_kit (kick.cue ride.cue tom1.cue tom2.cue crash.cue)}");
@@ -157,7 +157,7 @@ TEST_F(Drums, FreeDrummingAnswersEveryPad) {
         while (frames-- > 0) {
             mVisit.Frames();
             for (int i = 0; i < 2; ++i) {
-                const bool sounds = TheSynth->Find<Sequence>(kCues[i], true)->IsPlaying();
+                const bool sounds = TheSynth->Find<Sequence>(kCues[i])->IsPlaying();
                 heard[i] += sounds && !std::exchange(sounded[i], sounds);
                 sounded[i] = sounds;
             }

@@ -100,7 +100,7 @@ public:
 
     // Of one of the small scenes that belong to it.
     template <class T> T& Part(const char* scene, const char* name) const {
-        return *dynamic_cast<ObjectDir&>(*Scene().Property(scene, true)->GetObj()).Find<T>(name);
+        return *dynamic_cast<ObjectDir&>(*Scene().Property(scene)->GetObj()).Find<T>(name);
     }
     bool Shows(const char* scene, const char* name) const { return Part<RndDrawable>(scene, name).Showing(); }
 
@@ -319,8 +319,8 @@ TEST(Highway, ComesAndGoesAsScriptsSayAndForgetsItsMoodWhenItComesBack) {
                                          {"track_in", true},
                                          {"track_out_now", false},
                                          {"track_in_now", true}}) {
-        if (!shown) highway.Scene().Handle(Message("deploy"), true);
-        highway.Scene().Handle(Message(message), true);
+        if (!shown) highway.Scene().Send(Message("deploy"));
+        highway.Scene().Send(Message(message));
         session.Frames(45);
         ASSERT_EQ(track.Showing(), shown) << message;
         if (shown) {
@@ -336,7 +336,7 @@ TEST(Highway, BeginsAfreshWhenTheSongDoes) {
     session.Until("the solo", [&] { return highway.Shows("player_feedback", "solo.grp"); });
     ASSERT_TRUE(highway.GetPlayer().DeployRovuEnergyIfPossible());
     session.Frames(20);
-    ObjectDir::sMainDir->FindObject("game_panel", false)->Handle(Message("start_over"), true);
+    ObjectDir::sMainDir->FindObject("game_panel")->Send(Message("start_over"));
     session.Frames(60);
     session.UntilSongMs(1000);
     EXPECT_EQ(highway.Mood(session.TakePicture("highway_again")), "plain");

@@ -13,7 +13,7 @@ template <class T> T& OnHud(std::initializer_list<const char*> path) {
     Yrn::Object* found = GetTrackPanel()->LoadedDir();
     for (const char* name : path) {
         auto* const scene = dynamic_cast<ObjectDir*>(found);
-        found = scene ? scene->FindObject(name, false) : nullptr;
+        found = scene ? scene->FindObject(name) : nullptr;
     }
     if (auto* object = dynamic_cast<T*>(found)) return *object;
     throw std::runtime_error(std::string("the HUD has no such ") + path.end()[-1]);

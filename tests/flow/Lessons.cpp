@@ -27,7 +27,7 @@
 namespace {
 
 const Player& ThePupil() { return *TheGame->GetActivePlayer(0); }
-DataNode Ask(const char* question) { return TheTutorialPanel->Handle(Message(question), false); }
+DataNode Ask(const char* question) { return TheTutorialPanel->Offer(Message(question)); }
 std::string State() {
     return TheTutorialPanel ? TutorialPanel::GetTutorialStateString(TheTutorialPanel->GetTutorialState())
                             : "";

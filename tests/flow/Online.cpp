@@ -263,9 +263,9 @@ TEST(Online, AScreenThatWaitsForAPlayerHearsOfEachWhoComes) {
     // The system menu may have changed who is there.
     auto& screen = *ObjectDir::sMainDir->Find<Yrn::Object>("waiting_screen");
     screen.SetProperty("signing_in_user", DataNode(TheRovuUserMgr->GetLocalRovuUsers()[pad]));
-    screen.Handle(Message("ui_changed", 1), true);
+    screen.Send(Message("ui_changed", 1));
     EXPECT_EQ(Script("{waiting_screen get heard}").Int(), 2);
-    screen.Handle(Message("ui_changed", 0), true);
+    screen.Send(Message("ui_changed", 0));
     EXPECT_EQ(Script("{waiting_screen get heard}").Int(), 3);
 }
 

@@ -111,7 +111,7 @@ TEST(Practice, RepeatsTheChosenSectionsAtTheChosenSpeed) {
     EXPECT_EQ(Script("{gamecfg section_end_tick 3}").Int(), practised.end);
 
     for (const char* const click : {"click_kick.cue", "click_hat.cue"})
-        student.Until(click, [=] { return TheSynth->Find<Sequence>(click, true)->IsPlaying(); });
+        student.Until(click, [=] { return TheSynth->Find<Sequence>(click)->IsPlaying(); });
     student.UntilSongMs(startMs);
     EXPECT_NEAR(student.SongMsIn(600), 7007, 20);
     student.Look("practice_slow");

@@ -123,7 +123,7 @@ TEST(SavedGame, WhenItCannotBeWrittenThePlayersDecideHowToGoOn) {
     Script("{autosave}");
     session.Until("the save", [&] { return title() == "save_saving"; });
     session.Frames(20);
-    ObjectDir::sMainDir->FindObject("save_screen", true)->Handle(MCResultMsg(kMCNoSpace), true);
+    ObjectDir::sMainDir->FindObjectUpwards("save_screen")->Send(MCResultMsg(kMCNoSpace));
     session.Until("the question", [&] { return title() == "save_no_space"; });
     session.TakePicture("storage_full");
     EXPECT_EQ(press({kPadSouth}), "save_go_on_question") << "a hasty press doesn't end the game";

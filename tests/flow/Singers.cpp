@@ -139,8 +139,7 @@ TEST_P(Words, NeverCollideAndAreInSightWhileTheyAreSung) {
         if (&note == &LeadNotes()[LeadNotes().size() / 2]) {
             session.TakePicture(std::string(style == kVocalStatic ? "words_static_" : "words_") + song);
             // Whoever tunes them sees the change at once.
-            TheGame->GetActivePlayers().front()->GetUser()->GetTrack()->Handle(Message("reset_timing_data"),
-                                                                               true);
+            TheGame->GetActivePlayers().front()->GetUser()->GetTrack()->Send(Message("reset_timing_data"));
             session.Frames(2);
         }
         for (const auto& [line, color] :

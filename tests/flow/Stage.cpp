@@ -53,7 +53,7 @@ TEST(Stage, MovesToTheBeatAndShinesForAHappyCrowd) {
 
     const auto lampsAt = [&](float rating, const char* name) {
         for (int frame = 0; frame < 150; ++frame) {
-            TheGame->GetMainPerformer()->Handle(Message("set_crowd_rating", rating), true);
+            TheGame->GetMainPerformer()->Send(Message("set_crowd_rating", rating));
             session.Frames();
         }
         EXPECT_NEAR(Mood(), rating, 0.1f);
@@ -88,9 +88,9 @@ TEST(Stage, CutsAgainWhenALostSongIsPlayedOnceMore) {
         return TheWorld->GetCameraManager().CurrentShot()->Category();
     };
     auto* const panel = ObjectDir::sMainDir->Find<UIPanel>("stage_panel");
-    panel->Handle(Message("finish", false), true);
+    panel->Send(Message("finish", false));
     EXPECT_EQ(category(), "lose");
-    panel->Handle(Message("begin_again"), true);
+    panel->Send(Message("begin_again"));
     EXPECT_EQ(category(), "far");
 }
 
@@ -99,7 +99,7 @@ TEST(Stage, ALostSongsShowIsOver) {
     Session session;
     session.Play("gaslight", {{"guitar"}});
     session.UntilSongMs(30'000);
-    TheGame->GetMainPerformer()->Handle(Message("lose"), true);
+    TheGame->GetMainPerformer()->Send(Message("lose"));
     session.UntilScreen("results_screen");
     session.Frames(600);
     EXPECT_GT(TheTaskMgr.Seconds(TaskMgr::kSet), 35);
@@ -128,7 +128,7 @@ TEST(Stage, TheAudienceIsHeardAsItFeels) {
     EXPECT_EQ(TheV6CrowdAudio->GetState(), V6CrowdAudio::kMusic);
     EXPECT_FALSE(heard("crowd_intro"));
     for (int frame = 0; frame < 120; ++frame) {
-        TheGame->GetMainPerformer()->Handle(Message("set_crowd_rating", 1), true);
+        TheGame->GetMainPerformer()->Send(Message("set_crowd_rating", 1));
         session.Frames();
     }
     EXPECT_EQ(TheV6CrowdAudio->Excitement(), V6CrowdAudio::kPeak);
@@ -179,7 +179,7 @@ TEST(Stage, TheBandIsDressedForTheSongAndTheVenue) {
         "(base (load_tempo ($tempo $async $coordinator) {set $crowd_tempo $tempo}))", ScriptTrust::kDisc));
     base->SetTypeDef(type->Array(0));
     const DataArrayPtr forced(DataReadString("((kestovane tessrin02))", ScriptTrust::kDisc));
-    TheV6Director->Handle(Message("force_outfits", DataNode(forced->Array(0), kDataArray)), true);
+    TheV6Director->Send(Message("force_outfits", DataNode(forced->Array(0), kDataArray)));
     session.Play("gaslight", {{"guitar"}});
     const auto wears = [](int member) {
         OutfitLoader& outfits =
@@ -218,7 +218,7 @@ TEST(Stage, AHostileShowGivesWayToThePlainOne) {
             DirLoader::SaveObjects(stream, &show);
         }
         TheV6Director->LoadSong(path, false);
-        const String staging(TheV6Director->Handle(Message("staging_path"), true).Str());
+        const String staging(TheV6Director->Send(Message("staging_path")).Str());
         EXPECT_TRUE(TheV6Director->SongPref());
         return std::string(FileGetBase(staging.c_str()));
     };

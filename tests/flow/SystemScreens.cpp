@@ -49,10 +49,10 @@ TEST(VirtualKeyboard, IsWorkedWithAController) {
     Listener listener;
     PadsSetKind(0, PadKind::Guitar);
     const Message show("show_keyboard", "Your name", "", 3, &listener);
-    Yrn::Object& keyboard = *ObjectDir::sMainDir->FindObject("virtual_keyboard", false);
+    Yrn::Object& keyboard = *ObjectDir::sMainDir->FindObject("virtual_keyboard");
     const auto answer = [&](std::initializer_list<JoypadButton> buttons) {
-        EXPECT_EQ(keyboard.Handle(show, false).Int(), 1);
-        EXPECT_EQ(keyboard.Handle(show, false).Int(), 0) << "one question at a time";
+        EXPECT_EQ(keyboard.Offer(show).Int(), 1);
+        EXPECT_EQ(keyboard.Offer(show).Int(), 0) << "one question at a time";
         for (const JoypadButton button : buttons) session.Tap(0, button);
         return listener.Take();
     };

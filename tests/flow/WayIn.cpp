@@ -68,8 +68,7 @@ TEST(WayIn, KeysAloneLeadThroughASongAndBackAndKeepNoMemory) {
     for (int i = 0; i < 40; ++i) visit.Keys({SDL_SCANCODE_LEFT});
     // A class's table of properties is made when somebody first asks; a press during a change of screens
     // does.
-    ObjectDir::sMainDir->Find<Yrn::Object>("matchmaking_screen")
-        ->Property("allowed_transition_actions", false);
+    ObjectDir::sMainDir->Find<Yrn::Object>("matchmaking_screen")->TryProperty("allowed_transition_actions");
     int used[3];
     for (int round = 0; round < 3; ++round) {
         press({kEnter}, "matchmaking_screen");
@@ -502,7 +501,7 @@ void CheckGemLooks() {
             const DataArray& looks = *tracks.Array(track)->Array(lane);
             for (int look = 1; look < looks.Size(); ++look) {
                 const Symbol name = looks.Array(look)->Sym(1);
-                auto* const widget = highway.Find<TrackWidget>(name.Str(), false);
+                auto* const widget = highway.TryFind<TrackWidget>(name.Str());
                 std::list<RndMat*> mats;
                 if (widget) widget->Mats(mats, false);
                 EXPECT_FALSE(mats.empty()) << name.Str();

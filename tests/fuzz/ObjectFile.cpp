@@ -13,7 +13,7 @@ std::vector<std::string> FuzzSeeds() {
         Yrn::Object* const object = name[0] == 'b' ? new ObjectDir : new Yrn::Object;
         object->SetName(name, &scene);
         object->SetProperty("number", DataNode(5));
-        object->SetProperty("other", DataNode(scene.FindObject("a", false)));
+        object->SetProperty("other", DataNode(scene.FindObject("a")));
         object->SetProperty("list", DataNode(DataArrayPtr(DataNode("text"), DataNode(2.5f))));
     }
     return {SaveScene(scene)};

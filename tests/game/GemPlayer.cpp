@@ -70,7 +70,7 @@ TEST(GemPlayer, TellsScriptsWhatWasHit) {
     band.PlayTo(8.5f); // on the beats 4 to 8
     band.Autoplay({false});
     band.PlayTo(20);
-    const auto ask = [&](const Message& question) { return band.GetPlayer(0).Handle(question, true).Int(); };
+    const auto ask = [&](const Message& question) { return band.GetPlayer(0).Send(question).Int(); };
     EXPECT_EQ(ask(Message("percent_hit")), 50);
     EXPECT_EQ(ask(Message("percent_hit_gems", 1 << 0)), 33);
     EXPECT_EQ(ask(Message("percent_hit_gems", 1 << 1)), 66);

@@ -32,7 +32,7 @@ struct Session : Band, SessionHost {
     bool IsLocal() const override { return false; }
     void SendStats(const RovuUser&, int score, const Stats&) override { mScoresSent.push_back(score); }
 
-    static void Send(Player& player, const Message& message) { player.Handle(message, true); }
+    static void Send(Player& player, const Message& message) { player.Send(message); }
 
     mutable MsgSource mSource;
     std::vector<int> mScoresSent; // when the results are made up
@@ -194,7 +194,7 @@ TEST(NetPlayer, ATambourineIsSeenFromAfar) {
     band.Load();
     band.PlayTo(6);
     Player& singer = band.GetPlayer(0);
-    const auto succeeds = [&] { return singer.Handle(Message("tambourine_succeeding"), true).Int() != 0; };
+    const auto succeeds = [&] { return singer.Send(Message("tambourine_succeeding")).Int() != 0; };
     Session::Send(singer, Message("remote_tambourine_succeeding", 1, 25));
     EXPECT_TRUE(succeeds());
     EXPECT_EQ(track.mPercent, 25);

@@ -53,7 +53,7 @@ TEST(Ruza, DeployedEnergyMultipliesForAll) {
     EXPECT_TRUE(duo.Bass().DeployRovuEnergyIfPossible());
     EXPECT_EQ(duo.Rovu().EnergyMultiplier(), 3);
     EXPECT_FALSE(duo.Bass().DeployRovuEnergyIfPossible()) << "there is nobody to save";
-    for (Player* player : {&duo.Guitar(), &duo.Bass()}) player->Handle(Message("disable_phrase_bonus"), true);
+    for (Player* player : {&duo.Guitar(), &duo.Bass()}) player->Send(Message("disable_phrase_bonus"));
     duo.PlayTo(77);
     EXPECT_TRUE(duo.Guitar().IsDeployingRovuEnergy());
     duo.PlayTo(79);
@@ -68,13 +68,13 @@ TEST(Ruza, ScriptsCanSwitchItsMultipliersOff) {
     duo.PlayTo(30.5f);
     duo.Guitar().DeployRovuEnergyIfPossible();
     EXPECT_EQ(duo.Guitar().GetMultiplier(true), 6);
-    duo.Rovu().Handle(Message("set_multiplier_active", 0), true);
+    duo.Rovu().Send(Message("set_multiplier_active", 0));
     EXPECT_EQ(duo.Guitar().GetMultiplier(true), 1);
     EXPECT_EQ(duo.Bass().GetEnergy(), 0);
     const int score = duo.Guitar().GetScore();
     duo.PlayTo(31.5f);
     EXPECT_EQ(duo.Guitar().GetScore(), score + 50);
-    duo.Rovu().Handle(Message("set_multiplier_active", 1), true);
+    duo.Rovu().Send(Message("set_multiplier_active", 1));
     EXPECT_EQ(duo.Bass().GetMultiplier(true), 3) << "the streak went on";
 }
 
@@ -145,7 +145,7 @@ TEST(Ruza, ScriptsCanWinWithStars) {
         Screen screen;
         Duo duo;
         duo.PlayTo(6);
-        duo.Guitar().Handle(Message("win", stars), true);
+        duo.Guitar().Send(Message("win", stars));
         EXPECT_EQ(screen.mResult, "won");
         EXPECT_EQ(duo.Guitar().GetNumStars(), stars);
         EXPECT_TRUE(duo.Bass().IsFinished());

@@ -92,11 +92,11 @@ TEST(VocalPlayer, SingersGoRoundThePartsAndTheirFaults) {
     Singer& singer = *band.Vocals().GetSinger(0);
     singer.SetAutoplayToPart(0);
     for (const int part : {1, -1, 0}) {
-        band.Vocals().Handle(Message("rotate_singer_autoplay_part", 0), true);
+        band.Vocals().Send(Message("rotate_singer_autoplay_part", 0));
         EXPECT_EQ(singer.GetAutoplayToPart(), part);
     }
     const auto spread = [&] {
-        band.Vocals().Handle(Message("rotate_singer_autoplay_variation_magnitude", 0), true);
+        band.Vocals().Send(Message("rotate_singer_autoplay_variation_magnitude", 0));
         return singer.GetAutoplayVariationMagnitude();
     };
     for (int step = 1; step <= 10; ++step) EXPECT_NEAR(spread(), 0.2 * step, 0.001);
@@ -115,7 +115,7 @@ TEST(VocalPlayer, CountsWhatAPartSings) {
     } kCases[] = {{0, 28, 0, 6}, {0, 28, 1, 2}, {0, 28, -1, 6}, {0, 28, 2, 0}, {8, 16, 0, 2}, {12, 28, 1, 0}};
     for (const auto& [first, last, part, count] : kCases) {
         const Message question("get_num_phrases", Band::Tick(first), Band::Tick(last), part);
-        EXPECT_EQ(band.GetPlayer(0).Handle(question, true).Float(), count) << first << " " << part;
+        EXPECT_EQ(band.GetPlayer(0).Send(question).Float(), count) << first << " " << part;
     }
 }
 
@@ -183,7 +183,7 @@ TEST(VocalPlayer, ASingerLooksTheSameAtAnotherMachine) {
         for (int i : {1, 2}) player.GetSinger(i)->SetAutoplayToPart(-1);
         band.PlayTo(6);
         const auto [detune, singing, meter] = line.mState;
-        if (player.IsNet()) player.Handle(Message("remote_vocal_state", detune, singing, meter), true);
+        if (player.IsNet()) player.Send(Message("remote_vocal_state", detune, singing, meter));
         band.PlayTo(6.1f);
         return std::array{player.GetSinger(0)->GetFrameMicPitch(), player.GetSinger(1)->GetFrameMicPitch(),
                           player.FramePhraseMeterFrac(0)};

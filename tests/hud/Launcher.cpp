@@ -28,7 +28,7 @@ TEST_F(LauncherTest, MeshesFlyUntilTheirAnimationEnds) {
     smasher->SetLocalPos({0, 5, 0});
     Set("multi_mesh", copies);
     const auto launch = [&](RndTransformable* from) {
-        mLauncher->Handle(Message("launch", DataNode(path), DataNode(from)), true);
+        mLauncher->Send(Message("launch", DataNode(path), DataNode(from)));
     };
     const auto places = [&](float seconds) {
         PollAt(seconds);
@@ -66,7 +66,7 @@ TEST_F(LauncherTest, ABurstHasItsOwnSettingsAndPlace) {
     Set("end_alpha", DataNode(0.25f));
     Set("use_emit_direction", DataNode(1));
     Set("pitch_high", DataNode(90.0f));
-    mLauncher->Handle(Message("launch_particles"), true);
+    mLauncher->Send(Message("launch_particles"));
 
     ASSERT_EQ(sparks->NumParticles(), 3);
     for (const RndParticle* at = sparks->Particles(); at; at = at->next) {

@@ -127,7 +127,7 @@ TEST_F(CrowdMeterTest, StacksWhoeverReachesTheTop) {
 }
 
 TEST_F(CrowdMeterTest, ShowsItsDesignerTheHighestStack) {
-    mMeter->Handle(Message("worst_case"), true);
+    mMeter->Send(Message("worst_case"));
     std::set<float> places;
     for (const char* group : {"guitar.grp", "drum.grp", "bass.grp", "vocals.grp"})
         places.insert(Frame(mMeter, group));

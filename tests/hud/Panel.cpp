@@ -74,9 +74,9 @@ TEST_F(BandTest, ChoosesALayoutForThePlayersAndTheScreen) {
 
 TEST_F(BandTest, ShowsThoseWhoPlayFromLeftToRight) {
     Play({kInstrumentDrum, kInstrumentVocals, kInstrumentGuitar});
-    EXPECT_EQ(mScene->Handle(Message("gem_tracks_size"), true).Int(), 2);
-    EXPECT_EQ(mScene->Handle(Message("get_gem_track", 0), true).GetObj(), mDrum);
-    EXPECT_EQ(mScene->Handle(Message("get_gem_track", 2), true).GetObj(), nullptr);
+    EXPECT_EQ(mScene->Send(Message("gem_tracks_size")).Int(), 2);
+    EXPECT_EQ(mScene->Send(Message("get_gem_track", 0)).GetObj(), mDrum);
+    EXPECT_EQ(mScene->Send(Message("get_gem_track", 2)).GetObj(), nullptr);
     EXPECT_TRUE(mVocals->Showing());
     EXPECT_FALSE(mBass->Showing());
 }
@@ -176,7 +176,7 @@ TEST_F(BandTest, TheFinalesHelpStaysForAWhile) {
     SetType(help, "(for none) (end_game_start_inst ($i) {set [for] $i}) (end_game_end {set [for] none})");
     const auto shownFor = [&] { return help->Property("for")->Sym(); };
     Play({kInstrumentGuitar});
-    mScene->Handle(Message("start_finale"), true);
+    mScene->Send(Message("start_finale"));
     EXPECT_EQ(Log(), "game_won.trig ");
     EXPECT_EQ(shownFor(), Symbol("guitar"));
 
@@ -215,13 +215,13 @@ TEST_F(BandTest, ItsPartsAreHiddenByScript) {
     auto* const bar = Add<RndGroup>("now_bar.grp", mGuitar);
     mGuitar->SetProperty(Symbol("surface_mesh"), DataNode(static_cast<Yrn::Object*>(surface)));
     Play({kInstrumentGuitar});
-    const auto tell = [&](const char* message) { return mScene->Handle(Message(message), true); };
+    const auto tell = [&](const char* message) { return mScene->Send(Message(message)); };
     for (const bool showing : {false, true}) {
         tell("toggle_surface");
         EXPECT_EQ(surface->Showing(), showing);
         tell("toggle_nowbar");
         EXPECT_EQ(bar->Showing(), showing);
-        mScene->Handle(Message("set_showing", int(showing)), true);
+        mScene->Send(Message("set_showing", int(showing)));
         EXPECT_EQ(drawn->Showing(), showing);
         EXPECT_EQ(tell("showing").Int(), showing);
     }

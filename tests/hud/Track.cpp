@@ -18,7 +18,7 @@ protected:
         Add<RndPropAnim>("meter_wipe.anim", meter);
         meter->SyncObjects();
         mScene->SetProperty(Symbol("streak_meter"), DataNode(static_cast<Yrn::Object*>(meter)));
-        mScene->Handle(Message("init", static_cast<Yrn::Object*>(mTrack)), true);
+        mScene->Send(Message("init", static_cast<Yrn::Object*>(mTrack)));
         Log();
     }
     void SetInstrument(const char* name) {

@@ -190,7 +190,7 @@ TEST_F(PitchArrowTest, StaysAsItWasWhileSilent) {
 }
 
 TEST_F(VocalTrackTest, ItsPlayersTrackKnowsHowWordsMove) {
-    const auto ask = [&] { return mScene->Handle(Message("display_mode"), true).ForceSym(); };
+    const auto ask = [&] { return mScene->Send(Message("display_mode")).ForceSym(); };
     EXPECT_EQ(ask(), Symbol("invalid")) << "nobody sings";
     auto* const track = Add<FakeTrack>("track");
     Set("parent", track);
@@ -209,7 +209,7 @@ TEST_F(VocalTrackTest, ScriptsColourTheLyricsOfAPart) {
     style->SetProperty(Symbol("lead_text"), DataNode(static_cast<Yrn::Object*>(lead)));
     style->SetProperty(Symbol("harmony_text"), DataNode(static_cast<Yrn::Object*>(harmony)));
     mScene->ApplyFontStyle(style);
-    mScene->Handle(Message("set_lyric_color", 0xFF0000, Symbol("lead"), 0.5f), true);
+    mScene->Send(Message("set_lyric_color", 0xFF0000, Symbol("lead"), 0.5f));
     EXPECT_EQ(lead->GetColor().Pack(), 0xFF0000);
     EXPECT_EQ(lead->GetColor().a, 0.5f);
     EXPECT_EQ(harmony->GetColor().Pack(), 0xFFFFFF);
@@ -235,11 +235,11 @@ TEST_F(VocalTrackTest, AStyleBringsArrowsOfItsOwn) {
         const DataArrayPtr def(DataReadString(type, ScriptTrust::kDisc));
         style->SetTypeDef(def->Array(0));
         style->SetProperty(Symbol("arrow_A"), DataNode("star.tolv"));
-        mScene->Handle(Message("apply_arrow_style", style), true);
-        EXPECT_EQ(first->Find<RndGroup>("star.grp", false) != nullptr, type == std::string("(arrow_style)"));
+        mScene->Send(Message("apply_arrow_style", style));
+        EXPECT_EQ(first->TryFind<RndGroup>("star.grp") != nullptr, type == std::string("(arrow_style)"));
         style->SetTypeDef(nullptr);
     }
-    EXPECT_EQ(second->Find<RndGroup>("star.grp", false), nullptr);
+    EXPECT_EQ(second->TryFind<RndGroup>("star.grp"), nullptr);
 }
 
 // As a lesson may leave it.
@@ -250,7 +250,7 @@ TEST_F(VocalTrackTest, ALessonBeginsWithoutWhatTheLastOneShowed) {
     wave->SetFrame(5, 1);
     sparks->SetPool(5, RndParticleSys::kPlain);
     sparks->ExplicitParticles(3, true);
-    mScene->Handle(Message("tut_reset"), true);
+    mScene->Send(Message("tut_reset"));
     EXPECT_EQ(wave->GetFrame(), 0);
     EXPECT_EQ(sparks->NumParticles(), 0);
 }

@@ -61,7 +61,7 @@ TEST_F(Members, KeepTheirPlacesWhenTheFirstOneLeaves) {
 
 TEST_F(Members, AnUnpluggedControllerEndsWhatItsUserBegan) {
     TheSessionMgr->AddLocalUser(GetUser(0));
-    TheSessionMgr->Handle(Message("signin_changed", 0, 1 << GetUser(0)->GetPadNum()), true);
+    TheSessionMgr->Send(Message("signin_changed", 0, 1 << GetUser(0)->GetPadNum()));
     Frames();
     EXPECT_TRUE(TheNetSession->IsDisabled());
     Add(1);

@@ -135,10 +135,10 @@ TEST_F(Screens, AGuestSeesWhatTheLeaderScrollsTo) {
 TEST_F(Screens, APanelWaitsForItsSession) {
     SessionPanel panel;
     const ButtonDownMsg press(GetUser(0), kPadSouth, kActionConfirm, 0);
-    const auto reaches = [&] { return panel.Handle(press, false).Type() == kDataUnhandled; };
+    const auto reaches = [&] { return panel.Offer(press).Type() == kDataUnhandled; };
     TheNetSession->Clear();
     EXPECT_TRUE(reaches());
-    panel.Handle(Message("wait_for_session_ready"), true);
+    panel.Send(Message("wait_for_session_ready"));
     TheSessionMgr->AddLocalUser(GetUser(0));
     EXPECT_FALSE(reaches());
     Frames();

@@ -259,11 +259,11 @@ TEST_F(Session, ScriptsSpeakToOtherConsoles) {
     Join(kOther, 6, kControllerMic);
     const DataNode command(DataArrayPtr(DataNode(Symbol("song_select_panel")), DataNode(Symbol("play"))));
     const DataNode user(static_cast<Yrn::Object*>(mUsers.GetRovuUser(Song::User(6), true)));
-    TheNetSession->Handle(Message("send_msg", user, command, 1), true);
+    TheNetSession->Send(Message("send_msg", user, command, 1));
     EXPECT_EQ(Sent(), "30:DataArrayMsg ");
-    TheNetSession->Handle(Message("send_msg_to_all", command, 1), true);
+    TheNetSession->Send(Message("send_msg_to_all", command, 1));
     EXPECT_EQ(Sent(), "20:DataArrayMsg 30:DataArrayMsg ");
-    TheNetSession->Handle(Message("restart_game"), true);
+    TheNetSession->Send(Message("restart_game"));
     EXPECT_EQ(Sent(), "20:RestartGameMsg 30:RestartGameMsg ");
 }
 

@@ -124,7 +124,7 @@ TEST_F(Together, ALockOfAnotherConsoleEndsWithIt) {
 TEST_F(Together, ASongStartsWhenAllHaveIt) {
     SyncGameStartPanel panel;
     EXPECT_TRUE(panel.IsSynced());
-    panel.Handle(Message("start_sync"), true);
+    panel.Send(Message("start_sync"));
     Game game;
     game.Load(false); // fails, as there is none, which holds nobody up
     for (int i = 0; i < 5; ++i) EXPECT_FALSE(panel.IsSynced());
@@ -139,7 +139,7 @@ TEST_F(Together, AGuestReportsToTheLeaderUntilTheSongStarts) {
     SetHost(kFriend);
     TheSessionMgr->SetLeaderUser(mFriend);
     SyncGameStartPanel panel;
-    panel.Handle(Message("start_sync"), true);
+    panel.Send(Message("start_sync"));
     Game game;
     game.Load(false);
     Sent();

@@ -61,6 +61,15 @@ TEST_F(Trust, EveryConsoleSpeaksForItself) {
     for (const auto& [message, believed] : cases) EXPECT_EQ(Believed(message), believed) << message.Name();
 }
 
+TEST_F(Trust, WhoNamesNobodySpeaksForNobody) {
+    struct ForgetfulMsg : NetMessage {
+        NET_MESSAGE(ForgetfulMsg);
+        void Dispatch() override {}
+    };
+    for (const NetSender rule : {NetSender::Speaker, NetSender::LeaderSpeaker, NetSender::ThroughHost})
+        EXPECT_FALSE(TheNetSession->IsBelieved(ForgetfulMsg(), rule, kFriend));
+}
+
 TEST_F(Trust, TheLeadersConsoleLeads) {
     TheSessionMgr->SetLeaderUser(Theirs(6));
     BasicStartLockMsg theirs, notTheirs;

@@ -117,7 +117,7 @@ TEST_F(Leaderboards, PutThePlayerInTheMiddleOfThePage) {
         EXPECT_EQ(live.mData.mAsked, "around 7, 10 rows");
         EXPECT_TRUE(live.mBoard.EnumComplete());
         EXPECT_EQ(live.mBoard.NumData(), shown);
-        EXPECT_EQ(live.mBoard.Handle(Message("get_user_pos"), false).Int(), selected);
+        EXPECT_EQ(live.mBoard.Offer(Message("get_user_pos")).Int(), selected);
         EXPECT_EQ(live.mBoard.GetLowScore(), lowScore);
         live.mBoard.RequestNewPage(true);
         EXPECT_EQ(live.mData.mAsked,
@@ -136,7 +136,7 @@ TEST_F(Leaderboards, AreReadPageByPage) {
         live.mBoard.RequestNewPage(down);
         live.mData.Answer();
         live.mBoard.EnumComplete();
-        return live.mBoard.Handle(Message("get_user_pos"), false).Int();
+        return live.mBoard.Offer(Message("get_user_pos")).Int();
     };
     EXPECT_TRUE(live.mBoard.EnumComplete());
     live.mBoard.RequestNewPage(false);
@@ -144,7 +144,7 @@ TEST_F(Leaderboards, AreReadPageByPage) {
     EXPECT_EQ(turn(true), 0);
     EXPECT_EQ(turn(true), 0);
     EXPECT_EQ(live.mData.mAsked, "10 rows from 21");
-    live.mBoard.Handle(Message("set_user_pos", 9), false);
+    live.mBoard.Offer(Message("set_user_pos", 9));
     EXPECT_EQ(turn(true), 9);
     EXPECT_EQ(live.mData.mAsked, "10 rows from 21") << "there is nothing behind it";
     live.mData.Answer();
@@ -164,7 +164,7 @@ TEST_F(Leaderboards, LeadFromFriendToFriend) {
     for (const auto& [row, landmark] : {std::pair(0, 0), {3, 0}, {4, 1}, {9, 1}})
         EXPECT_EQ(live.mBoard.IxCurrentLandmark(row), landmark);
     live.mBoard.OnNextLandmark(2);
-    EXPECT_EQ(live.mBoard.Handle(Message("get_user_pos"), false).Int(), 4) << "on this page";
+    EXPECT_EQ(live.mBoard.Offer(Message("get_user_pos")).Int(), 4) << "on this page";
     live.mBoard.OnNextLandmark(4);
     EXPECT_EQ(live.mData.mAsked, "around 125, 10 rows");
 
@@ -183,7 +183,7 @@ TEST_F(Leaderboards, OfFriendsComeAsAWhole) {
     EXPECT_TRUE(board.EnumComplete());
     const auto page = [&board] { // its first rank, its rows, and the one that is selected
         return std::vector{board.IxCurrentLandmark(0) + 1, board.NumData(),
-                           board.Handle(Message("get_user_pos"), false).Int()};
+                           board.Offer(Message("get_user_pos")).Int()};
     };
     EXPECT_EQ(page(), (std::vector{8, 10, 5}));
     board.OnNextLandmark(5);

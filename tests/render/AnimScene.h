@@ -30,7 +30,7 @@ protected:
 
     // A former one of that name goes.
     template <class T> T* Add(const char* name) {
-        delete dir.FindObject(name, false);
+        delete dir.FindObject(name);
         T* object = new T;
         object->SetName(name, &dir);
         return object;

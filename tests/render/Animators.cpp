@@ -363,7 +363,7 @@ TEST_F(Animators, OldMaterialStagesBecomeMaterialsOfTheirOwn) {
     auto* anim = Loaded<RndMatAnim>(stream, "glow.mnm");
     anim->SetFrame(0, 1);
     EXPECT_EQ(mat->mTexXfm.v.x, 1);
-    auto* last = dir.Find<RndMatAnim>("glow_2.mnm", false);
+    auto* last = dir.TryFind<RndMatAnim>("glow_2.mnm");
     ASSERT_TRUE(last);
     last->SetFrame(0, 1);
     EXPECT_EQ(dir.Find<RndMat>("glow_2.mat")->mTexXfm.v.x, 3);

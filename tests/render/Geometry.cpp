@@ -160,13 +160,13 @@ TEST_F(Geometry, InstancesAreDrawnAllOrEachByItsProxy) {
 
 TEST_F(Geometry, InstancesAreMovedByScriptAndByProxy) {
     auto* multi = Add<RndMultiMesh>("multi");
-    multi->Handle(Message("add_xfms", 3), false);
-    EXPECT_EQ(multi->Handle(Message("num_xfms"), false).Int(), 3);
-    multi->Handle(Message("set_rot", 0, 0, 0, 0.5f), false);
-    multi->Handle(Message("set_scale", 0, 2, 2, 2), false);
+    multi->Offer(Message("add_xfms", 3));
+    EXPECT_EQ(multi->Offer(Message("num_xfms")).Int(), 3);
+    multi->Offer(Message("set_rot", 0, 0, 0, 0.5f));
+    multi->Offer(Message("set_scale", 0, 2, 2, 2));
     DataNode parts[3];
     const auto get = [&](const char* what) {
-        multi->Handle(Message(what, 0, &parts[0], &parts[1], &parts[2]), false);
+        multi->Offer(Message(what, 0, &parts[0], &parts[1], &parts[2]));
         return Vector3(parts[0].Float(), parts[1].Float(), parts[2].Float());
     };
     EXPECT_NEAR(get("get_rot").z, 28.65f, 0.01f);
@@ -177,10 +177,10 @@ TEST_F(Geometry, InstancesAreMovedByScriptAndByProxy) {
     proxy->SetLocalPos({4, 5, 6});
     proxy->WorldXfm();
     EXPECT_EQ(multi->Instances(1).xfm.v, Vector3(4, 5, 6));
-    multi->Handle(Message("add_xfms", 1), false);
-    multi->Handle(Message("remove_xfm", 2), false);
+    multi->Offer(Message("add_xfms", 1));
+    multi->Offer(Message("remove_xfm", 2));
     EXPECT_EQ(proxy->Instance(), &multi->Instances(1)) << "others come and go";
-    multi->Handle(Message("remove_xfm", 1), false);
+    multi->Offer(Message("remove_xfm", 1));
     proxy->SetLocalPos({7, 8, 9}); // moves nothing now
     proxy->WorldXfm();
     EXPECT_EQ(proxy->MultiMesh(), nullptr);
@@ -189,7 +189,7 @@ TEST_F(Geometry, InstancesAreMovedByScriptAndByProxy) {
     proxy->SetMultiMesh(copy, copy->Instances().begin());
     copy->ReplaceRefs(multi);
     EXPECT_EQ(proxy->MultiMesh(), nullptr) << "its instance is not in that list";
-    copy->Handle(Message("add_xfms", INT_MAX), false);
+    copy->Offer(Message("add_xfms", INT_MAX));
     EXPECT_EQ(copy->Instances().size(), 0x10000u);
 
     MemStream old(kBigEndian);

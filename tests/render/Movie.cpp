@@ -179,12 +179,12 @@ TEST_F(Film, InATextureItIsRewoundEvenAfterItsEnd) {
     movie.Reset();
     EXPECT_NEAR(greyAfter(0), 40, 3);
 
-    movie.Handle(Message("set_paused", 1), true);
+    movie.Send(Message("set_paused", 1));
     EXPECT_NEAR(greyAfter(3), 40, 3);
     movie.Exit(); // the scene is left
     EXPECT_NEAR(greyAfter(0), 40, 3) << "it begins anew, and is still paused";
     EXPECT_NEAR(greyAfter(5), 40, 3);
-    movie.Handle(Message("set_paused", 0), true);
+    movie.Send(Message("set_paused", 0));
     EXPECT_NEAR(greyAfter(0), 40, 3);
     EXPECT_NEAR(greyAfter(5), 80, 3);
 }

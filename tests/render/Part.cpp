@@ -77,7 +77,7 @@ TEST_F(Particles, AreBornAtTheirRate) {
     Run(4);
     EXPECT_EQ(sys->NumParticles(), 2) << "halves are carried over";
     sys->mEmitRate = {0, 0};
-    sys->Handle(Message("launch_parts", 3), false);
+    sys->Offer(Message("launch_parts", 3));
     Run(1);
     EXPECT_EQ(sys->NumParticles(), 5);
     sys->mLife = {2, 2};
@@ -210,8 +210,8 @@ TEST_F(Particles, HaveASettingForEverything) {
     sys->SetProperty("grow_ratio", 2);
     EXPECT_EQ(sys->mGrowRatio, 0) << "beyond the shrinking";
     sys->mEmitRate = {2, 3};
-    EXPECT_EQ(sys->Handle(Message("add_emit_rate", -2.5f), false).Int(), 0);
-    EXPECT_EQ(sys->Handle(Message("add_emit_rate", -5), false).Int(), 1);
+    EXPECT_EQ(sys->Offer(Message("add_emit_rate", -2.5f)).Int(), 0);
+    EXPECT_EQ(sys->Offer(Message("add_emit_rate", -5)).Int(), 1);
 }
 
 TEST_F(Particles, ScriptsSetSeveralThingsInOneMessage) {

@@ -545,7 +545,7 @@ TEST_F(Scene, ASceneInsideAnotherOneReadsItsOwnFile) {
     placed->SetName("lamp_1", &dir);
     placed->SetLocalPos({1, 2, 3});
     placed->SetProxyFile(FilePath("lamp.tolv"), false);
-    EXPECT_TRUE(placed->Find<RndGroup>("light.grp", false));
+    EXPECT_TRUE(placed->TryFind<RndGroup>("light.grp"));
     ExpectNear(placed->LocalXfm().v, {1, 2, 3});
     EXPECT_STREQ(placed->Name(), "lamp_1");
 }

@@ -271,10 +271,9 @@ TEST_F(Trigger, TidyingMergesTriggersAndFoldsFilters) {
         " {b insert (anims 0) 0} {b set (anims 0 anim) filter} {b insert (anims 1) 0} {b set (anims 1 anim) "
         "filter}}");
     Run("{cleanup_triggers scene}");
-    EventTrigger* const left =
-        dir.Find<EventTrigger>("a", false) ? a : b; // the first in the directory's order
+    EventTrigger* const left = dir.TryFind<EventTrigger>("a") ? a : b; // the first in the directory's order
     ASSERT_EQ(c->NextLink(), left);
-    EXPECT_EQ(dir.Find<RndAnimFilter>("filter", false), nullptr);
+    EXPECT_EQ(dir.TryFind<RndAnimFilter>("filter"), nullptr);
     const DataArrayPtr path(Symbol("anims"), 1, Symbol("anim"));
     EXPECT_EQ(left->Property(path)->GetObj(), anim);
     EXPECT_EQ(left->Property(DataArrayPtr(Symbol("anims"), 1, Symbol("end")))->Float(), 40);

@@ -41,11 +41,11 @@ protected:
         TheTaskMgr.SetSecondsAndBeat(seconds, 2 * seconds, false);
         crowd->Poll();
     }
-    void Tell(const char* event) { crowd->Handle(Message(event), true); }
-    void Tell(const char* event, int value) { crowd->Handle(Message(event, value), true); }
+    void Tell(const char* event) { crowd->Send(Message(event)); }
+    void Tell(const char* event, int value) { crowd->Send(Message(event, value)); }
     // Whether it has begun to play since the last time.
     bool Heard(const char* name) {
-        auto* const sequence = TheSynth->Find<Sequence>(name);
+        auto* const sequence = TheSynth->TryFind<Sequence>(name);
         const bool playing = sequence->IsPlaying();
         sequence->Stop(true);
         Play(20);
@@ -96,7 +96,7 @@ TEST_F(CrowdAudio, TheFilmOfAVenueIsHeardUntilTheSongBegins) {
 
 TEST_F(CrowdAudio, IsLouderFromCloseBy) {
     AddTone("crowd_closeup.cue", 200, kRate);
-    auto* const cue = TheSynth->Find<Sequence>("crowd_closeup.cue");
+    auto* const cue = TheSynth->TryFind<Sequence>("crowd_closeup.cue");
     Tell("play_crowd_closeup");
     Play(20);
     EXPECT_TRUE(cue->IsPlaying());
@@ -125,7 +125,7 @@ TEST_F(CrowdAudio, ClapsOnTheBeatOnlyAtItsPeak) {
 }
 
 TEST_F(CrowdAudio, IsDoneWhenTheSongIs) {
-    const auto done = [&] { return crowd->Handle(Message("done"), true).Int(); };
+    const auto done = [&] { return crowd->Send(Message("done")).Int(); };
     Tell("music_start");
     EXPECT_EQ(done(), 0);
     Tell("on_lose");

@@ -40,7 +40,7 @@ protected:
         WorldScene::TearDown();
     }
     void SelectCamera() {
-        director->Handle(Message("select_camera"), true);
+        director->Send(Message("select_camera"));
         outer->GetCameraManager().PrePoll();
     }
     Symbol CurrentShot() {
@@ -116,12 +116,12 @@ TEST_F(Director, BlendsTheLooksOfTheSong) {
         director->Poll();
         return outer->Find<RndPostProc>("world.pp")->mNoiseIntensity;
     };
-    director->Handle(Message("postproc_interp", DataNode(a), DataNode(b), 0.5f), true);
+    director->Send(Message("postproc_interp", DataNode(a), DataNode(b), 0.5f));
     EXPECT_EQ(shown(), 2);
     director->SetProperty("postproc_blending_enabled", 0);
     EXPECT_EQ(shown(), 1);
-    director->Handle(
-        Message("postproc_interp", DataNode(static_cast<Yrn::Object*>(nullptr)), DataNode(b), 0.5f), true);
+    director->Send(
+        Message("postproc_interp", DataNode(static_cast<Yrn::Object*>(nullptr)), DataNode(b), 0.5f));
     EXPECT_EQ(shown(), 3); // the one that there is
     Run("{$v6director cur_postprocs $first $second $blend}");
     EXPECT_EQ(DataVariable("first").GetObj(), nullptr);
@@ -146,9 +146,9 @@ TEST_F(Director, TriggersFollowTheSong) {
     EXPECT_TRUE(sparks->Showing());
     EXPECT_EQ(director->Property("trigger_group")->Sym(), "sparks.grp");
 
-    director->Handle(Message("force_trigger", Symbol("smoke.trig")), true);
+    director->Send(Message("force_trigger", Symbol("smoke.trig")));
     EXPECT_TRUE(smoke->Showing());
-    director->Handle(Message("force_trigger", Symbol("nothing")), true);
+    director->Send(Message("force_trigger", Symbol("nothing")));
     EXPECT_FALSE(smoke->Showing()) << "the former one is taken back";
 }
 
@@ -258,8 +258,7 @@ TEST_F(Director, SongPreferencesOfEveryRevisionAreRead) {
 
         auto* const pref = Loaded<V6SongPref>(stream, "pref");
         for (const Case& each : kCases)
-            EXPECT_TRUE(*pref->Property(each.property, true) ==
-                        (revision < each.since ? each.before : each.value))
+            EXPECT_TRUE(*pref->Property(each.property) == (revision < each.since ? each.before : each.value))
                 << each.property;
         EXPECT_EQ(pref->Venue(), revision > 14 ? "park" : "dreamscape");
         EXPECT_EQ(pref->Minivenues().size(), 2u);
@@ -276,7 +275,7 @@ TEST_F(Director, SongPreferencesOfferTheScenesThereAre) {
         folder.Write(file, "");
     auto* const pref = AddTo<V6SongPref>("pref");
     const auto offered = [&](int all) {
-        const DataNode names = pref->Handle(Message("get_scenes", "world/*.tolv", all), true);
+        const DataNode names = pref->Send(Message("get_scenes", "world/*.tolv", all));
         std::set<std::string> sorted;
         for (const DataNode& name : *names.LiteralArray()) sorted.insert(name.ForceSym().Str());
         return sorted;
@@ -288,12 +287,12 @@ TEST_F(Director, SongPreferencesOfferTheScenesThereAre) {
 TEST_F(Director, KnowsTheClipsThatASongPlays) {
     auto* const member = AddTo<V6Character>("pomberl");
     auto* const shot = AddTo<RovuCamShot>("solo.shot");
-    shot->Handle(Message("add_target", DataNode(static_cast<Yrn::Object*>(member))), true);
+    shot->Send(Message("add_target", DataNode(static_cast<Yrn::Object*>(member))));
     shot->SetProperty(DataArrayPtr(Symbol("targets"), 0, Symbol("anim")), DataNode("song_roll"));
     auto* const staging = new ObjectDir;
     staging->SetName("a_show", staging);
     (new V6SongPref)->SetName("V6SongPref", staging);
-    staging->FindObject("V6SongPref", true)->SetProperty("venue", Symbol("none"));
+    staging->FindObjectUpwards("V6SongPref")->SetProperty("venue", Symbol("none"));
     auto* const song = new RndPropAnim;
     song->SetName("song.anim", staging);
     const auto key = [&](const char* property, const char* value) {
@@ -303,7 +302,7 @@ TEST_F(Director, KnowsTheClipsThatASongPlays) {
     key("hist_clip_kestovane", "song_solo");
     key("shot", "solo.shot");
     director->SetProperty("outfit", DataNode(static_cast<Yrn::Object*>(AddTo<OutfitLoader>("world.outfit"))));
-    director->Handle(Message("on_outfit_loaded", Symbol("songs"), static_cast<Yrn::Object*>(staging)), true);
+    director->Send(Message("on_outfit_loaded", Symbol("songs"), static_cast<Yrn::Object*>(staging)));
     EXPECT_TRUE(director->IsRequiredAnimation("kestovane", "song_solo"));
     EXPECT_TRUE(director->IsRequiredAnimation("pomberl", "song_roll"));
     EXPECT_FALSE(director->IsRequiredAnimation("pomberl", "song_solo"));
@@ -338,21 +337,20 @@ TEST_F(Director, SongsBringTheBandAndShotsOfTheirOwn) {
         pref->SetName("V6SongPref", staging);
         pref->SetProperty("venue", Symbol("blank"));
         pref->SetProperty("cam_dir", shots);
-        director->Handle(Message("on_outfit_loaded", Symbol("songs"), static_cast<Yrn::Object*>(staging)),
-                         true);
+        director->Send(Message("on_outfit_loaded", Symbol("songs"), static_cast<Yrn::Object*>(staging)));
         director->SetNewWorld(world.get());
         director->SetNewWorld(outer.get());
         return std::unique_ptr<ObjectDir>(staging);
     };
     auto song = play("shots.tolv");
-    EXPECT_TRUE(outer->FindObject("near.shot", false));
-    EXPECT_EQ(outer->FindObject("stage.shot", false), stage);
+    EXPECT_TRUE(outer->FindObject("near.shot"));
+    EXPECT_EQ(outer->FindObject("stage.shot"), stage);
     Run("{do {set $who ''} {set $each 7} {$v6director iterate_chars $each {set $who {sprint $who {$each name}"
         " ' '}}}}");
     EXPECT_STREQ(DataVariable("who").Str(), "kestovane pomberl ");
     EXPECT_EQ(DataVariable("each").Int(), 7);
     song = play("");
-    EXPECT_FALSE(outer->FindObject("near.shot", false));
+    EXPECT_FALSE(outer->FindObject("near.shot"));
 }
 
 TEST_F(Director, ParticlesEndInTheVenueAndItsProps) {
@@ -393,12 +391,12 @@ TEST_F(Director, GivesVenuesTheirPlaces) {
 TEST_F(Director, AWorldThatDiesLeavesTheDirector) {
     auto* const venue = AddTo<WorldDir>("brackwane");
     const auto arrived = [&] {
-        director->Handle(Message("on_outfit_loaded", Symbol("v0"), static_cast<Yrn::Object*>(venue)), true);
-        return director->Handle(Message("get_venue"), true).GetObj();
+        director->Send(Message("on_outfit_loaded", Symbol("v0"), static_cast<Yrn::Object*>(venue)));
+        return director->Send(Message("get_venue")).GetObj();
     };
     EXPECT_EQ(arrived(), venue);
     delete venue;
-    EXPECT_EQ(director->Handle(Message("get_venue"), true).GetObj(), nullptr);
+    EXPECT_EQ(director->Send(Message("get_venue")).GetObj(), nullptr);
 }
 
 TEST_F(Director, EveryExtraIsSeenBeforeOneComesAgain) {

@@ -29,7 +29,7 @@ protected:
         WorldScene::TearDown();
     }
     void Tell(Yrn::Object* object, const char* message, const DataNode& value) {
-        object->Handle(Message(message, value), true);
+        object->Send(Message(message, value));
     }
     // A record, read into another object of the same directory.
     template <class T> T* Reread(T& written, const char* name) {
@@ -79,9 +79,9 @@ TEST_F(Members, HoldTheInstrumentThatThereIs) {
     auto* const drums = new Character;
     drums->SetName("instrument2", member);
     Tell(member, "loaded_instrument", static_cast<Yrn::Object*>(drums));
-    member->Handle(Message("inst3"), true);
+    member->Send(Message("inst3"));
     EXPECT_EQ(member->Instrument(), drums) << "there are three slots";
-    member->Handle(Message("inst_mic"), true);
+    member->Send(Message("inst_mic"));
     EXPECT_EQ(member->Instrument(), nullptr);
 }
 
@@ -93,10 +93,10 @@ TEST_F(Members, StepBackFromTheirPlace) {
     place->SetLocalPos({10, 50, 0});
     member->Teleport(place);
     EXPECT_EQ(member->LocalXfm().v, Vector3(10, 50, 0));
-    member->Handle(Message("step_out"), true);
+    member->Send(Message("step_out"));
     member->Poll();
     EXPECT_EQ(own->LocalXfm().v, Vector3(10, 8, 0));
-    member->Handle(Message("step_in"), true);
+    member->Send(Message("step_in"));
     member->Poll();
     EXPECT_EQ(own->LocalXfm().v, Vector3(10, 50, 0));
 }
@@ -163,10 +163,10 @@ TEST_F(Members, ConfigurationsFireTheirTriggerOnce) {
     places->SetProperty("trigger", DataNode(static_cast<Yrn::Object*>(trigger)));
     places->StoreConfiguration();
     places->ViewConfiguration();
-    EXPECT_EQ(places->Property("trigger", true)->GetObj(), trigger);
+    EXPECT_EQ(places->Property("trigger")->GetObj(), trigger);
     places->SetConfiguration(1);
     places->ViewConfiguration();
-    EXPECT_EQ(places->Property("trigger", true)->GetObj(), nullptr);
+    EXPECT_EQ(places->Property("trigger")->GetObj(), nullptr);
 }
 
 // Revision 3 had five configurations; later ones counted them.
@@ -204,11 +204,10 @@ TEST_F(Members, ConfigurationsOfEveryRevisionAreRead) {
                 places->SetConfiguration(1 << i);
                 places->ViewConfiguration();
                 EXPECT_EQ(member->LocalXfm().v.x, revision < 3 ? 0 : 100 + (i < count ? i : 0)) << i;
-                EXPECT_EQ(places->Property("pomberl_stand", true)->Int(), i != 1 || revision < 7) << i;
-                EXPECT_EQ(places->Property("pomberl_radius", true)->Float(),
+                EXPECT_EQ(places->Property("pomberl_stand")->Int(), i != 1 || revision < 7) << i;
+                EXPECT_EQ(places->Property("pomberl_radius")->Float(),
                           revision > 11 && i < count ? 7 + i : 0);
-                EXPECT_EQ(places->Property("trigger", true)->GetObj(),
-                          i == 1 && revision > 8 ? lift : nullptr);
+                EXPECT_EQ(places->Property("trigger")->GetObj(), i == 1 && revision > 8 ? lift : nullptr);
             }
             delete places;
         }
@@ -338,12 +337,12 @@ TEST_F(BandShots, AreStagedByHand) {
     Tell(shot, "add_target", static_cast<Yrn::Object*>(member));
     shot->SetProperty(DataArrayPtr(Symbol("targets"), 0, Symbol("teleport")), 1);
     member->SetLocalPos({9, 8, 7});
-    shot->Handle(Message("store"), true);
+    shot->Send(Message("store"));
     member->SetLocalPos({});
-    shot->Handle(Message("view"), true);
+    shot->Send(Message("view"));
     EXPECT_EQ(member->LocalXfm().v, Vector3(9, 8, 7));
     EXPECT_FALSE(member->Frozen());
-    shot->Handle(Message("view_freeze"), true);
+    shot->Send(Message("view_freeze"));
     EXPECT_TRUE(member->Frozen()) << "a still picture";
     Tell(shot, "remove_target", "pomberl");
     EXPECT_EQ(shot->PropertySize(DataArrayPtr(Symbol("targets"))), 0);
@@ -355,7 +354,7 @@ TEST_F(BandShots, AreStagedByHand) {
         part->SetLocalPos({static_cast<float>(x), 0, 0});
         parts[i] = part;
     }
-    shot->Handle(Message("adjust_ik", parts[0], parts[1], parts[2]), true);
+    shot->Send(Message("adjust_ik", parts[0], parts[1], parts[2]));
     EXPECT_EQ(world->Find<RndTransformable>("hand")->WorldXfm().v, Vector3(8, 0, 0));
     shot->EndAnim();
 }
@@ -367,7 +366,7 @@ TEST_F(BandShots, OfferWhatMayFollow) {
     Chain(a, b);
     Chain(b, c);
     const auto names = [](RovuCamShot* shot, const char* message) {
-        const DataNode answer = shot->Handle(Message(message), true);
+        const DataNode answer = shot->Send(Message(message));
         std::string names;
         for (const DataNode& each : *answer.Array()) names += each.LiteralObj()->Name();
         return names;
@@ -376,7 +375,7 @@ TEST_F(BandShots, OfferWhatMayFollow) {
     EXPECT_EQ(names(b, "allowable_next_shots"), "d");
     EXPECT_EQ(names(c, "allowable_next_shots"), "d");
     EXPECT_EQ(names(d, "allowable_next_shots"), "abc");
-    EXPECT_FLOAT_EQ(a->Handle(Message("duration_seconds"), true).Float(), 2) << "60 frames";
+    EXPECT_FLOAT_EQ(a->Send(Message("duration_seconds")).Float(), 2) << "60 frames";
     DataVariable("tolv_prop_path") = DataNode(DataArrayPtr(Symbol("next_shots"), 0)); // the one it changes
     EXPECT_EQ(names(a, "allowable_next_shots"), "cdb");
     DataVariable("tolv_prop_path") = DataNode(0);
@@ -398,7 +397,7 @@ TEST_F(BandShots, LendFiguresTheirLight) {
 
 TEST_F(BandShots, SuitAWaitingTime) {
     RovuCamShot* const shot = AddShot("a", 50);
-    const auto suits = [&](float delta) { return shot->Handle(Message("test_delta", delta), true).Int(); };
+    const auto suits = [&](float delta) { return shot->Send(Message("test_delta", delta)).Int(); };
     EXPECT_EQ(suits(1000), 1);
     shot->SetProperty("min_time", 4);
     shot->SetProperty("max_time", 8);

@@ -14,7 +14,7 @@ protected:
         Play(30);
         const Heard heard = Play(20);
         delete sfx;
-        delete TheSynth->Find<SynthSample>("tone.smp");
+        delete TheSynth->TryFind<SynthSample>("tone.smp");
         return heard;
     }
     double Gain(FxSend* send, double frequency) {

@@ -76,7 +76,7 @@ TEST_F(MidiInstrumentTest, VoicesOfAGroupGlide) {
 }
 
 TEST_F(MidiInstrumentTest, LetsGoOfAllNotesAtOnce) {
-    instrument->Handle(Message("press_note", 48), true); // at full velocity, until it is released
+    instrument->Send(Message("press_note", 48)); // at full velocity, until it is released
     instrument->PressNote(72, 127, 1);
     EXPECT_GT(Level(Play(4).left), 0.1);
     instrument->ReleaseAll();

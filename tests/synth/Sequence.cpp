@@ -8,7 +8,7 @@ using SequenceTest = SynthTest;
 
 TEST_F(SequenceTest, AnEffectPlaysWithItsOffsets) {
     AddTone("beep", 1000, kRate);
-    Sequence* beep = TheSynth->Find<Sequence>("beep");
+    Sequence* beep = TheSynth->TryFind<Sequence>("beep");
     ASSERT_NE(beep, nullptr);
     beep->Play(-6, 0, 12);
     Heard heard = Play(12);
@@ -125,7 +125,7 @@ TEST_F(SequenceTest, SoundsOutliveTheirSamplesAndDieWithTheirBank) {
     Sfx* beep = AddTone("beep", 1000, kRate);
     beep->Play(0, 0, 0);
     Play(1);
-    delete TheSynth->Find<SynthSample>("beep.smp");
+    delete TheSynth->TryFind<SynthSample>("beep.smp");
     EXPECT_GT(Level(Play(2).left), 0.1);
     delete bank;
     EXPECT_EQ(Level(Play(2).left), 0);
@@ -138,17 +138,17 @@ TEST_F(SequenceTest, ABankSurvivesItsRecord) {
     Sfx* beep = AddTone("beep", 1000, kRate / 2);
     Add<Fader>("level.fade")->SetVal(-6);
     AddTone("long", 500, 30 * kRate);
-    beep->Handle(DataArrayPtr(beep, Symbol("add_fader"), TheSynth->Find<Fader>("level.fade")), true);
+    beep->Send(DataArrayPtr(beep, Symbol("add_fader"), TheSynth->TryFind<Fader>("level.fade")));
     const TempFolder folder;
     ASSERT_TRUE(DirLoader::SaveObjects("bank.tolv", bank));
     delete bank;
 
     bank = dynamic_cast<SynthDir*>(DirLoader::LoadObjects(FilePath("bank.tolv")));
     ASSERT_NE(bank, nullptr);
-    ASSERT_NE(TheSynth->Find<SynthSample>("beep.smp"), nullptr);
+    ASSERT_NE(TheSynth->TryFind<SynthSample>("beep.smp"), nullptr);
     EXPECT_EQ(TheSynth->FindBank("bank", false), bank);
-    EXPECT_EQ(TheSynth->Find<SynthSample>("long.smp")->GetNumBytes(), 30 * kRate * 2);
-    EXPECT_EQ(TheSynth->Find<SynthSample>("beep.smp")->GetNumBytes(), kRate);
+    EXPECT_EQ(TheSynth->TryFind<SynthSample>("long.smp")->GetNumBytes(), 30 * kRate * 2);
+    EXPECT_EQ(TheSynth->TryFind<SynthSample>("beep.smp")->GetNumBytes(), kRate);
     TheSynth->Play("beep");
     const Heard heard = Play(12);
     EXPECT_NEAR(Frequency(heard.left), 1000, 1);

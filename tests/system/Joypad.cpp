@@ -199,7 +199,7 @@ TEST_F(JoypadTest, AMenuMayDropItsClientWhileItAnswers) {
 
 TEST_F(JoypadTest, EveryControllerTypeIsConfigured) {
     const DataArrayPtr config = ReadScript("config/joypad.dta");
-    ASSERT_NE(config->FindArray("joypad", false), nullptr);
+    ASSERT_NE(config->FindArray("joypad"), nullptr);
     SetSystemConfig(config);
     PadsSetKind(1, PadKind::Drums);
     PadsSetKind(2, PadKind::Plain);

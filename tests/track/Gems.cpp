@@ -194,9 +194,7 @@ TEST(GemTrack, LanesAreSwitchedOffForWhatIsStillToCome) {
     band.Chart().Track("PART GUITAR");
     for (const float beat : {1.f, 3.f, 5.f, 7.f, 9.f}) band.Gem(beat, 0).Gem(beat + 0.5f, 1);
     band.Begin();
-    const auto tell = [&](const char* message, int lane) {
-        band.Track().Handle(Message(message, lane), true);
-    };
+    const auto tell = [&](const char* message, int lane) { band.Track().Send(Message(message, lane)); };
     const auto show = [&](float from, float to) {
         for (float beat = from; beat <= to; beat += 0.1f) band.Show(beat);
         return band.Scene().Beats("gem_green.wid");
@@ -239,7 +237,7 @@ TEST(TrackDir, WhoeverDesignsItTriesItsWidgets) {
     scene.SetSlotPosition(2, {3, 4});
     TheTaskMgr.SetSeconds(2, true);
     const auto add = [&](int slot) {
-        scene.Handle(Message("add_test_widget", DataNode(&widget), slot), true);
+        scene.Send(Message("add_test_widget", DataNode(&widget), slot));
         return widget.Instances().size();
     };
     EXPECT_EQ(add(3), 0u) << "there is no such lane";
@@ -251,11 +249,11 @@ TEST(TrackDir, WhoeverDesignsItTriesItsWidgets) {
 
     scene.Poll();
     EXPECT_FLOAT_EQ(moves.GetFrame(), scene.SecondsToY(2));
-    scene.Handle(Message("toggle_running"), true);
+    scene.Send(Message("toggle_running"));
     scene.Poll();
     EXPECT_EQ(moves.GetFrame(), 0);
     EXPECT_EQ(add(2), 1u);
-    scene.Handle(Message("clear_all"), true);
+    scene.Send(Message("clear_all"));
     EXPECT_TRUE(widget.Instances().empty());
 }
 

@@ -99,7 +99,7 @@ private:
         for (int lane = 1; lane < lanes.Size(); ++lane)
             for (int look = 1; look < lanes.Array(lane)->Size(); ++look) {
                 const char* const name = lanes.Array(lane)->Array(look)->ForceSym(1).Str();
-                if (!FindObject(name, false)) Make<TrackWidget>(name, *this);
+                if (!FindObject(name)) Make<TrackWidget>(name, *this);
             }
     }
 };

@@ -142,9 +142,7 @@ TEST(VocalTrack, ScriptsChooseHowItsWordsMove) {
     BandOnStage band;
     band.Sing("PART VOCALS", 4, "la");
     band.Begin();
-    const auto tell = [&](auto... message) {
-        return band.mTrack->Handle(Message(message...), true).ForceSym();
-    };
+    const auto tell = [&](auto... message) { return band.mTrack->Send(Message(message...)).ForceSym(); };
     for (const char* mode : {"static", "scrolling"}) {
         EXPECT_EQ(tell("set_display_mode", Symbol(mode)), Symbol(mode));
         EXPECT_EQ(tell("display_mode"), Symbol(mode));
@@ -197,11 +195,11 @@ TEST(VocalTrack, PlatesAreListedForWhoeverTunesThem) {
     band.Show(1);
     String log;
     TextStream* const former = TheDebug.SetLog(&log);
-    band.mTrack->Handle(Message("dump_plates"), true);
+    band.mTrack->Send(Message("dump_plates"));
     const String listed = std::exchange(log, String());
-    EXPECT_EQ(band.mTrack->Handle(Message("set_verbose_plates", 1), true).Int(), 1);
+    EXPECT_EQ(band.mTrack->Send(Message("set_verbose_plates", 1)).Int(), 1);
     for (float beat = 1; beat < 60; ++beat) band.Show(beat);
-    band.mTrack->Handle(Message("set_verbose_plates", 0), true);
+    band.mTrack->Send(Message("set_verbose_plates", 0));
     TheDebug.SetLog(former);
     EXPECT_TRUE(strstr(listed.c_str(), "tube.mat"));
     EXPECT_TRUE(strstr(log.c_str(), "gone"));

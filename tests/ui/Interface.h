@@ -120,7 +120,7 @@ protected:
     }
     DataNode Run(const char* text) { return Script(text); }
     bool Press(Yrn::Object* object, JoypadAction action, JoypadButton button = kPadNoButton) {
-        return object->Handle(ButtonDownMsg(nullptr, button, action, 0), false).Type() != kDataUnhandled;
+        return object->Offer(ButtonDownMsg(nullptr, button, action, 0)).Type() != kDataUnhandled;
     }
     static std::string Log() { return std::exchange(gLog, {}); }
 

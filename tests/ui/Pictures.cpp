@@ -105,7 +105,7 @@ protected:
         scene.DeleteObjects();
     }
     static RndDir* SceneOf(UIProxy* proxy) {
-        return dynamic_cast<RndDir*>(proxy->Handle(Message("proxy_dir"), true).GetObj());
+        return dynamic_cast<RndDir*>(proxy->Send(Message("proxy_dir")).GetObj());
     }
 
     TempFolder folder;

@@ -217,7 +217,7 @@ TEST_F(Screens, TheClockStartsAgainWithAFreshScreen) {
     Settle();
     EXPECT_GT(TheTaskMgr.UISeconds(), 0.4f) << "a panel that stays keeps its time";
 
-    const auto due = [&] { return mMain.Property("due", false) != nullptr; };
+    const auto due = [&] { return mMain.TryProperty("due") != nullptr; };
     const Message message("set", DataNode(Symbol("due")), DataNode(1));
     TheTaskMgr.Start(new MessageTask(&mMain, message), kTaskUISeconds, 0.5f);
     mUI->GotoScreen(c, false, false);

@@ -354,11 +354,11 @@ TEST_F(CameraShots, ADevelopersPadFliesTheCamera) {
     expectAfterATenth("nothing is pressed", {1, 2, 3});
     pad.mAxes[kAxisRY] = -1;
     expectAfterATenth("forward", {1, 22, 3});
-    flight.Handle(Message("set_rot", 0, 0, 90), true);
+    flight.Send(Message("set_rot", 0, 0, 90));
     expectAfterATenth("forward, turned to the left", {-19, 22, 3});
-    flight.Handle(Message("set_frozen", 1), true);
+    flight.Send(Message("set_frozen", 1));
     expectAfterATenth("frozen", {-19, 22, 3});
-    flight.Handle(Message("set_parent", static_cast<Yrn::Object*>(AddAt({100, 0, 0}))), true);
+    flight.Send(Message("set_parent", static_cast<Yrn::Object*>(AddAt({100, 0, 0}))));
     expectAfterATenth("from somebody else's place", {81, 22, 3});
     pad.mAxes[kAxisRY] = 0;
     world->GetCameraManager().DeleteFreeCam();

@@ -70,12 +70,12 @@ TEST_F(Crowds, ShotsTakeTheChosenPlaces) {
     const auto choose = [&](int place, const char* message) {
         RndMultiMeshProxy chosen;
         chosen.SetMultiMesh(crowd->Characters().front().mMulti.get(), std::next(Instances().begin(), place));
-        shot->Handle(Message(message, 0), true);
+        shot->Send(Message(message, 0));
         return Order();
     };
     EXPECT_EQ(choose(3, "add_3d_crowd"), "012456789");
     EXPECT_EQ(choose(7, "set_3d_crowd"), "012345679");
-    shot->Handle(Message("clear_3d_crowd", 0), true);
+    shot->Send(Message("clear_3d_crowd", 0));
     EXPECT_EQ(Order(), "0123456789");
 }
 

@@ -224,10 +224,10 @@ TEST_F(Lights, PresetsFadeTheWholeScene) {
         EXPECT_NEAR(light->Range(), 50 + 50 * part, 0.1f);
         EXPECT_NEAR(drawer->Params().mTotal, part, 0.01f);
     }
-    preset->Handle(Message("view_keyframe", 0), true);
+    preset->Send(Message("view_keyframe", 0));
     EXPECT_NEAR(environ->AmbientColor().r, 0, 0.01f);
     environ->AmbientColor() = {0.25f, 0, 0};
-    preset->Handle(Message("set_keyframe", 0), true);
+    preset->Send(Message("set_keyframe", 0));
     preset->SetFrame(25, 1);
     preset->SetFrame(5, 1);
     EXPECT_NEAR(environ->AmbientColor().r, 0.25f, 0.01f);
@@ -424,7 +424,7 @@ TEST_F(Lights, HuesMapColoursByABitmap) {
         hue.SetProperty("path", file);
         return hue.TranslateColor(color);
     };
-    LightHue().Handle(Message("save_default", "same.bmp"), true);
+    LightHue().Send(Message("save_default", "same.bmp"));
     for (const Yrn::Color& color : {Yrn::Color(1, 0, 0), Yrn::Color(0, 1, 0), Yrn::Color(0.5f, 0, 0.5f)}) {
         const Yrn::Color same = map("same.bmp", color);
         EXPECT_NEAR(same.r, color.r, 0.03f);
@@ -611,8 +611,7 @@ TEST_F(OldLights, OfEveryRevisionAreRead) {
         Write(stream, revision);
         auto* const spot = Loaded<Spotlight>(stream, "spot");
         for (const Case& each : kCases)
-            EXPECT_TRUE(*spot->Property(each.property, true) ==
-                        (revision < each.since ? each.before : each.value))
+            EXPECT_TRUE(*spot->Property(each.property) == (revision < each.since ? each.before : each.value))
                 << each.property;
         EXPECT_EQ(spot->AnimatesPosition(), revision < 17 || revision > 25);
         // Figures were aimed at as a whole, and their shadows are thrown from the middle.

@@ -237,7 +237,7 @@ TEST_F(Worlds, OfEveryRevisionAreRead) {
         EXPECT_FALSE(stream.Fail());
         EXPECT_TRUE(stream.Eof());
         for (const Case& each : kCases) {
-            const DataNode* const value = read.Property(each.property, false);
+            const DataNode* const value = read.TryProperty(each.property);
             EXPECT_TRUE(revision < each.since ? !value || !value->GetObj() : value && *value == each.value)
                 << each.value;
         }
@@ -287,8 +287,8 @@ TEST_F(Worlds, PropsAreCopiedFromTheirFile) {
         EXPECT_STREQ(FileGetName(instance->Property("instance_file")->Str()), "prop.tolv");
         auto* const own = instance->Find<RndMesh>("bulb.mesh");
         ASSERT_TRUE(own);
-        EXPECT_EQ(own->TransParent(), instance->FindObject("lamp.mesh", false)) << "its own lamp";
-        EXPECT_EQ(instance->FindObject("pole.mesh", false), nullptr);
+        EXPECT_EQ(own->TransParent(), instance->FindObject("lamp.mesh")) << "its own lamp";
+        EXPECT_EQ(instance->FindObject("pole.mesh"), nullptr);
     };
     for (const char* const name : {"left", "right"}) {
         auto* const instance = new WorldInstance;
@@ -296,8 +296,8 @@ TEST_F(Worlds, PropsAreCopiedFromTheirFile) {
         instance->SetProperty("instance_file", "prop.tolv");
         expectParts(scene, name);
     }
-    EXPECT_NE(scene.Find<WorldInstance>("left")->FindObject("lamp.mesh", false),
-              scene.Find<WorldInstance>("right")->FindObject("lamp.mesh", false));
+    EXPECT_NE(scene.Find<WorldInstance>("left")->FindObject("lamp.mesh"),
+              scene.Find<WorldInstance>("right")->FindObject("lamp.mesh"));
     // The shared part is hit where each one stands.
     scene.Find<WorldInstance>("right")->SetLocalPos({100, 0, 0});
     for (const auto& [name, x] : {std::pair("left", 2.0f), {"right", 102.0f}, {"left", 2.0f}}) {

@@ -367,7 +367,7 @@ public:
 
 private:
     float Setting(const char* name, float usual) const {
-        mCommand.FindData(name, usual, false);
+        mCommand.FindData(name, usual);
         return usual;
     }
 
@@ -396,7 +396,7 @@ private:
     void ListTracks(CharBoneDir& skeleton) {
         std::list<CharBones::Bone> channels;
         skeleton.ListBones(channels, mClip.GetContext(), false);
-        const bool only = mCommand.FindArray("only", false);
+        const bool only = mCommand.FindArray("only");
         for (const CharBones::Bone& channel : channels)
             if (!only || IsNamed(channel.name))
                 mTracks.push_back({channel, CharBones::TypeOf(channel.name), {}});

@@ -42,7 +42,7 @@ constexpr float kViewPitch = 50 * kRadians;
 constexpr float kHighest = 0.45f; // nothing stands taller
 
 template <class T> T Read(const DataArray& settings, const char* tag, T absent) {
-    settings.FindData(tag, absent, false);
+    settings.FindData(tag, absent);
     return absent;
 }
 

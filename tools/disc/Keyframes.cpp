@@ -165,7 +165,7 @@ template <std::size_t N> int IndexOf(const char* const (&names)[N], Symbol name)
 const char* WhyUnplayable(const PropKeys& track) {
     const PropKeys::Exception goal = track.PropExceptionID();
     const PropKeys::Interpolation way = track.GetInterpolation();
-    if (goal == PropKeys::kNoException && !track.Target()->Property(track.Prop(), false))
+    if (goal == PropKeys::kNoException && !track.Target()->TryProperty(track.Prop()))
         return "there is no such property";
     if ((track.Type() == PropKeys::kQuat) != (goal == PropKeys::kTransQuat))
         return "rotation keys and a rotation belong together";

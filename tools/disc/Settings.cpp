@@ -66,7 +66,7 @@ bool ApplyWord(Yrn::Object& object, Symbol word, const DataArray& setting) {
         object.SetType(setting.ForceSym(1));
         return true;
     }
-    if (object.Property(word, false)) return false;
+    if (object.TryProperty(word)) return false;
     auto* const placed = dynamic_cast<RndTransformable*>(&object);
     auto* const dir = dynamic_cast<ObjectDir*>(&object);
     return (placed && Place(*placed, word, setting)) || (dir && Use(*dir, word, setting));

@@ -85,7 +85,7 @@ constexpr std::pair<const char*, int> kRotations[] = {{"quat", 2}, {"rotx", 3}, 
 void SetChannels(Yrn::Object& bone, const DataArray& command) {
     const auto context = [&](const char* channel) {
         int contexts = 0;
-        command.FindData(channel, contexts, false);
+        command.FindData(channel, contexts);
         return contexts;
     };
     SetChecked(bone, DataArrayPtr(Symbol("position_context")), context("pos"));
@@ -122,15 +122,15 @@ void MakeBone(const BoneLine& line) {
 }
 
 DataNode OnBone(DataArray* command) {
-    const DataArray* const at = command->FindArray("at", false);
-    const DataArray* const named = command->FindArray("frame", false);
+    const DataArray* const at = command->FindArray("at");
+    const DataArray* const named = command->FindArray("frame");
     const Yrn::Matrix3* const frame = FindFrame(named ? named->Str(1) : "flat");
     if (!frame) return Fault(command, MakeString("there is no frame %s", named->Str(1)));
     const bool below = command->Size() > 2 && command->Type(2) == kDataSymbol;
     BoneLine line{
         command->Str(1), below ? command->Str(2) : "", {*frame, at ? ReadPoint(*at, 1) : Vector3()}, command};
     MakeBone(line);
-    if (!command->FindArray("both", false)) return 0;
+    if (!command->FindArray("both")) return 0;
 
     line.mName = OtherSide(line.mName);
     line.mParent = OtherSide(line.mParent);
@@ -141,7 +141,7 @@ DataNode OnBone(DataArray* command) {
 }
 
 DataNode OnStrand(DataArray* command) {
-    const DataArray* const path = command->FindArray("path", false);
+    const DataArray* const path = command->FindArray("path");
     if (!path || path->Size() < 3)
         return Fault(command, "a strand has a name, a parent and a (path (x y z) ...)");
     std::string parent = command->Str(2);
@@ -202,7 +202,7 @@ std::array<float, 4> ShareOut(const std::vector<Vector3>& line, RndMesh& mesh, c
 
 float BlendOf(const DataArray* command) {
     float blend = 2;
-    command->FindData("blend", blend, false);
+    command->FindData("blend", blend);
     return blend;
 }
 
@@ -247,7 +247,7 @@ DataNode OnAxis(DataArray* command) {
 
 const char* Fit(RndMeshDeform& deform, const std::string& meshName, const std::vector<std::string>& names,
                 float blend) {
-    RndMesh* const mesh = deform.Dir()->Find<RndMesh>(meshName.c_str(), false);
+    RndMesh* const mesh = deform.Dir()->TryFind<RndMesh>(meshName.c_str());
     if (!mesh) return MakeString("there is no mesh %s", meshName.c_str());
     std::vector<RndTransformable*> bones;
     std::vector<Vector3> line;
@@ -274,7 +274,7 @@ DataNode OnFit(DataArray* command) {
         if (command->Type(i) == kDataSymbol) bones.emplace_back(command->Str(i));
     if (bones.empty() || bones.size() > 4) return Fault(command, "a mesh is fitted to up to four bones");
     const char* fault = Fit(*deform, mesh, bones, BlendOf(command));
-    if (!fault && command->FindArray("both", false)) {
+    if (!fault && command->FindArray("both")) {
         const std::string name = OtherSide(deform->Name());
         if (name == deform->Name()) return Fault(command, "for both sides, names begin with R-");
         ObjectDir* const figure = deform->Dir();
@@ -292,7 +292,7 @@ DataNode OnFit(DataArray* command) {
 RndTransformable* OtherBone(RndTransformable* bone) {
     const std::string name = bone ? bone->Name() : "", right = "bone_R-";
     if (!name.starts_with(right)) return bone;
-    return bone->Dir()->Find<RndTransformable>(("bone_L-" + name.substr(right.size())).c_str(), false);
+    return bone->Dir()->TryFind<RndTransformable>(("bone_L-" + name.substr(right.size())).c_str());
 }
 
 // The same shape on the other side of the figure, in the space of the figure.
@@ -336,7 +336,7 @@ const char* BoneName(const char* name) {
 }
 
 RndTransformable* FindBone(ObjectDir* figure, const char* name) {
-    return figure->Find<RndTransformable>(BoneName(name), false);
+    return figure->TryFind<RndTransformable>(BoneName(name));
 }
 
 void AddSkeletons() {

@@ -46,7 +46,7 @@ Canvas* sCanvas = nullptr; // of the sketch that is running
 
 template <class T> T Setting(const DataArray* command, const char* name) {
     T value{};
-    command->FindData(name, value, false);
+    command->FindData(name, value);
     return value;
 }
 
@@ -59,7 +59,7 @@ DataNode Paint(const DataArray* command, const Canvas::Shape& shape) {
                     .mGlow = Setting<float>(command, "glow"),
                     .mCore = Setting<float>(command, "core"),
                     .mLight = Setting<bool>(command, "light")};
-    if (const DataArray* const color = command->FindArray("color", false)) {
+    if (const DataArray* const color = command->FindArray("color")) {
         ink.mBottom = ink.mTop = ReadColor(color->Str(1));
         if (color->Size() > 2) ink.mBottom = ReadColor(color->Str(2));
     }

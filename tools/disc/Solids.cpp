@@ -64,12 +64,12 @@ using Outline = std::vector<Vector2>; // x and z
 // ---- Reading a command's settings
 
 Vector3 ReadVector(const DataArray* command, const char* tag, const Vector3& absent) {
-    const DataArray* const found = command->FindArray(Symbol(tag), false);
+    const DataArray* const found = command->FindArray(Symbol(tag));
     return found ? Vector3(found->Float(1), found->Float(2), found->Float(3)) : absent;
 }
 
 template <class T> T Read(const DataArray* command, const char* tag, T absent) {
-    command->FindData(tag, absent, false);
+    command->FindData(tag, absent);
     return absent;
 }
 
@@ -92,10 +92,10 @@ Outline ReadOutline(const DataArray* command) {
             outline.push_back({radius * std::sin(angle), radius * std::cos(angle)});
         }
     };
-    if (const DataArray* points = command->FindArray("outline", false)) {
+    if (const DataArray* points = command->FindArray("outline")) {
         for (int i = 1; i < points->Size(); ++i)
             outline.push_back({points->Array(i)->Float(0), points->Array(i)->Float(1)});
-    } else if (const DataArray* star = command->FindArray("star", false)) {
+    } else if (const DataArray* star = command->FindArray("star")) {
         round(2 * star->Int(1), star->Float(2) / 2);
     } else {
         round(Read(command, "polygon", 24), 0.5f);
@@ -120,7 +120,7 @@ void AddGrid(Surface& surface, int columns, int rows, const std::function<void(C
 
 Surface MakePlane(const DataArray* command) {
     const Vector3 size = ReadVector(command, "size", {1, 0, 1});
-    const DataArray* const cells = command->FindArray("cells", false);
+    const DataArray* const cells = command->FindArray("cells");
     const int columns = cells ? std::max(cells->Int(1), 1) : 1;
     const int rows = cells ? std::max(cells->Int(cells->Size() - 1), 1) : 1;
     Surface surface;
@@ -330,7 +330,7 @@ Surface MakeLathe(const DataArray* command) {
 
 std::vector<Vector3> ReadPath(const DataArray* command) {
     std::vector<Vector3> path;
-    const DataArray* const points = command->FindArray("path", false);
+    const DataArray* const points = command->FindArray("path");
     for (int i = 1; points && i < points->Size(); ++i) path.push_back(ReadPoint(*points->Array(i)));
     return path;
 }
@@ -409,7 +409,7 @@ float Curve(float a, float b, float c, float d, float t) {
 
 std::vector<Ring> ReadRings(const DataArray* command) {
     std::vector<Ring> given;
-    const DataArray* const rings = command->FindArray("rings", false);
+    const DataArray* const rings = command->FindArray("rings");
     for (int i = 1; rings && i < rings->Size(); ++i) {
         const DataArray* const ring = rings->Array(i);
         const float width = ring->Float(3);
@@ -533,7 +533,7 @@ struct Paint {
     float low = 0, high = 1;
 
     explicit Paint(const DataArray* command) {
-        const DataArray* const color = command->FindArray("color", false);
+        const DataArray* const color = command->FindArray("color");
         if (!color) return;
         bottom = ReadColor(color->Str(1));
         top = ReadColor(color->Str(color->Size() - 1));
@@ -612,7 +612,7 @@ template <Surface (*Make)(const DataArray*), bool kSized> DataNode AddShape(Data
     Surface surface = Make(command);
     const Vector3 size = kSized ? Vector3(1, 1, 1) : ReadVector(command, "size", {1, 1, 1});
     const Transform place = ReadPlace(command, "at");
-    const DataArray* const part = command->FindArray("uv", false);
+    const DataArray* const part = command->FindArray("uv");
     const Vector2 from = part ? Vector2(part->Float(1), part->Float(2)) : Vector2(0, 0);
     const Vector2 to = part ? Vector2(part->Float(3), part->Float(4)) : Vector2(1, 1);
 

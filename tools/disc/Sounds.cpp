@@ -37,7 +37,7 @@ static SynthSample* AddSample(ObjectDir* bank, const char* name, SynthSample::Pc
 
 static void AddCue(ObjectDir* bank, const char* path) {
     const std::string name = FileGetBase(path);
-    if (bank->FindObject(name.c_str(), false)) return;
+    if (bank->FindObject(name.c_str())) return;
     Sfx* const cue = new Sfx;
     cue->SetName(name.c_str(), bank);
     int rate;

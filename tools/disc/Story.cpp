@@ -121,7 +121,7 @@ private:
         return collection.Type() == type;
     }
     int Number(const DataDrivenCollection& collection, const char* property) const {
-        const DataNode* const value = const_cast<DataDrivenCollection&>(collection).Property(property, false);
+        const DataNode* const value = const_cast<DataDrivenCollection&>(collection).TryProperty(property);
         return value ? value->Int() : 0;
     }
     void Refuse(const DataDrivenCollection& collection, const char* why) const {

@@ -121,7 +121,7 @@ TEST_F(SaveFile, ThatCannotBeReadChangesNothing) {
 
 TEST_F(SaveFile, BringsNoChoiceThatThereIsNot) {
     for (const int type : {-1, 3, 2}) {
-        TheProfileMgr.Handle(Message("set_default_lb_type", type), true);
+        TheProfileMgr.Send(Message("set_default_lb_type", type));
         ASSERT_EQ(Save(), kMCNoError);
         ASSERT_EQ(Load(), kMCNoError);
         EXPECT_EQ(TheProfileMgr.GetDefaultLeaderboardType(), type == 2 ? 2 : 1);

@@ -105,9 +105,8 @@ TEST_F(Street, KnowsWhichViewsAreNeighbours) {
     for (const char* shot : {"gate_to_square.shot", "square_to_gate.shot", "odd.shot", "quay_to_moon.shot"})
         Make<CamShot>(*street, shot);
     const auto neighbours = [&](const char* view) {
-        const DataNode answer = street->Handle(
-            Message("adjacent_views", DataNode(static_cast<Yrn::Object*>(street->Find<PanelDir>(view)))),
-            true);
+        const DataNode answer = street->Send(
+            Message("adjacent_views", DataNode(static_cast<Yrn::Object*>(street->Find<PanelDir>(view)))));
         const DataArray* const views = answer.Array();
         std::string names;
         for (int i = 0; i < views->Size(); ++i) {
@@ -123,13 +122,13 @@ TEST_F(Street, KnowsWhichViewsAreNeighbours) {
     const auto hidden = [&] { return !street->Find<PanelDir>("quay")->Showing(); };
     const Message hide("hide_non_adjacent_views",
                        DataNode(static_cast<Yrn::Object*>(street->Find<PanelDir>("gate"))));
-    street->Handle(hide, true);
+    street->Send(hide);
     EXPECT_FALSE(hidden());
     street->SetProperty("isolate_view", DataNode(1));
-    street->Handle(hide, true);
+    street->Send(hide);
     EXPECT_TRUE(hidden());
     EXPECT_TRUE(street->Find<PanelDir>("square")->Showing());
-    EXPECT_TRUE(ThroughRecord(*street)->Property("isolate_view", true)->Int());
+    EXPECT_TRUE(ThroughRecord(*street)->Property("isolate_view")->Int());
 }
 
 TEST_F(Street, ItsAuthorAimsShotsAtTheViews) {
@@ -146,26 +145,26 @@ TEST_F(Street, ItsAuthorAimsShotsAtTheViews) {
         for (const CamShotFrame& key : shot.Keyframes()) places += MakeString("%g ", key.mWorldOffset.v.x);
         return places;
     };
-    street->Handle(Message("snap_camshot", DataNode(static_cast<Yrn::Object*>(way))), true);
+    street->Send(Message("snap_camshot", DataNode(static_cast<Yrn::Object*>(way))));
     EXPECT_EQ(ends(*way), "10 20 ");
     EXPECT_GT(way->EndFrame(), 0) << "it takes its time from one to the other";
     place("square", 30);
-    street->Handle(Message("snap_shots_to_view", square), true);
+    street->Send(Message("snap_shots_to_view", square));
     EXPECT_EQ(ends(*way), "10 30 ");
     EXPECT_EQ(ends(*outside), "");
 
-    street->Handle(Message("place_in_view", DataNode(steps), gate), true); // which has no place
+    street->Send(Message("place_in_view", DataNode(steps), gate)); // which has no place
     auto* const bench = Make<RndTransformable>(*street, "bench");
-    street->Handle(Message("place_in_view", DataNode(static_cast<Yrn::Object*>(bench)), gate), true);
+    street->Send(Message("place_in_view", DataNode(static_cast<Yrn::Object*>(bench)), gate));
     ExpectNear(bench->WorldXfm().v, {10, 0, 0});
 
     street->Find<PanelDir>("gate")->SetProxyFile(FilePath("gate.tolv"), true);
-    street->Handle(Message("clear_proxies"), true);
+    street->Send(Message("clear_proxies"));
     EXPECT_TRUE(street->Find<PanelDir>("gate")->ProxyFile().empty());
-    street->Handle(Message("show_all_views"), true);
+    street->Send(Message("show_all_views"));
     for (const char* const message : {"snap_camshot", "snap_shots_to_view", "place_in_view", "adjacent_views",
                                       "hide_non_adjacent_views", "change_view_dir"})
-        street->Handle(Message(message, DataNode(static_cast<Yrn::Object*>(nullptr)), DataNode(0)), true);
+        street->Send(Message(message, DataNode(static_cast<Yrn::Object*>(nullptr)), DataNode(0)));
 }
 
 // ---- The map
@@ -199,11 +198,11 @@ protected:
         auto* const mesh = Make<RndMesh>(*map, MakeString("%s.grp", name));
         mesh->SetSphere({{0, 0, 0}, 1});
         mesh->SetTransParent(marker, false);
-        const DataNode towns = map->Handle(Message("get_town_list"), true);
+        const DataNode towns = map->Send(Message("get_town_list"));
         towns.Array()->Append(DataNode(Symbol(name)));
     }
     void Select(const char* town) {
-        map->Handle(Message("sync", DataNode(Symbol(town)), DataNode(Symbol()), DataNode(0)), true);
+        map->Send(Message("sync", DataNode(Symbol(town)), DataNode(Symbol()), DataNode(0)));
     }
     void PollForSeconds(int seconds) {
         for (int frame = 1; frame <= 30 * seconds; ++frame) {
@@ -236,7 +235,7 @@ TEST_F(Map, TurnsToTheTownAndHidesWhatIsBehind) {
     Select("nowhere");
     map->Poll();
     ExpectInFront("west");
-    EXPECT_TRUE(ThroughRecord(*map)->Property("do_culling", true)->Int());
+    EXPECT_TRUE(ThroughRecord(*map)->Property("do_culling")->Int());
 }
 
 TEST_F(Map, EndsWhatPlayedForATown) {
@@ -280,7 +279,7 @@ TEST_F(Scenes, WhoWaitsForASongTakesAPoseAndGetsTheOwnClipsBack) {
     EXPECT_EQ(bass->GetClips(), own);
     EXPECT_EQ(rival->GetClips(), own);
 
-    EXPECT_STREQ(ThroughRecord(*scene)->Property("h2h_char_type", true)->Str(), "bass");
+    EXPECT_STREQ(ThroughRecord(*scene)->Property("h2h_char_type")->Str(), "bass");
 }
 
 // The scene's author takes the poses from a file of clips, and looks at one as bare bones.
@@ -310,10 +309,10 @@ TEST_F(Scenes, PosesComeFromAFileOfClips) {
     EXPECT_FALSE(driver->FirstClip());
     for (int times = 0; times < 2; ++times) { // the second takes the place of the first
         scene->SetProperty("clip_file_path", "poses.tolv");
-        scene->Handle(Message("import_clip"), true);
-        EXPECT_TRUE(scene->Find<CharClip>("vocal_pose", false));
-        EXPECT_TRUE(scene->Find<CharClip>("drum_pose", false));
-        EXPECT_FALSE(scene->Find<CharClip>("bass_pose", false)) << "the file has none";
+        scene->Send(Message("import_clip"));
+        EXPECT_TRUE(scene->TryFind<CharClip>("vocal_pose"));
+        EXPECT_TRUE(scene->TryFind<CharClip>("drum_pose"));
+        EXPECT_FALSE(scene->TryFind<CharClip>("bass_pose")) << "the file has none";
         ASSERT_TRUE(driver->FirstClip());
         EXPECT_STREQ(driver->FirstClip()->Name(), "guitar_pose");
     }
@@ -324,10 +323,10 @@ TEST_F(Scenes, PosesComeFromAFileOfClips) {
     EXPECT_FALSE(guitarist->Showing());
 
     scene->SetProperty("clip_file_path", "");
-    scene->Handle(Message("import_clip"), true);
-    EXPECT_FALSE(scene->Property("clip_set", true)->GetObj());
-    EXPECT_FALSE(scene->Find<CharClip>("guitar_pose", false));
-    scene->Handle(Message("restore_clips"), true);
+    scene->Send(Message("import_clip"));
+    EXPECT_FALSE(scene->Property("clip_set")->GetObj());
+    EXPECT_FALSE(scene->TryFind<CharClip>("guitar_pose"));
+    scene->Send(Message("restore_clips"));
     scene->Exit();
     DirLoader::SetCacheMode(true);
 }

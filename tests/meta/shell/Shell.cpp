@@ -79,7 +79,7 @@ protected:
     // The action that reaches the interface's script; 0 when the press is swallowed.
     int PressBy(int pad, JoypadButton button, JoypadAction action) {
         DataVariable("pressed") = DataNode(0);
-        mUI->Handle(ButtonDownMsg(User(pad), button, action, pad), false);
+        mUI->Offer(ButtonDownMsg(User(pad), button, action, pad));
         return DataVariable("pressed").Int();
     }
 
@@ -158,10 +158,10 @@ TEST_F(Shell, OneDialogGivesWayToTheNext) {
 }
 
 TEST_F(Shell, WhatCannotBeReadIsTold) {
-    mUI->Handle(Message("content_file_read_failed", "lanterns", 1), true);
+    mUI->Send(Message("content_file_read_failed", "lanterns", 1));
     EXPECT_EQ(Told(), "1lanterns");
     TheUIEventMgr->DismissEvent();
-    mUI->Handle(Message("content_file_read_failed", "lanterns", 0), true);
+    mUI->Send(Message("content_file_read_failed", "lanterns", 0));
     EXPECT_EQ(Told(), "0") << "the song has no name to show";
     TheUIEventMgr->DismissEvent();
 

@@ -106,7 +106,7 @@ TEST_F(Waiting, APackThatVanishedIsToldAtOnce) {
             FileCache::PollAll();
         }
         EXPECT_TRUE(panel->IsLoaded());
-        const bool ok = panel->Property("preload_ok", true)->Int() != 0;
+        const bool ok = panel->Property("preload_ok")->Int() != 0;
         panel->Unload();
         return ok;
     };

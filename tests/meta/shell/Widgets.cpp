@@ -317,7 +317,7 @@ TEST_F(Widgets, ASwatchHasARowForEachColour) {
     EXPECT_EQ(swatch->NumData(), 0);
     EXPECT_EQ(swatch->SlotColorOverride(0, 0, nullptr, &plain), &plain);
 
-    swatch->Handle(Message("set_colors", DataNode(palette)), true);
+    swatch->Send(Message("set_colors", DataNode(palette)));
     const DataArrayPtr colors(DataReadString(
         "{paint.pal insert (colors 0) 0xFF} {paint.pal insert (colors 1) 0xFF00}", ScriptTrust::kDisc));
     for (int i = 0; i < 2; ++i) colors->Command(i)->Execute();

@@ -95,7 +95,7 @@ TEST_F(Sorts, ShowTheirRowsInLabels) {
         const int index = TheSongSortMgr->DataIndex(token);
         ASSERT_GE(index, 0) << token;
         SortNode* const row = TheSongSortMgr->GetCurrentSort().GetSongList()[index];
-        label.Handle(Message(message, DataNode(row)), true);
+        label.Send(Message(message, DataNode(row)));
         EXPECT_STREQ(label.DisplayText(), text) << message << " " << token;
         EXPECT_EQ(label.TextToken(), Symbol(textToken)) << message << " " << token;
     }
@@ -200,7 +200,7 @@ TEST_F(Sorts, ShowTheOtherScoreOfTheInstrument) {
     const auto scoreAfterSwitch = [&](const char* controller, TrackType track) {
         pad.mControllerType = controller;
         mUsers->GetLocalParticipants()[0]->SetControllerType(TrackTypeToControllerType(track));
-        panel->Handle(Message("toggle_leaderboard_scoretype"), true);
+        panel->Send(Message("toggle_leaderboard_scoretype"));
         return TheSongSortMgr->ScoreTypeOfPlayers();
     };
     EXPECT_EQ(scoreAfterSwitch("guitar", kTrackGuitar), kScoreBass);
@@ -209,8 +209,7 @@ TEST_F(Sorts, ShowTheOtherScoreOfTheInstrument) {
     EXPECT_EQ(scoreAfterSwitch("mic", kTrackVocals), kScoreHarmony);
     Seat(kTrackDrum);
     EXPECT_EQ(scoreAfterSwitch("guitar", kTrackGuitar), kScoreRovu);
-    EXPECT_TRUE(panel->Handle(Message("get_prefer_bass_leaderboard"), true).Int())
-        << "a band changes nothing";
+    EXPECT_TRUE(panel->Send(Message("get_prefer_bass_leaderboard")).Int()) << "a band changes nothing";
     mMode->SetMode("h2h_score_duel");
     EXPECT_EQ(scoreAfterSwitch("guitar", kTrackGuitar), kScoreGuitar);
     pad.mConnected = false;

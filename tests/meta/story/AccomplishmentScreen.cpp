@@ -165,13 +165,13 @@ TEST_F(AccomplishmentLists, KeepThePicturesAroundTheVisibleRows) {
     Enter();
     EXPECT_EQ(mPanel->Loaded(), "0 1 2 3 4 5 secret");
     mList->SetSelected(12, 10);
-    mPanel->Handle(Message("component_scroll", DataNode(static_cast<Yrn::Object*>(mList))), false);
+    mPanel->Offer(Message("component_scroll", DataNode(static_cast<Yrn::Object*>(mList))));
     EXPECT_EQ(mPanel->Loaded(), "9 10 11 12 13 14 15 secret");
 }
 
 TEST_F(AccomplishmentLists, LeadIntoEntriesThatDoNotAllShow) {
     Enter();
-    const auto ask = [&](const char* question) { return mPanel->Handle(Message(question), true).Int(); };
+    const auto ask = [&](const char* question) { return mPanel->Send(Message(question)).Int(); };
     EXPECT_TRUE(ask("can_navigate_list")) << "three entries in two rows";
     ask("start_navigating_list");
     EXPECT_TRUE(ask("is_navigating_list") && !ask("can_navigate_list"));

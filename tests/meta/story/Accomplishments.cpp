@@ -145,7 +145,7 @@ TEST_F(Accomplishments, HalfADayHasTwelveHours) {
 TEST_F(Accomplishments, LeaveTheConsolesOwnAlone) {
     TheAchievements.Init();
     const auto say = [](const char* message, int allow) {
-        return TheAchievements.Handle(Message(message, DataNode(allow)), true).Int();
+        return TheAchievements.Send(Message(message, DataNode(allow))).Int();
     };
     EXPECT_EQ(say("submit", 1), 0);
     EXPECT_EQ(say("set_allow_achievements", 0), 0);

@@ -158,11 +158,11 @@ TEST_F(Collections, BecomeChaptersInTheirOrderWithItemsAndHints) {
     EXPECT_EQ(prizes[0]->GetName(), "prize_gauntlet_best");
 
     EXPECT_EQ(mStory->GetHints().size(), 2u) << "a name that comes twice ends the list";
-    EXPECT_EQ(mStory->Handle(Message("has_hints_to_show"), false).Int(), 0);
+    EXPECT_EQ(mStory->Offer(Message("has_hints_to_show")).Int(), 0);
     Begin();
-    EXPECT_EQ(mStory->Handle(Message("get_first_hint"), false).Sym(), "welcome");
-    mStory->Handle(Message("mark_hint_seen", Symbol("welcome")), false);
-    EXPECT_EQ(mStory->Handle(Message("get_first_hint"), false).Sym(), Symbol());
+    EXPECT_EQ(mStory->Offer(Message("get_first_hint")).Sym(), "welcome");
+    mStory->Offer(Message("mark_hint_seen", Symbol("welcome")));
+    EXPECT_EQ(mStory->Offer(Message("get_first_hint")).Sym(), Symbol());
 }
 
 // No download takes a chapter's number, or its name.

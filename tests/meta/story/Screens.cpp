@@ -76,7 +76,7 @@ TEST_F(StoryScreens, KnowWhoseSavesTheyAre) {
     RovuProvider bands;
     bands.Reload();
     const auto ask = [&](const char* question, Yrn::Object* user, int row) {
-        return bands.Handle(Message(question, DataNode(user), DataNode(row)), true).Int();
+        return bands.Send(Message(question, DataNode(user), DataNode(row))).Int();
     };
     EXPECT_TRUE(ask("does_user_own_save", &Singer(), 2));
     EXPECT_FALSE(ask("does_user_own_save", &Singer(), 3));
@@ -107,7 +107,7 @@ TEST_F(StoryScreens, SellChallengesThatAreWithinReach) {
     Begin();
     UnlockableChapterProvider store;
     const auto ask = [&](const char* message, int row = 0) {
-        return store.Handle(Message(message, DataNode(row)), true);
+        return store.Send(Message(message, DataNode(row)));
     };
     store.InitData(nullptr);
     EXPECT_EQ(ask("num_locked_challenges").Int(), 2);
@@ -145,8 +145,7 @@ TEST_F(StoryScreens, PayEachTriggerOnceEvenIfTheBandLeavesEarly) {
     auto* const panel =
         Open<StoryChapterSetCompletePanel>("set_complete", scene, "(refresh_helpbar {set $done 1})");
     const auto queue = [&](const char* name, float delay, int credits) {
-        panel->Handle(Message("queue_trigger", DataNode(Symbol(name)), DataNode(delay), DataNode(credits)),
-                      true);
+        panel->Send(Message("queue_trigger", DataNode(Symbol(name)), DataNode(delay), DataNode(credits)));
     };
     const auto paid = [&] { return Progress().GetCreditsBanked(); };
     const auto pollFor = [&](int frames) {
@@ -158,16 +157,16 @@ TEST_F(StoryScreens, PayEachTriggerOnceEvenIfTheBandLeavesEarly) {
     queue("last", 6, 100);
     pollFor(60);
     EXPECT_EQ(paid(), 0) << "nobody has started them";
-    panel->Handle(Message("start_triggers", DataNode(0.5f)), true);
+    panel->Send(Message("start_triggers", DataNode(0.5f)));
     pollFor(32);
     EXPECT_EQ(paid(), 1);
     pollFor(32);
     EXPECT_EQ(paid(), 11);
-    panel->Handle(Message("enable_fast_forward"), true);
+    panel->Send(Message("enable_fast_forward"));
     EXPECT_EQ(paid(), 11) << "what is shown now is not paid again";
     pollFor(62);
     EXPECT_EQ(paid(), 21) << "a sixth of the time";
-    EXPECT_FALSE(panel->Handle(Message("is_ready_to_continue"), true).Int());
+    EXPECT_FALSE(panel->Send(Message("is_ready_to_continue")).Int());
     panel->Exit();
     EXPECT_EQ(paid(), 121);
     panel->SetLoadedDir(nullptr, true);
@@ -178,8 +177,7 @@ TEST_F(StoryScreens, TellNewItemsFromOldOnes) {
     PanelDir scene;
     auto* const panel = Open<StoryChapterSetCompletePanel>("set_complete", scene);
     const auto is = [&](const char* state, const char* item) {
-        return panel
-            ->Handle(Message("get_unlock_state", DataNode(Symbol(state)), DataNode(Symbol(item))), true)
+        return panel->Send(Message("get_unlock_state", DataNode(Symbol(state)), DataNode(Symbol(item))))
             .Int();
     };
     PlaySong("harbour", "lanterns", 3);
@@ -190,8 +188,7 @@ TEST_F(StoryScreens, TellNewItemsFromOldOnes) {
     EXPECT_TRUE(is("prev", "harbour"));
     EXPECT_FALSE(is("sideways", "harbour"));
     const auto find = [&](const char* owner, const char* prefix) {
-        return panel->Handle(Message("find_memo_for", DataNode(Symbol(owner)), DataNode(prefix)), true)
-            .GetObj();
+        return panel->Send(Message("find_memo_for", DataNode(Symbol(owner)), DataNode(prefix))).GetObj();
     };
     EXPECT_EQ(find("lanterns", "memo_5star"), mStory->FindMemorabilia("memo_5star_lanterns"));
     EXPECT_EQ(find("lanterns", "prize"), nullptr);
@@ -223,14 +220,14 @@ TEST_F(StoryScreens, LeafThroughWhatTheBandHas) {
     auto* const panel = Open<StoryMemorabiliaPanel>("album", scene);
     EXPECT_EQ(list->SelectedSym(), "memo_3star_lanterns") << "the first new one";
     EXPECT_FALSE(Press(panel, kActionConfirm)) << "others may hear of it";
-    const auto shown = [&] { return panel->Handle(Message("is_showing_closeup"), true).Int(); };
+    const auto shown = [&] { return panel->Send(Message("is_showing_closeup")).Int(); };
     EXPECT_TRUE(shown());
     EXPECT_FALSE(Progress().IsBonusItemNew("memo_3star_lanterns")) << "it was seen";
     EXPECT_TRUE(Press(panel, kActionUp));
     EXPECT_EQ(list->SelectedSym(), "memo_town_harbour") << "round the end, past headers";
     EXPECT_TRUE(Press(panel, kActionDown));
     EXPECT_EQ(list->SelectedSym(), "memo_3star_lanterns");
-    const auto words = [&] { return panel->Handle(Message("is_showing_zoomed_info"), true).Int(); };
+    const auto words = [&] { return panel->Send(Message("is_showing_zoomed_info")).Int(); };
     for (const bool on : {false, true}) {
         EXPECT_TRUE(Press(panel, kActionOption));
         EXPECT_EQ(words(), on);
@@ -239,12 +236,12 @@ TEST_F(StoryScreens, LeafThroughWhatTheBandHas) {
     panel->Poll();
     EXPECT_FALSE(shown());
     const auto find = [&](const char* owner) {
-        panel->Handle(Message("select_associated_photo_for_song", DataNode(Symbol(owner))), true);
+        panel->Send(Message("select_associated_photo_for_song", DataNode(Symbol(owner))));
         return std::string(list->SelectedSym().Str());
     };
     for (const char* message : {"goto_next_category", "goto_previous_category"}) {
         EXPECT_EQ(find("harbour"), "memo_town_harbour");
-        panel->Handle(Message(message), true);
+        panel->Send(Message(message));
         EXPECT_EQ(list->SelectedSym(), "memo_3star_lanterns") << "the marsh has none yet";
     }
     EXPECT_EQ(find("lanterns"), "memo_3star_lanterns") << "the first of them";
@@ -265,7 +262,7 @@ TEST_F(StoryScreens, MoveFromCardToCard) {
     const auto press = [&](JoypadAction action, int frames) {
         Press(panel, action);
         for (int i = 0; i < frames; ++i) Frame(), panel->Poll();
-        panel->Handle(ButtonUpMsg(nullptr, kPadNoButton, action, 0), false);
+        panel->Offer(ButtonUpMsg(nullptr, kPadNoButton, action, 0));
         for (int i = 0; i < 90; ++i) Frame(), panel->Poll();
     };
     EXPECT_EQ(panel->SelectedChapter(), &Chapter("harbour"));
@@ -285,7 +282,7 @@ TEST_F(StoryScreens, MoveFromCardToCard) {
         EXPECT_EQ(frame(), rests) << chapter;
     }
     press(kActionDown, 2);
-    panel->Handle(Message("component_select"), false);
+    panel->Offer(Message("component_select"));
     EXPECT_EQ(Performer().CurChapter(), &Chapter("marsh"));
     press(kActionUp, 2);
     EXPECT_EQ(frame(), 30) << "a chapter was chosen";

@@ -148,7 +148,7 @@ TEST_F(Tutorial, ArrowsKeepTheirPlacesAndGoWithTheirTargets) {
     const auto companions = [street] {
         std::string found;
         for (const char* name : {"callback0", "callback1", "callback2", "callback3"})
-            found += street->Find<RndDrawCallback>(name, false) ? '1' : '0';
+            found += street->TryFind<RndDrawCallback>(name) ? '1' : '0';
         return found;
     };
     TutorialArrows arrows;

@@ -95,7 +95,7 @@ TEST_F(Voice, APlayerMultipliesItsVolumesAndLoopsUntilItIsStopped) {
     const double full = level(60); // past its end twice
     EXPECT_TRUE(player.IsPlaying());
     const DataArrayPtr message(DataNode(0), DataNode(Symbol("set_volume")), DataNode(2.0f));
-    player.Handle(message, true); // -12 dB
+    player.Send(message); // -12 dB
     level(4);
     EXPECT_NEAR(level(60), full - 6, 0.5);
     player.StopPlaying();

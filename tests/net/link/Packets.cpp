@@ -119,7 +119,7 @@ TEST(Packets, GetLostForAsLongAsTheEmulatorSaysSo) {
     Console alice(stations), bob(stations, &alice);
     stations.Run(1000);
     const auto tell = [&](const ::Message& message) {
-        alice.At([&] { emulator.Handle(message, true); });
+        alice.At([&] { emulator.Send(message); });
         alice.Send(bob, message->Sym(1).Str(), MessageBroker::kUnreliable);
         stations.Run(500);
     };

@@ -8,9 +8,7 @@
 namespace {
 
 struct ConsoleTest : StageTest {
-    void Press(int key, bool shift = false) {
-        console.Handle(KeyboardKeyMsg(key, shift, false, false), true);
-    }
+    void Press(int key, bool shift = false) { console.Send(KeyboardKeyMsg(key, shift, false, false)); }
     void Type(const char* text) {
         for (; *text; ++text) {
             const bool shifted = *text == '$' || *text == '+';

@@ -248,9 +248,9 @@ TEST_F(EffectsTest, TheOverrideHasPresetsOfEveryEffect) {
 TEST_F(EffectsTest, CanBeSwitchedOff) {
     effects->mKaleidoscopeComplexity = 2;
     const Message toggle("toggle_all_postprocs");
-    TheRnd->Handle(toggle, true);
+    TheRnd->Send(toggle);
     const RndBitmap picture = DrawPicture();
-    TheRnd->Handle(toggle, true);
+    TheRnd->Send(toggle);
     ExpectColor(At(picture, kLeft, kCenterY), 255, 0, 0);
 }
 
@@ -270,7 +270,7 @@ TEST_F(EffectsTest, PicturesAreBuiltOverTwoFramesOrThree) {
     RndBitmap picture;
     for (int frame = 0; frame < 14; ++frame) {
         if (frame % 7 == 0) {
-            TheRnd->Handle(Message("tri_frame", frame / 7), true);
+            TheRnd->Send(Message("tri_frame", frame / 7));
             TheRnd->SetInGame(true);
         }
         picture = Draw([&] {
@@ -286,7 +286,7 @@ TEST_F(EffectsTest, PicturesAreBuiltOverTwoFramesOrThree) {
         ExpectColor(At(picture, kMiddle - 103, kCenterY), 0, 0, 255);
         ExpectColor(At(picture, kMiddle + 93, kCenterY), 255, 0, 0); // the world's depth is there as well
     }
-    TheRnd->Handle(Message("tri_frame", 0), true);
+    TheRnd->Send(Message("tri_frame", 0));
     TheRnd->SetInGame(false);
 }
 

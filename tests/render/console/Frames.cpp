@@ -40,16 +40,16 @@ TEST_F(FramesTest, TheSplashMovesWhileTheMainThreadWaitsAndEndsWithItsFirstFrame
 TEST_F(FramesTest, AtMostSoManyWaitForTheDisplay) {
     for (const auto& [asked, waiting] : {std::pair(1, 1), {3, 3}, {0, 1}, {99, 10}}) {
         SCOPED_TRACE(asked);
-        TheRnd->Handle(Message("frames_buffered", DataNode(1)), true);
+        TheRnd->Send(Message("frames_buffered", DataNode(1)));
         DrawEmptyFrame();
-        TheRnd->Handle(Message("frames_buffered", DataNode(asked)), true);
+        TheRnd->Send(Message("frames_buffered", DataNode(asked)));
         for (int i = 1; i < waiting; ++i) DrawEmptyFrame();
         const int frame = ClockFrame();
         DrawEmptyFrame();
         EXPECT_EQ(ClockFrame(), frame + 1) << "one retrace makes room for one more";
         for (int i = 0; i < waiting; ++i) VIWaitForRetrace();
     }
-    TheRnd->Handle(Message("frames_buffered", DataNode(1)), true);
+    TheRnd->Send(Message("frames_buffered", DataNode(1)));
 }
 
 TEST_F(FramesTest, ThePictureLiesInTheMiddleOfTheTelevision) {
@@ -87,18 +87,18 @@ TEST_F(FramesTest, PanesTellHowFastTheyComeAndWhatIsInThem) {
     };
     const auto shaded = [](const RndBitmap& picture, int y) { return At(picture, 590 - 16, y).r < 200; };
     RndOverlay *const rate = RndOverlay::Find("rate", false), *const stats = RndOverlay::Find("stats", false);
-    TheRnd->Handle(Message("show_overlay", Symbol("rate"), 1), true);
-    EXPECT_EQ(TheRnd->Handle(Message("overlay_showing", Symbol("rate")), true).Int(), 1);
+    TheRnd->Send(Message("show_overlay", Symbol("rate"), 1));
+    EXPECT_EQ(TheRnd->Send(Message("overlay_showing", Symbol("rate"))).Int(), 1);
     RndBitmap picture;
     for (int i = 0; i < 90; ++i) picture = draw();
     EXPECT_TRUE(std::string(rate->CurrentLine()).starts_with("60.0 fps, ")) << rate->CurrentLine();
     EXPECT_TRUE(shaded(picture, 30));
     EXPECT_FALSE(shaded(picture, 50));
-    TheRnd->Handle(Message("toggle_overlay_position"), true);
+    TheRnd->Send(Message("toggle_overlay_position"));
     picture = draw();
     EXPECT_FALSE(shaded(picture, 30));
     EXPECT_TRUE(shaded(picture, 228 + 6));
-    TheRnd->Handle(Message("toggle_overlay_position"), true);
+    TheRnd->Send(Message("toggle_overlay_position"));
     rate->SetShowing(false);
 
     stats->SetLines(10);
@@ -110,9 +110,7 @@ TEST_F(FramesTest, PanesTellHowFastTheyComeAndWhatIsInThem) {
 }
 
 TEST_F(FramesTest, TheyBeginInTheColourThatWasChosen) {
-    const auto clear = [](float r, float g, float b) {
-        TheRnd->Handle(Message("clear_color", r, g, b), true);
-    };
+    const auto clear = [](float r, float g, float b) { TheRnd->Send(Message("clear_color", r, g, b)); };
     clear(0.2f, 0.4f, 0.6f);
     Draw([] {});
     ExpectColor(At(Draw([] {}), kMiddleX, kMiddleY), 51, 102, 153);
@@ -129,9 +127,9 @@ TEST_F(FramesTest, GammaBrightensThem) {
     } kCases[] = {{1, 1, 170}, {2, 1, 186}, {2, 0.5f, 136}, {0, 2, 181}, {0, 1, 128}};
     for (const auto& c : kCases) {
         SCOPED_TRACE(testing::Message() << c.gamma << " " << c.external);
-        TheRnd->Handle(Message("set_gamma", c.gamma), true);
-        TheRnd->Handle(Message("set_external_gamma", c.external), true);
-        EXPECT_EQ(TheRnd->Handle(Message("get_gamma"), true).Int(), c.gamma);
+        TheRnd->Send(Message("set_gamma", c.gamma));
+        TheRnd->Send(Message("set_external_gamma", c.external));
+        EXPECT_EQ(TheRnd->Send(Message("get_gamma")).Int(), c.gamma);
         Draw([] {}); // the television takes it over with a picture
         const RndBitmap picture = Draw([] {
             TheRnd->DrawRect({0, 0, 608, 456}, {0.5f, 0.5f, 0.5f}, nullptr, nullptr, nullptr);

@@ -276,7 +276,7 @@ TEST_F(SceneTest, PostProcessorsHearOfAWorldThatTheyMiss) {
     TheRnd->RegisterPostProcessor(&listener);
     for (int frame = 0; frame < 2; ++frame) {
         Draw([] {});
-        TheRnd->Handle(Message("toggle_all_postprocs"), true);
+        TheRnd->Send(Message("toggle_all_postprocs"));
     }
     TheRnd->UnregisterPostProcessor(&listener);
     EXPECT_EQ(listener.mLog, "begin end post skip ");

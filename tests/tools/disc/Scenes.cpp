@@ -39,14 +39,14 @@ TEST_F(Scenes, SettingsReachTheObjects) {
               std::vector<std::string>());
     const std::unique_ptr<ObjectDir> scene(DirLoader::LoadObjects(FilePath("a/b.tolv")));
     ASSERT_TRUE(scene);
-    RndMesh* const ball = scene->Find<RndMesh>("ball", false);
+    RndMesh* const ball = scene->TryFind<RndMesh>("ball");
     ExpectNear(ball->LocalXfm().v, {1, 2, 3});
     ExpectNear(ball->LocalXfm().m.x, {0, 2, 0});
     EXPECT_EQ(ball->Mat()->GetColor(), Yrn::Color(1, 0, 0.2f));
     EXPECT_EQ(ball->Mat()->mBlend, RndMat::kBlendAdd);
-    EXPECT_EQ(scene->Find<RndLight>("lamp", false)->GetType(), RndLight::kProjected);
+    EXPECT_EQ(scene->TryFind<RndLight>("lamp")->GetType(), RndLight::kProjected);
     const DataArrayPtr width(Symbol("screen_rect"), Symbol("w"));
-    EXPECT_EQ(scene->FindObject("cam", false)->Property(width)->Float(), 0.3f);
+    EXPECT_EQ(scene->FindObject("cam")->Property(width)->Float(), 0.3f);
 }
 
 TEST_F(Scenes, FiguresHaveTheSameBonesOnBothSides) {
@@ -57,26 +57,26 @@ TEST_F(Scenes, FiguresHaveTheSameBonesOnBothSides) {
                     "(Mesh R-glove {box (at 9 2 50)} {hang R-hand} {other_side})"),
               std::vector<std::string>());
     const std::unique_ptr<ObjectDir> scene(DirLoader::LoadObjects(FilePath("a/b.tolv")));
-    const auto bone = [&](const char* name) { return scene->Find<RndTransformable>(name, false); };
+    const auto bone = [&](const char* name) { return scene->TryFind<RndTransformable>(name); };
     ExpectNear(bone("bone_L-hand.mesh")->WorldXfm().v, {-9, 0, 50});
     ExpectNear(bone("bone_L-hand.mesh")->WorldXfm().m.x, {-1, 0, 0});
     ExpectNear(bone("bone_tail2.mesh")->WorldXfm().m.y, {0, 0, -1});
 
     // A vertex goes with the bone that it is nearest to, and the left arm with the left hand.
-    auto* const arm = scene->Find<RndMesh>("L-arm", false);
+    auto* const arm = scene->TryFind<RndMesh>("L-arm");
     bone("bone_L-hand.mesh")->SetLocalPos({0, 0, 30});
     for (const RndMesh::Vert& vertex : arm->Verts()) {
         const bool atHand = vertex.pos.x < -7;
         EXPECT_NEAR(arm->SkinVertex(vertex, nullptr).x, atHand ? -30 + vertex.pos.x + 9 : vertex.pos.x,
                     0.01f);
     }
-    const RndMesh* const glove = scene->Find<RndMesh>("L-glove", false);
+    const RndMesh* const glove = scene->TryFind<RndMesh>("L-glove");
     EXPECT_EQ(glove->TransParent(), bone("bone_L-hand.mesh"));
 }
 
 std::vector<RndMesh*> MeshesOf(ObjectDir& scene, const char* group) {
     std::vector<RndMesh*> meshes;
-    for (Yrn::Object* const object : scene.Find<RndGroup>(group, true)->Objects())
+    for (Yrn::Object* const object : scene.Find<RndGroup>(group)->Objects())
         meshes.push_back(dynamic_cast<RndMesh*>(object));
     return meshes;
 }
@@ -114,7 +114,7 @@ TEST_F(Scenes, AnArmThatIsDrawnFromAfarStillBendsAtItsElbow) {
     RndMesh &near = *MeshesOf(*scene, "near.grp")[0], &far = *MeshesOf(*scene, "far.grp")[0];
     EXPECT_LT(far.NumFaces(), near.NumFaces() / 3);
 
-    auto* const elbow = scene->Find<RndTransformable>("bone_elbow.mesh", true);
+    auto* const elbow = scene->Find<RndTransformable>("bone_elbow.mesh");
     elbow->SetLocalXfm({{0, 1, 0, -1, 0, 0, 0, 0, 1}, {20, 0, 0}});
     const Vector3 hand(20, 20, 0);
     EXPECT_LT(FarthestOff(far, elbow->WorldXfm().v, hand),
@@ -136,7 +136,7 @@ TEST_F(Scenes, FromAfarMeshesOfAllColoursAreDrawnAsOne) {
     ASSERT_EQ(MeshesOf(*scene, "far.grp").size(), 1u);
 
     RndMesh& far = *MeshesOf(*scene, "far.grp")[0];
-    EXPECT_EQ(far.TransParent(), scene->Find<RndTransformable>("bone_head.mesh", true));
+    EXPECT_EQ(far.TransParent(), scene->Find<RndTransformable>("bone_head.mesh"));
     RndBitmap colors;
     far.Mat()->DiffuseTex()->LockBitmap(colors, RndTex::kLockRead);
     for (const RndMesh::Vert& vertex : far.Verts()) {
@@ -153,10 +153,10 @@ TEST_F(Scenes, RulesMoveVerticesAndTheirNormals) {
                     "(MeshAnim rise {drive slope} {bend_keys 10 5 ($x $y $z $frame) {+= $z $frame}})"),
               std::vector<std::string>());
     const std::unique_ptr<ObjectDir> scene(DirLoader::LoadObjects(FilePath("a/b.tolv")));
-    const RndMesh::Vert& vertex = scene->Find<RndMesh>("slope", false)->Verts(0);
+    const RndMesh::Vert& vertex = scene->TryFind<RndMesh>("slope")->Verts(0);
     EXPECT_EQ(vertex.pos.z, vertex.pos.x);
     ExpectNear(vertex.norm, {-45 / 64.0f, 0, 45 / 64.0f});
-    scene->Find<RndAnimatable>("rise", false)->SetFrame(7, 1);
+    scene->TryFind<RndAnimatable>("rise")->SetFrame(7, 1);
     EXPECT_FLOAT_EQ(vertex.pos.z, vertex.pos.x + 7);
 }
 
