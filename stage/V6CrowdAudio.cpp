@@ -337,7 +337,10 @@ void V6CrowdAudio::MaybeClap(float ms) {
     if (mState == kEnded) return;
     const int beat = Truncate(MsToBeat(ms + mSettings.mClapEarlyMs));
     if (beat == std::exchange(mLastClapBeat, beat) || !mCrowdReacts || !mClapping || mLevel != kPeak) return;
-    if (auto* const claps = TheSynth ? TheSynth->TryFind<Sequence>("claps") : nullptr) claps->Play(0, 0, 0);
+    auto* const claps = TheSynth ? TheSynth->TryFind<Sequence>("claps") : nullptr;
+    if (!claps) return;
+    AddFaders(*claps, false);
+    claps->Play(0, 0, 0);
 }
 
 // ---- Volumes
