@@ -11,6 +11,9 @@ std::string CatalogueEntry(const Score& score, const Arrangement& song, const st
 // Refuses, by its line, what the game would leave out: a song without a number, a part or a speed.
 void CheckEntry(const Score& score, const std::string& fileName);
 
+// What no list shows has no difficulty to choose.
+bool IsLesson(const Score& score);
+
 double PreviewStart(const Score& score, const Arrangement& song); // seconds
 
 } // namespace song

@@ -2,6 +2,7 @@
 #include "synth/MoggWriter.h"
 #include "tools/song/Catalogue.h"
 #include "tools/song/Chart.h"
+#include "tools/song/Ratings.h"
 #include "tools/song/Recipe.h"
 #include "tools/song/Wave.h"
 #include "tools/song/Workers.h"
@@ -88,6 +89,11 @@ void MakeSong(const std::string& folder, const Options& options) {
     const Score score = ReadScore(file);
     CheckEntry(score, file);
     const Arrangement arrangement = Arrange(score);
+    if (!IsLesson(score)) {
+        const std::vector<Rating> ratings = Rate(arrangement);
+        CheckSteps(ratings, file);
+        std::printf("%s\n%s", score.shortName.c_str(), RatingTable(ratings).c_str());
+    }
     const std::string path = options.out + "/songs/" + score.shortName + "/" + score.shortName;
     WriteFile(path + ".mid", MidiFile(WriteChart(arrangement, score.shortName)));
     if (options.chartOnly) return;

@@ -9,6 +9,7 @@
 #include "core/Config.h"
 #include "core/DataFile.h"
 #include "core/TempoMap.h"
+#include "tools/song/Ratings.h"
 
 #include <cmath>
 #include <gtest/gtest.h>
@@ -22,7 +23,7 @@ class EachSong : public testing::TestWithParam<std::string> {
 protected:
     const Arrangement mSong = Arrange(ReadSong(GetParam()));
 };
-INSTANTIATE_TEST_SUITE_P(Songs, EachSong, testing::ValuesIn(SongNames({"guitar", "bass", "drum"})),
+INSTANTIATE_TEST_SUITE_P(Songs, EachSong, testing::ValuesIn(SongNames({"guitar", "bass", "drums"})),
                          [](const auto& info) { return info.param; });
 
 std::set<int> Ticks(const std::vector<Gem>& gems) {
@@ -40,19 +41,12 @@ TEST_P(EachSong, ChartsOnlyWhatIsPlayed) {
     }
 }
 
-int Presses(const std::vector<Gem>& gems) {
-    int presses = 0;
-    for (const Gem& gem : gems) presses += __builtin_popcount(gem.lanes);
-    return presses;
-}
-
 TEST_P(EachSong, GrowsHarderStepByStep) {
-    for (const auto& [part, gems] : {std::pair("guitar", ChartStrings(mSong, "guitar")),
-                                     {"bass", ChartStrings(mSong, "bass")},
-                                     {"drums", ChartDrums(mSong)}}) {
-        for (size_t i = 0; i + 1 < gems.size(); ++i)
-            EXPECT_LT(Presses(gems[i]), Presses(gems[i + 1])) << part << " " << i;
-        EXPECT_LT(Presses(gems[0]) * 2, Presses(gems[3])) << part;
+    for (const Rating& rating : Rate(mSong)) {
+        if (rating.part == "vocals") continue;
+        for (size_t i = 0; i + 1 < kDifficulties; ++i)
+            EXPECT_LE(double(rating.notes[i]), 0.85 * double(rating.notes[i + 1])) << rating.part << " " << i;
+        EXPECT_LE(double(rating.notes[0]), 1.6 * rating.seconds) << rating.part << " is easy on easy";
     }
 }
 
@@ -187,6 +181,23 @@ TEST_P(EachSong, SingsInsideItsPhrases) {
                                            note.mTick + note.mDurationTicks <= phrase.end;
                                 }))
             << note.mLyric.c_str() << " at " << note.mTick;
+}
+
+TEST(ChartTest, RefusesAPartWhoseDifficultiesAreNoSteps) {
+    const char* const kSong = "riff walk\n  | 1 . 3 . 5 . 3 . |\n"
+                              "section a\n  chords | C | G | C | G |\n  bass walk\n";
+    const auto ratings = [&](const std::string& more) {
+        return Rate(Arrange(ParseScore(kSong + more, "x")));
+    };
+    EXPECT_NO_THROW(CheckSteps(ratings(""), "x"));
+    try {
+        CheckSteps(ratings("  hard bass | g . r . y . r . |\n"), "x");
+        ADD_FAILURE() << "accepted";
+    } catch (const ScoreError& error) {
+        EXPECT_STREQ(error.what(),
+                     "x: bass has 16 notes on hard and 16 on expert, which is no step: write fewer in "
+                     "lines that begin with \"hard\"");
+    }
 }
 
 // Between them the songs show everything that a chart can ask of the game.
