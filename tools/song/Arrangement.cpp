@@ -93,6 +93,7 @@ public:
             for (const auto& [voice, melodies] : section.voices) AddVoice(voice, melodies);
             AddTambourine();
             AddRemarks();
+            DivideTurns();
         }
         std::stable_sort(mSong.drums.begin(), mSong.drums.end(),
                          [](const DrumHit& a, const DrumHit& b) { return a.tick < b.tick; });
@@ -298,8 +299,14 @@ private:
                     mSong.ending = span;
                 else if (kind == "stage")
                     AddStage(remark, span);
+                else if (kind == "range")
+                    mSong.ranges.push_back(span.tick);
+                else if (kind == "audience")
+                    mSong.audience.push_back(span);
                 else if (kind == "energy" || kind == "solo")
-                    AddPhrases(kind == "solo", remark, span);
+                    AddPhrases(kind == "solo" ? mSong.solos : mSong.energy, remark, span);
+                else if (kind == "first" || kind == "second")
+                    AddPhrases(mSong.turns[kind == "second"], remark, span);
                 else
                     AddOverride(kind, remark, span);
             }
@@ -310,9 +317,28 @@ private:
         for (const std::string& word : remark.parts) mSong.stage.push_back({span.tick, word});
     }
 
-    void AddPhrases(bool solo, const Remark& remark, const Span& span) {
-        for (const std::string& part : remark.parts)
-            (solo ? mSong.solos : mSong.energy)[part].push_back(span);
+    static void AddPhrases(std::map<std::string, std::vector<Span>>& phrases, const Remark& remark,
+                           const Span& span) {
+        for (const std::string& part : remark.parts) phrases[part].push_back(span);
+    }
+
+    // Where the text does not say who plays, two players change every few bars. Short sections they play
+    // together, and the big ending.
+    void DivideTurns() {
+        const int bars = mSection->Bars(), turn = bars < 8 ? 2 : 4;
+        if (bars < 4 || mSong.ending.end > mStart) return;
+        for (const std::string part : {"drums", "bass", "guitar"}) {
+            if (HasTurns(part)) continue;
+            for (int bar = 0, player = 0; bar < bars; bar += turn, player = 1 - player)
+                mSong.turns[size_t(player)][part].push_back(
+                    {mStart + bar * mBarTicks, mStart + std::min(bar + turn, bars) * mBarTicks});
+        }
+    }
+
+    bool HasTurns(const std::string& part) {
+        return std::any_of(mSong.turns.begin(), mSong.turns.end(), [&](auto& player) {
+            return !player[part].empty() && player[part].back().tick >= mStart;
+        });
     }
 
     void AddOverride(const std::string& difficulty, const Remark& remark, const Span& span) {
@@ -352,6 +378,10 @@ double Clock::Seconds(double tick) const {
                                   [](double t, const Change& change) { return t < change.tick; });
     const Change& change = after == mChanges.begin() ? *after : *std::prev(after);
     return change.seconds + (tick - change.tick) * change.microseconds / 480e6;
+}
+
+bool Contains(const std::vector<Span>& spans, int tick) {
+    return std::any_of(spans.begin(), spans.end(), [&](const Span& span) { return span.Contains(tick); });
 }
 
 Drum ParseDrum(const std::string& name) {

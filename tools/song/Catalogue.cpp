@@ -42,6 +42,7 @@ std::string Tracks(const std::vector<Channel>& channels) {
 std::string SoundEntry(const std::string& name, const Arrangement& song,
                        const std::vector<Channel>& channels) {
     const std::string path = "songs/" + name + "/" + name;
+    const std::string crowd = ChannelsOf(channels, kAudience);
     std::ostringstream entry;
     entry << "   (song\n"
           << "      (name " << Quoted(path) << ")\n"
@@ -51,7 +52,8 @@ std::string SoundEntry(const std::string& name, const Arrangement& song,
           << "      (vols (" << ForEach(channels, [](const Channel&) { return "0"; }) << "))\n"
           << "      (cores (" << ForEach(channels, [](const Channel& c) { return HasEffects(c) ? 1 : -1; })
           << "))\n"
-          << "      (vocal_parts " << song.voices.size() << ")\n"
+          << (crowd.empty() ? "" : "      (crowd_channels (" + crowd + "))\n") << "      (vocal_parts "
+          << song.voices.size() << ")\n"
           << "      (hopo_threshold 170)\n"
           << "      (drum_solo (seqs (\"kick.cue\" \"snare.cue\" \"tom1.cue\" \"tom2.cue\" \"crash.cue\"))))";
     return entry.str();

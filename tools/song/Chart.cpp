@@ -251,8 +251,9 @@ std::vector<Gem> EaseDrums(const Arrangement& song, std::vector<Gem> strikes, in
 
 // ---- the tracks
 
-constexpr int kEnergyNote = 116, kSoloNote = 103, kFillNote = 120, kPhraseNote = 105, kDrumMapNote = 108;
-constexpr int kTambourineNote = 96;
+constexpr int kEnergyNote = 116, kSoloNote = 103, kFillNote = 120, kDrumMapNote = 108;
+constexpr int kPlayerNote = 105; // and the next for the second of two players
+constexpr int kTambourineNote = 96, kRangeNote = 0;
 
 int GemNote(int difficulty) { return 60 + 12 * difficulty; }
 
@@ -309,6 +310,8 @@ MidiTrack InstrumentTrack(const Arrangement& song, const std::string& part, cons
     WriteGems(track, gems, !drums);
     WriteSpans(track, song.energy, part, kEnergyNote);
     WriteSpans(track, song.solos, part, kSoloNote);
+    for (size_t player = 0; player < song.turns.size(); ++player)
+        WriteSpans(track, song.turns[player], part, kPlayerNote + int(player));
     if (song.ending.end > song.ending.tick) WriteFill(track, song.ending);
     WriteMoods(track, gems[3], song);
     if (!drums) return track;
@@ -334,6 +337,30 @@ Span Marked(const Arrangement& song, const std::vector<VocalPhrase>& phrases, si
             std::min(std::max(to + 240, from + 480), (after + to) / 2)};
 }
 
+// The two singers of a duel have every other line, unless the song's text gives it to one of them. A
+// tambourine both play.
+bool Sings(const Arrangement& song, int player, int tick, size_t phrase) {
+    if (Contains(song.tambourinePhrases, tick)) return true;
+    for (size_t i = 0; i < song.turns.size(); ++i) {
+        const auto spans = song.turns[i].find("vocals");
+        if (spans != song.turns[i].end() && Contains(spans->second, tick)) return player == int(i);
+    }
+    return player == int(phrase % 2);
+}
+
+// The pitches in the window change while nobody sings: after the last note before, and before the next.
+Span RangeShift(const Arrangement& song, int tick) {
+    constexpr int kLongest = 1920;
+    Span rest = {0, song.end};
+    for (const auto& [name, voice] : song.voices)
+        for (const SungNote& note : voice.notes) {
+            if (note.tick < tick) rest.tick = std::max(rest.tick, note.End());
+            if (note.tick >= tick) rest.end = std::min(rest.end, note.tick);
+        }
+    rest.end = std::clamp(rest.end, rest.tick + kShortGem, rest.tick + kLongest);
+    return rest;
+}
+
 MidiTrack VocalTrack(const Arrangement& song, const std::string& voiceName, const std::string& trackName) {
     MidiTrack track(trackName);
     for (const SungNote& note : song.voices.at(voiceName).notes) {
@@ -345,10 +372,16 @@ MidiTrack VocalTrack(const Arrangement& song, const std::string& voiceName, cons
     std::sort(phrases.begin(), phrases.end(), [](const Span& a, const Span& b) { return a.tick < b.tick; });
     for (size_t i = 0; i < phrases.size(); ++i) {
         const Span span = Marked(song, phrases, i);
-        track.Note(span.tick, span.end - span.tick, kPhraseNote);
+        for (int player = 0; player < 2; ++player)
+            if (Sings(song, player, phrases[i].tick, i))
+                track.Note(span.tick, span.end - span.tick, kPlayerNote + player);
         if (phrases[i].energy) track.Note(span.tick, span.end - span.tick, kEnergyNote);
     }
     for (int tick : song.tambourine) track.Note(tick, 60, kTambourineNote);
+    for (int tick : song.ranges) {
+        const Span shift = RangeShift(song, tick);
+        track.Note(shift.tick, shift.end - shift.tick, kRangeNote);
+    }
     return track;
 }
 

@@ -1,5 +1,6 @@
 #include "tools/song/Studio.h"
 
+#include "tools/song/Crowd.h"
 #include "tools/song/Drums.h"
 #include "tools/song/Keys.h"
 #include "tools/song/Singer.h"
@@ -19,8 +20,9 @@ constexpr double kCeiling = 0.72; // leaves room for the crowd and the game's ow
 constexpr double kMixLevel = -16; // loudness of the whole song
 
 // Where each part sits when the score says nothing else, in loudness.
-const std::map<std::string, double> kLevels = {{"drums", -17},  {"bass", -20.5}, {"guitar", -19.5},
-                                               {"solo", -18.5}, {"lead", -20.5}, {"harmony", -21.5}};
+const std::map<std::string, double> kLevels = {{"drums", -17},   {"bass", -20.5}, {"guitar", -19.5},
+                                               {"solo", -18.5},  {"lead", -20.5}, {"harmony", -21.5},
+                                               {"audience", -22}};
 constexpr double kBackingLevel = -23.5;
 
 // "crunch -2 0.3" after "sound guitar": a preset, then decibels and a place between left and right.
@@ -78,6 +80,7 @@ public:
         if (mSong.voices.size() > 1) takes.push_back([this] { Harmony(); });
         for (const auto& [part, notes] : mSong.parts)
             if (part != "bass" && part != "guitar") takes.push_back([this, &part = part] { Backing(part); });
+        if (!mSong.audience.empty()) takes.push_back([this] { Audience(); });
         if (!mSong.tambourine.empty()) takes.push_back([this] { Tambourine(); });
         RunAll(takes, threads);
 
@@ -86,7 +89,7 @@ public:
         KeepPair("backing", "", std::move(backing));
 
         Recording recording;
-        for (const char* place : {"drums", "bass", "guitar", "lead", "harmony", "backing"})
+        for (const char* place : {"drums", "bass", "guitar", "lead", "harmony", "backing", "audience"})
             for (Channel& channel : mChannels[place]) recording.channels.push_back(std::move(channel));
         return recording;
     }
@@ -162,9 +165,7 @@ private:
 
     bool InSolo(int tick) const {
         const auto solos = mSong.solos.find("guitar");
-        return solos != mSong.solos.end() &&
-               std::any_of(solos->second.begin(), solos->second.end(),
-                           [&](const Span& solo) { return solo.Contains(tick); });
+        return solos != mSong.solos.end() && Contains(solos->second, tick);
     }
 
     Buffer Voice(const std::string& name, const SoundLine& line, int take, double detune) const {
@@ -207,6 +208,12 @@ private:
         choir.Add(Reverb{2.2, 0.9, 5000, 0.03}.Run(choir), 0.35);
         SetLoudness(choir, LevelOf("harmony"));
         KeepPair("harmony", "vocals", std::move(choir));
+    }
+
+    void Audience() {
+        Stereo hall = SingAlong(mSong, mWords, mFrames);
+        SetLoudness(hall, LevelOf("audience"));
+        KeepPair("audience", kAudience, std::move(hall));
     }
 
     void KeepBacking(const std::string& part, Stereo sound) {
@@ -263,7 +270,8 @@ void Master(Recording& recording) {
 
 Stereo Recording::Mix() const {
     Stereo mix(channels.empty() ? 0 : channels[0].sound.size());
-    for (const Channel& channel : channels) mix.Add(channel.sound, 0, 1, channel.pan);
+    for (const Channel& channel : channels)
+        if (channel.instrument != kAudience) mix.Add(channel.sound, 0, 1, channel.pan);
     return mix;
 }
 

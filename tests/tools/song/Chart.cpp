@@ -88,6 +88,7 @@ public:
         SongParser parser(*this, kDifficulties, true, Symbol(), mTempoMap, mMeasureMap);
         const DataNode tracks = DataNode::Adopt(
             DataReadString("(drum (0)) (bass (1)) (guitar (2)) (vocals (3))", ScriptTrust::kDisc));
+        parser.SetNumPlayers(2);
         parser.ReadMidiFile(stream, "test.mid", tracks.LiteralArray());
         while (!parser.IsDone()) parser.Poll();
         mFailed = parser.Failed();
@@ -108,7 +109,13 @@ public:
         mRefused += !mGems.back()[size_t(difficulty)].AddMultiGem(gem);
     }
     void AddVocalNote(const VocalNote& note) override { mNotes.push_back(note); }
-    void StartVocalPlayerPhrase(int tick, int) override { mPhrases.push_back({tick, -1}); }
+    void StartVocalPlayerPhrase(int tick, int player) override {
+        if (mPhrases.empty() || mPhrases.back().tick != tick) {
+            mPhrases.push_back({tick, -1});
+            mSingers.push_back(0);
+        }
+        mSingers.back() |= 1 << player;
+    }
     void EndVocalPlayerPhrase(int tick, int) override { mPhrases.back().end = tick; }
     void OnTambourineGem(int) override { ++mTambourine; }
     void AddPhrase(BeatmatchPhraseType type, int, int, float, int, float, int) override {
@@ -122,7 +129,7 @@ public:
     void AddLyricShift(int) override {}
     void AddLyricEvent(int, int, const char*) override {}
     void DrumMapLane(int, int, int, bool) override {}
-    void AddRangeShift(int, float) override {}
+    void AddRangeShift(int tick, float ms) override { mRanges.push_back({tick, int(ms)}); }
 
     const DataNode mConfig = DataNode::Adopt(DataReadString(R"(
         (beatmatcher
@@ -138,7 +145,8 @@ public:
     std::vector<std::string> mTracks;
     std::vector<std::vector<GameGemList>> mGems;
     std::vector<VocalNote> mNotes;
-    std::vector<Span> mPhrases;
+    std::vector<Span> mPhrases, mRanges; // a range with its milliseconds
+    std::vector<int> mSingers;           // of each phrase: bit n = player n
     std::vector<int> mBeats;
     std::map<int, int> mKinds;
     int mRefused = 0, mTambourine = 0, mFills = 0, mMixes = 0;
@@ -181,6 +189,25 @@ TEST_P(EachSong, SingsInsideItsPhrases) {
                                            note.mTick + note.mDurationTicks <= phrase.end;
                                 }))
             << note.mLyric.c_str() << " at " << note.mTick;
+}
+
+// A duel in which players take turns: every few bars, and every other line.
+TEST(ChartTest, DividesASongBetweenTwoPlayers) {
+    const std::string line = "  lead | c4 . d4 - |\n         \"la la\"\n";
+    GameReader game(Arrange(ParseScore("section a\n  chords | C | C | C | C |\n  bass | 1 . 3 . |\n" + line +
+                                           line + line + line +
+                                           "  second vocals 1\n"
+                                           "section b like a\n  first bass 1\n  range 2\n",
+                                       "x")));
+    std::string players, singers;
+    const GameGemList& bass = game.mGems.at(1)[3];
+    for (int i = 0; i < bass.NumGems(); ++i) players += std::to_string(bass.GetGem(i).mPlayers);
+    EXPECT_EQ(players, "1111222211000000") << "by hand in the second section, where the rest is for both";
+    for (int singer : game.mSingers) singers += std::to_string(singer);
+    EXPECT_EQ(singers, "22122212");
+    ASSERT_EQ(game.mRanges.size(), 1u);
+    EXPECT_EQ(game.mRanges[0].tick, 4 * 1920 + 1440) << "after the last note before";
+    EXPECT_EQ(game.mRanges[0].end, 500);
 }
 
 TEST(ChartTest, RefusesAPartWhoseDifficultiesAreNoSteps) {
