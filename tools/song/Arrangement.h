@@ -69,6 +69,7 @@ struct SungNote {
     std::string word;     // the whole word in lower case, for its pronunciation
     int part = 0;         // which syllable of the word
     bool spoken = false;
+    int line = 0; // of the song's text
 
     int End() const { return tick + ticks; }
     bool Slides() const { return syllable == "+"; }

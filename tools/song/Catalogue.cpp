@@ -124,13 +124,11 @@ bool IsLesson(const Score& score) {
     return score.Header("rank") == "none" || score.Number("private", 0) != 0;
 }
 
-void CheckEntry(const Score& score, const std::string& fileName) {
+void CheckEntry(const Score& score) {
     for (const std::string key : {"id", "rank", "tempo"}) {
         const std::string fault = FaultOf(key, score.Header(key));
         if (fault.empty()) continue;
-        const auto line = score.headerLines.find(key);
-        throw ScoreError(fileName + ":" + std::to_string(line == score.headerLines.end() ? 1 : line->second) +
-                         ": " + fault);
+        score.Refuse(score.LineOf(key), fault);
     }
 }
 

@@ -37,9 +37,16 @@ SoundLine FindSound(const Score& score, const std::string& part, const std::stri
     if (found == score.sounds.end()) return line;
     const std::vector<std::string> words = Words(found->second);
     if (!words.empty()) line.preset = words[0];
-    if (words.size() > 1) line.level = std::stod(words[1]);
-    if (words.size() > 2) line.pan = std::stod(words[2]);
+    if (words.size() > 1) line.level = ParseNumber(words[1]);
+    if (words.size() > 2) line.pan = ParseNumber(words[2]);
     return line;
+}
+
+std::string PresetsFor(const std::string& part) {
+    if (part == "drums") return "room hall";
+    if (part == "lead" || part == "high" || part == "low") return SingerNames();
+    if (part == "guitar" || part == "solo" || part == "bass") return StringPresetNames();
+    return StringPresetNames() + " " + KeyPresetNames();
 }
 
 // Rounds off what sticks out above the limit and leaves the rest alone: the first instant of a plucked
@@ -125,16 +132,11 @@ private:
         Keep("drums", {"kit right", "drum", 1, std::move(drums.kit.right)});
     }
 
-    const StringPreset& Strings(const SoundLine& line) const {
-        const StringPreset* preset = FindStringPreset(line.preset);
-        if (!preset) throw ScoreError("no string sound " + line.preset);
-        return *preset;
-    }
-
     void Bass() {
         const SoundLine line = FindSound(mScore, "bass", "pick");
         Stereo bass(mFrames);
-        bass.Add(PlayStrings(mSong, mSong.parts.at("bass"), Strings(line), 0, mFrames), 0, 1, 0);
+        bass.Add(PlayStrings(mSong, mSong.parts.at("bass"), *FindStringPreset(line.preset), 0, mFrames), 0, 1,
+                 0);
         SetLoudness(bass, LevelOf("bass") + line.level);
         Scale(bass.left, std::sqrt(2.0));
         Keep("bass", {"bass", "bass", 0, std::move(bass.left)});
@@ -149,13 +151,13 @@ private:
             (InSolo(note.tick) ? alone : rhythm).push_back(note);
 
         Stereo guitar(mFrames);
-        guitar.left = PlayStrings(mSong, rhythm, Strings(line), 1, mFrames);
-        guitar.right = PlayStrings(mSong, rhythm, Strings(line), 2, mFrames);
+        guitar.left = PlayStrings(mSong, rhythm, *FindStringPreset(line.preset), 1, mFrames);
+        guitar.right = PlayStrings(mSong, rhythm, *FindStringPreset(line.preset), 2, mFrames);
         guitar.Add(Reverb{0.5, 0.35, 4000, 0.004}.Run(guitar), 0.16);
         SetLoudness(guitar, LevelOf("guitar") + line.level);
         if (!alone.empty()) {
             Stereo lead(mFrames);
-            lead.Add(PlayStrings(mSong, alone, Strings(solo), 3, mFrames), 0, 1, 0);
+            lead.Add(PlayStrings(mSong, alone, *FindStringPreset(solo.preset), 3, mFrames), 0, 1, 0);
             lead.Add(Reverb{1.5, 0.8, 4500, 0.03}.Run(lead), 0.3);
             SetLoudness(lead, LevelOf("solo") + solo.level);
             guitar.Add(lead);
@@ -273,6 +275,21 @@ Stereo Recording::Mix() const {
     for (const Channel& channel : channels)
         if (channel.instrument != kAudience) mix.Add(channel.sound, 0, 1, channel.pan);
     return mix;
+}
+
+void CheckSounds(const Score& score) {
+    for (const auto& [part, text] : score.sounds) {
+        const int line = score.LineOf("sound " + part);
+        const std::vector<std::string> words = Words(text), presets = Words(PresetsFor(part));
+        if (words.empty() || std::find(presets.begin(), presets.end(), words[0]) == presets.end())
+            score.Refuse(line, "no sound \"" + text + "\" for " + part + "; there are " + PresetsFor(part));
+        try {
+            FindSound(score, part, "");
+        } catch (const std::invalid_argument& error) {
+            score.Refuse(line, "after the sound come decibels and a place from -1 to 1, but " +
+                                   std::string(error.what()));
+        }
+    }
 }
 
 Recording Record(const Score& score, const Arrangement& song, const Pronunciations& words, int threads) {

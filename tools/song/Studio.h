@@ -23,6 +23,9 @@ struct Recording {
     Stereo Mix() const; // without the audience
 };
 
+// Refuses, by its line, a sound that no instrument has.
+void CheckSounds(const Score& score);
+
 Recording Record(const Score& score, const Arrangement& song, const Pronunciations& words, int threads);
 
 // Loudness over the parts that sound, in decibels below full scale, weighted as the ear does.

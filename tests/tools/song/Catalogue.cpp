@@ -34,7 +34,7 @@ TEST(CatalogueTest, RefusesByLineWhatTheGameWouldLeaveOut) {
     const auto refusal = [](const char* header) -> std::string {
         const std::string text = std::string(header) + "\nsection one\n  chords | C |\n";
         try {
-            CheckEntry(ParseScore(text, "song.txt"), "song.txt");
+            CheckEntry(ParseScore(text, "song.txt"));
             return "";
         } catch (const ScoreError& error) {
             return error.what();
