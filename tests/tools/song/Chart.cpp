@@ -78,6 +78,45 @@ TEST_P(EachSong, EndsEveryFillOnTheCrash) {
                 << "fill that ends at " << fill.end;
 }
 
+// How often somebody who hits everything can spend energy: half a meter is needed, and a full one lasts 32
+// beats.
+int ChancesToDeploy(std::vector<Span> phrases, std::vector<Span> chances) {
+    const auto inOrder = [](const Span& a, const Span& b) { return a.tick < b.tick; };
+    std::sort(phrases.begin(), phrases.end(), inOrder);
+    std::sort(chances.begin(), chances.end(), inOrder);
+    int deployed = 0, until = 0;
+    size_t phrase = 0;
+    double energy = 0;
+    for (const Span& chance : chances) {
+        for (; phrase < phrases.size() && phrases[phrase].end <= chance.tick; ++phrase)
+            energy = std::min(energy + 0.25, 1.0);
+        if (energy < 0.5 || chance.tick < until) continue;
+        ++deployed;
+        until = chance.tick + int(32 * 480 * energy);
+        energy = 0;
+    }
+    return deployed;
+}
+
+TEST_P(EachSong, LetsDrummersAndSingersSpendTheirEnergy) {
+    const int expected = std::max(int(mSong.clock.Seconds(mSong.end) / 60), 1);
+    const auto drums = mSong.energy.find("drums");
+    ASSERT_NE(drums, mSong.energy.end());
+    EXPECT_GE(ChancesToDeploy(drums->second, mSong.fills), expected);
+    if (!Has(mSong, "vocals")) return;
+
+    constexpr double kRest = 1.1; // seconds, in which a shout counts
+    const Voice& lead = mSong.voices.at("lead");
+    std::vector<Span> lines, rests;
+    for (const VocalPhrase& phrase : lead.phrases)
+        if (phrase.energy) lines.push_back(phrase);
+    for (size_t i = 1; i < lead.notes.size(); ++i) {
+        const Span rest = {lead.notes[i - 1].End(), lead.notes[i].tick};
+        if (mSong.clock.Seconds(rest.end) - mSong.clock.Seconds(rest.tick) > kRest) rests.push_back(rest);
+    }
+    EXPECT_GE(ChancesToDeploy(lines, rests), expected);
+}
+
 // Reads the chart as the game does.
 class GameReader : public InternalSongParserSink {
 public:
@@ -254,7 +293,7 @@ TEST(AllSongs, UseWhatTheGameKnows) {
         voices = std::max(voices, song.voices.size());
         tempos = std::max(tempos, song.clock.Changes().size());
     }
-    EXPECT_EQ(solos, (std::set<std::string>{"drums", "guitar"}));
+    EXPECT_EQ(solos, (std::set<std::string>{"bass", "drums", "guitar"}));
     EXPECT_GE(metres.size(), 4u);
     EXPECT_EQ(voices, 3u);
     for (size_t count : {fills, endings, tambourine, spoken, slides, together, tempos}) EXPECT_GT(count, 0u);
