@@ -68,9 +68,20 @@ void PlayScreen::Begin(void (Game::*start)(float)) {
     OnJump();
 }
 
+// Sets the song's clocks and takes along whatever plays on them or waits: a task that was started late in a
+// song would otherwise stand still until the next one is as late.
+static void MoveSongTo(float seconds) {
+    const float oldSeconds = TheTaskMgr.Seconds(TaskMgr::kSet), oldBeat = TheTaskMgr.Beat();
+    TheTaskMgr.SetSeconds(seconds, true);
+    const float beat = TheTaskMgr.Beat();
+    TheTaskMgr.SetSecondsAndBeat(oldSeconds - seconds, oldBeat - beat, true); // how far each goes back,
+    TheTaskMgr.ResetTaskTime(0);                                              // and the tasks with it
+    TheTaskMgr.SetSecondsAndBeat(seconds, beat, true);
+}
+
 void PlayScreen::OnJump() {
     mClock.Reset();
-    if (mDrivesClock) TheTaskMgr.SetSeconds(ShownMs() / 1000, true);
+    if (mDrivesClock) MoveSongTo(ShownMs() / 1000);
 }
 
 void PlayScreen::SetPaused(bool paused) {
