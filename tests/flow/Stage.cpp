@@ -23,6 +23,7 @@
 #include "render/Anim.h"
 #include "render/Cam.h"
 #include "render/Dir.h"
+#include "render/Group.h"
 #include "stage/V6Character.h"
 #include "stage/V6CrowdAudio.h"
 #include "stage/V6Director.h"
@@ -32,6 +33,9 @@
 #include "ui/UIPanel.h"
 
 #include <gtest/gtest.h>
+
+#include <algorithm>
+#include <set>
 
 namespace {
 
@@ -80,6 +84,72 @@ TEST(Stage, TheBandStandsAsideForALoneRoad) {
         cam.WorldToScreen(Stage().Find<RndDir>(musician)->WorldXfm().v, feet);
         EXPECT_GT(std::abs(feet.x - 0.5f), kRoad) << musician;
     }
+}
+
+namespace {
+
+// The pixels in a part of the picture that anybody would tell apart.
+std::set<std::pair<int, int>> Differences(const VIPicture& a, const VIPicture& b, const Yrn::Rect& part) {
+    const auto along = [](float share, int size) { return int(share * float(size)); };
+    std::set<std::pair<int, int>> differences;
+    for (int y = along(part.y, a.mHeight); y < along(part.y + part.h, a.mHeight); ++y)
+        for (int x = along(part.x, a.mWidth); x < along(part.x + part.w, a.mWidth); ++x)
+            for (int color = 0; color < 3; ++color)
+                if (std::abs(a.At(x, y)[color] - b.At(x, y)[color]) > 2) differences.emplace(x, y);
+    return differences;
+}
+
+// Whether a part of a lamp's lens is in the picture, but not its middle.
+bool IsAtTheEdge(const Spotlight& lamp) {
+    RndCam& camera = *Stage().Find<RndCam>("venue.cam");
+    camera.WorldXfm();
+    const Vector3 middle = lamp.Lens().mPlace.v;
+    return lamp.Light().r > 0.4f && Sphere(middle, 1) > camera.WorldFrustum() &&
+           !(Sphere(middle, 6) > camera.WorldFrustum());
+}
+
+} // namespace
+
+// The song stands still, so that only what the test changes differs from picture to picture.
+TEST(Stage, LampsAreSeenUpToTheEdgeAndThrowAShadowEach) {
+    Session session;
+    session.Play("gaslight", {{"guitar"}});
+    const auto pause = [&] {
+        session.Tap(0, kPadStart);
+        session.UntilScreen("pause_screen");
+        session.DrawnFrames(60);
+    };
+    session.UntilSongMs(91'000); // both lamps over the guitarist are on
+    pause();
+    constexpr Yrn::Rect kFloor = {0.72f, 0.75f, 0.28f, 0.25f}, kTruss = {0, 0, 1, 0.05f};
+    const auto shadows = [&](int guitar, int singer) {
+        Stage().Find<Spotlight>("guitar.spot")->SetProperty("target_shadow", guitar);
+        Stage().Find<Spotlight>("singer.spot")->SetProperty("target_shadow", singer);
+        return session.TakePicture(MakeString("shadows_%d%d", guitar, singer));
+    };
+    const VIPicture none = shadows(0, 0);
+    const auto both = Differences(none, shadows(1, 1), kFloor);
+    for (const bool guitar : {true, false}) {
+        const auto one = Differences(none, shadows(guitar, !guitar), kFloor);
+        EXPECT_GT(one.size(), 100u);
+        EXPECT_TRUE(std::ranges::includes(both, one))
+            << "beside the other lamp's shadow it has another shape";
+    }
+    session.Tap(0, kPadEast);
+    session.UntilScreen("play_screen");
+
+    Spotlight* lamp = nullptr;
+    session.Until("a lamp at the picture's edge", [&] {
+        for (int i = 0; i < 6 && !lamp; ++i) {
+            lamp = Stage().Find<Spotlight>(MakeString("lamp%d.spot", i));
+            if (!IsAtTheEdge(*lamp)) lamp = nullptr;
+        }
+        return lamp;
+    });
+    pause();
+    const VIPicture lit = session.TakePicture("lens");
+    lamp->SetProperty("lens_material", 0);
+    EXPECT_FALSE(Differences(lit, session.TakePicture("lens_out"), kTruss).empty());
 }
 
 TEST(Stage, CutsAgainWhenALostSongIsPlayedOnceMore) {
@@ -184,6 +254,8 @@ TEST(Stage, TheAudienceSwellsForEnergyAndClapsWithTheSong) {
 TEST(Stage, TheAudienceDancesOnAfterAWonSong) {
     Session session;
     session.Play("teacup", {{"guitar"}});
+    session.UntilSongMs(1000);
+    EXPECT_FALSE(Stage().Find<RndGroup>("mic_stand.grp")->Showing()) << "nobody sings in this one";
     session.UntilScreen("results_screen");
     const float beat = TheTaskMgr.Beat();
     session.Frames(200);
