@@ -372,6 +372,8 @@ const SingerSound& FindSinger(const std::string& name) {
     return found->second;
 }
 
+std::string SingerNames() { return KeysOf(kSingers); }
+
 Buffer Sing(const Arrangement& song, const Voice& voice, const Pronunciations& words,
             const SingerSound& sound, int take, double detune, size_t frames) {
     Buffer out((frames + kFrame - 1) / kFrame * kFrame);
