@@ -32,6 +32,7 @@ void PlayScreen::UnloadSong() {
     mGame.reset();
     HoldClock();
     mState = kLoading;
+    mOpeningMs = 0;
     mResult = 0;
 }
 
@@ -52,18 +53,18 @@ void PlayScreen::StartGame() {
     TheSetlist->OnSongStarts();
     const PersistentGameData* data = TheSetlist->GetPersistentGameData();
     mCarriedOver = data ? std::optional(*data) : std::nullopt;
-    Begin(&Game::Start);
+    Begin(&Game::Start, GetStartMs() - std::exchange(mOpeningMs, 0.0f));
 }
 
 void PlayScreen::Restart() {
-    if (mGame && !mGame->IsWaiting()) Begin(&Game::Restart);
+    if (mGame && !mGame->IsWaiting()) Begin(&Game::Restart, GetStartMs());
 }
 
-void PlayScreen::Begin(void (Game::*start)(float)) {
+void PlayScreen::Begin(void (Game::*start)(float), float ms) {
     mState = kIntro;
     mResult = 0;
     mTrackIntroEndMs = GetStartMs();
-    (*mGame.*start)(GetStartMs());
+    (*mGame.*start)(ms);
     if (mCarriedOver) mGame->LoadPersistentGameData(*mCarriedOver);
     OnJump();
 }
