@@ -14,6 +14,7 @@
 #include "core/Task.h"
 #include "game/ContentMgr.h"
 #include "game/Game.h"
+#include "game/Player.h"
 #include "game/RovuPerformer.h"
 #include "game/SongFilm.h"
 #include "meta/songselect/MetaPerformer.h"
@@ -26,6 +27,7 @@
 #include "stage/V6Director.h"
 #include "synth/Sequence.h"
 #include "synth/StreamClip.h"
+#include "synth/Synth.h"
 #include "ui/UIPanel.h"
 
 #include <gtest/gtest.h>
@@ -141,6 +143,43 @@ TEST(Stage, TheAudienceIsHeardAsItFeels) {
     EXPECT_TRUE(closeup->IsPlaying());
 }
 
+// What the venue's bank says of it counts, and the option of hearing the crowd as the band does.
+TEST(Stage, TheAudienceSwellsForEnergyAndClapsWithTheSong) {
+    Session session;
+    ObjectDir::sMainDir->Find<Yrn::Object>("profile_mgr")->Send(Message("set_realistic_mode", 1));
+    session.StartLoading("lanterns", {{"guitar"}});
+    MetaPerformer::Current()->SetVenue("ellisport");
+    session.UntilScreen("play_screen");
+    const auto volume = [](const char* clip) {
+        return TheV6CrowdAudio->Bank()->Find<WavClip>(clip)->Faders().GetVal();
+    };
+    constexpr float kNearer = 6, kSwell = 4; // dB
+    EXPECT_EQ(TheV6CrowdAudio->Property("realistic_mode_volume")->Float(), kNearer);
+
+    session.Until("a happy crowd", [] { return TheV6CrowdAudio->Excitement() == V6CrowdAudio::kPeak; });
+    session.Frames(90);
+    const float calm = volume("crowd_peak");
+    session.Until("enough energy", [] { return TheGame->GetActivePlayers()[0]->CanDeployStarPower(); });
+    ASSERT_TRUE(TheGame->GetActivePlayers()[0]->DeployRovuEnergyIfPossible());
+    session.Frames(40);
+    EXPECT_NEAR(volume("crowd_peak") - calm, kSwell, 0.1f);
+    const auto* const cheer = TheV6CrowdAudio->Bank()->Find<Sequence>("crowd_boost");
+    EXPECT_TRUE(cheer->IsPlaying());
+
+    const auto* const claps = TheSynth->Find<Sequence>("claps");
+    const auto isFar = [] { return TheWorld->GetCameraManager().CurrentShot()->Category() == "far"; };
+    session.Until("claps", [&] { return claps->IsPlaying() && isFar(); });
+    session.Frames(60);
+    const RndTransformable& left = *Stage().Find<ObjectDir>("fan0")->Find<RndTransformable>("left.mesh");
+    const auto inwards = [&](float beat, const char* picture) {
+        session.Until("that part of a beat", [=] { return std::fmod(TheTaskMgr.Beat() - beat, 1) < 0.1; });
+        session.TakePicture(picture);
+        return -left.LocalXfm().m.z.x;
+    };
+    EXPECT_GT(inwards(0, "stage_clap"), 0.1f);
+    EXPECT_LT(inwards(0.5f, "stage_hands_apart"), -0.1f);
+}
+
 TEST(Stage, TheAudienceDancesOnAfterAWonSong) {
     Session session;
     session.Play("teacup", {{"guitar"}});
@@ -148,6 +187,7 @@ TEST(Stage, TheAudienceDancesOnAfterAWonSong) {
     const float beat = TheTaskMgr.Beat();
     session.Frames(200);
     EXPECT_NEAR(TheTaskMgr.Beat() - beat, 200 / 60.0f * 172 / 60, 0.3);
+    EXPECT_FALSE(TheSynth->Find<Sequence>("claps")->IsPlaying()) << "there is no song to clap to";
     for (const JoypadButton button : {kPadDown, kPadSouth}) { // to play it again
         session.Tap(0, button);
         session.Frames(10);

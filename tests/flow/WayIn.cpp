@@ -259,6 +259,26 @@ TEST(WayIn, MusicIsAsLoudAsItsOptionSaysWhateverPlaysIt) {
     }
 }
 
+TEST(WayIn, EffectsTurnedDownLeaveTheDrumsToBeHeard) {
+    Visit visit;
+    Script("{{meta meta_music} mute}");
+    visit.Frames(60);
+    const auto loudness = [&](const std::string& sound) {
+        Script("{synth play " + sound + "}");
+        return Loudness(visit);
+    };
+    EXPECT_GT(loudness("button_select"), 0.001);
+    const double drums = loudness("snare.cue");
+    visit.GotoScreen("audio_screen");
+    visit.UntilScreen("audio_screen");
+    visit.Plug(PadKind::Plain, PadSource::Controller);
+    visit.Tap(0, kPadDown);
+    for (int step = 0; step < 11; ++step) visit.Tap(0, kPadLeft);
+    visit.Frames(60);
+    EXPECT_LT(loudness("button_select"), 0.0001);
+    EXPECT_NEAR(loudness("snare.cue"), drums, drums / 10);
+}
+
 TEST(WayIn, PausedCreditsStandStillInSilence) {
     Visit visit;
     visit.GotoScreen("credits_screen");
