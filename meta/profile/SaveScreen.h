@@ -103,6 +103,7 @@ private:
     void InitFirstTimeFlags();
     void LoadFirstTimeFlags();
 
+    void KeepConfirmation(const ButtonDownMsg& press);
     DataNode OnButtonDown(Args args);
     DataNode OnSelect();
     DataNode OnSelectDone(Args args);
