@@ -92,13 +92,15 @@ void SongStatusMgr::Assign(Songs songs) {
     mSongs = std::move(songs);
 }
 
-int SongStatusMgr::GetTotalScore(ScoreType type, bool includeDownloads) const {
+int SongStatusMgr::GetTotalScore(std::initializer_list<ScoreType> types, bool includeDownloads) const {
     constexpr long long kMost = 2'000'000'000;
     long long total = 0;
     for (const auto& [id, status] : mSongs) {
         const Symbol song = mCatalogue.GetShortNameFromSongID(id, false);
-        if (mCatalogue.HasSong(song) && (includeDownloads || !mCatalogue.IsDownload(song)))
-            total += status.mResults[type].mScore;
+        if (!mCatalogue.HasSong(song) || (!includeDownloads && mCatalogue.IsDownload(song))) continue;
+        int best = 0;
+        for (ScoreType type : types) best = std::max(best, status.mResults[type].mScore);
+        total += best;
     }
     return static_cast<int>(std::min(total, kMost));
 }

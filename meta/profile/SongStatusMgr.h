@@ -78,7 +78,11 @@ public:
     int GetNumPlayers(int song, ScoreType type) const { return Get(song, type).mNumPlayers; }
     int GetStars(int song, ScoreType type) const { return Get(song, type).mStars; }
     int GetBestStars(int song, ScoreType type) const { return Get(song, type).mBestStars; }
-    int GetTotalScore(ScoreType type, bool includeDownloads) const; // at most 2,000,000,000
+    // Of each song the best score of these types; at most 2,000,000,000
+    int GetTotalScore(std::initializer_list<ScoreType> types, bool includeDownloads) const;
+    int GetTotalScore(ScoreType type, bool includeDownloads) const {
+        return GetTotalScore({type}, includeDownloads);
+    }
 
     bool SetSongStatusFlag(Symbol song, SongStatusFlagType flag); // whether it is new
     bool GetSongStatusFlag(Symbol song, SongStatusFlagType flags) const;

@@ -216,10 +216,11 @@ private:
         static constexpr std::pair<const char*, ScoreType> kCareers[] = {
             {"drum_career_score", kScoreDrum},
             {"bass_career_score", kScoreBass},
-            {"guitar_career_score", kScoreGuitar},
-            {"vocal_career_score", kScoreHarmony}};
+            {"guitar_career_score", kScoreGuitar}};
+        const SongStatusMgr& results = profile.GetSongStatusMgr();
         for (const auto& [name, type] : kCareers)
-            if (key == name) return profile.GetSongStatusMgr().GetTotalScore(type, true);
+            if (key == name) return results.GetTotalScore(type, true);
+        if (key == "vocal_career_score") return results.GetTotalScore({kScoreVocals, kScoreHarmony}, true);
         return profile.GetAccomplishmentProgress().GetProgress(key);
     }
 

@@ -24,15 +24,16 @@ static bool IsChapter(const DataDrivenCollection& collection) { return collectio
 
 // ---- What can be unlocked
 
+// How many times its credits a challenge costs: the more are open, the more.
+static int PriceFactor(StoryProgress& progress) {
+    return 1 + progress.GetNumChallenges(StoryProgress::kUnlocked | StoryProgress::kNoDownloads);
+}
+
 static int TestList(const UnlockedByNode& node, const DataDrivenCollection& owner, StoryProgress& progress);
 
 static int TestNode(const UnlockedByNode& node, const DataDrivenCollection& owner, StoryProgress& progress) {
     if (node.mCredits > 0) {
-        const int open =
-            IsChapter(owner)
-                ? progress.GetNumChallenges(StoryProgress::kUnlocked | StoryProgress::kNoDownloads)
-                : 0;
-        const long long price = (1LL + open) * node.mCredits;
+        const long long price = (IsChapter(owner) ? PriceFactor(progress) : 1LL) * node.mCredits;
         return price <= progress.GetCreditsBanked() ? kUnlockable : kUnlockNeedsCredits;
     }
     if (node.mNumber != 0) return TestList(node, owner, progress);
@@ -74,6 +75,10 @@ static int CreditsOf(const UnlockedByNode& node) {
 
 int Hook::BaseCreditsNeeded(const StoryChapter& chapter) {
     return CreditsOf(chapter.Collection().UnlockedBy());
+}
+int Hook::CreditsNeeded(const StoryChapter& chapter) {
+    StoryProgress* const progress = TheStory->GetProgress();
+    return progress ? PriceFactor(*progress) * BaseCreditsNeeded(chapter) : 0;
 }
 
 // ---- What is complete

@@ -19,6 +19,7 @@ public:
     // An UnlockResult. Chapters cost the more credits, the more challenges are open.
     static int IsNodeUnlockable(const DataDrivenCollection& owner, const UnlockedByNode& node);
     static int BaseCreditsNeeded(const StoryChapter& chapter); // before that
+    static int CreditsNeeded(const StoryChapter& chapter);     // as many challenges are open now
 
     static bool IsCompletionTest(Symbol name);
     // `songs` may also name chapters, for all their songs. What the band cannot play is left out.

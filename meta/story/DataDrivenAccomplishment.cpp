@@ -1,6 +1,8 @@
 #include "meta/story/DataDrivenAccomplishment.h"
 
 #include "meta/story/DataDrivenCollection.h"
+#include "meta/story/Story.h"
+#include "meta/story/StoryProgress.h"
 
 #include <algorithm>
 
@@ -14,6 +16,14 @@ bool DataDrivenAccomplishment::ShouldAwardAccomplishment() const {
     return TestCompletionForUnlockByNode(mCollection.UnlockedBy());
 }
 
+// What a set has shown is no merit of another challenge with some of the same songs.
+static bool WasPlayedNow(const DataDrivenCollection& collection) {
+    const StoryChapter* const chapter = TheStory->FindChapter(collection.CollectionName());
+    const StoryProgress* const progress = TheStory->GetProgress();
+    return !chapter || !chapter->IsChallenge() ||
+           (progress && progress->GetLastSet().mLastChapter == chapter->ChapterName());
+}
+
 // Any collection that is named will do.
 bool DataDrivenAccomplishment::TestCompletionForUnlockByNode(const UnlockedByNode& node) const {
     if (node.mElemName.Null())
@@ -21,6 +31,6 @@ bool DataDrivenAccomplishment::TestCompletionForUnlockByNode(const UnlockedByNod
             return TestCompletionForUnlockByNode(child);
         });
     const DataDrivenCollection* const unlocking = mCollection.FindCollection(node.mElemName);
-    return unlocking && unlocking->IsCompletionCriteriaMet() &&
+    return unlocking && WasPlayedNow(*unlocking) && unlocking->IsCompletionCriteriaMet() &&
            mCollection.IsCompletionCriteriaMet(unlocking);
 }

@@ -16,6 +16,13 @@ const Messages<StoryChapterSetCompletePanel> StoryChapterSetCompletePanel::kMess
     {"start_triggers", &StoryChapterSetCompletePanel::StartTriggers},
     {"find_memo_for", &StoryChapterSetCompletePanel::FindMemoFor},
     {"get_unlock_state", &StoryChapterSetCompletePanel::GetUnlockState},
+    {"last_unlocks", // the names of all that the last set has unlocked, in the order in which it did
+     [](StoryChapterSetCompletePanel&) {
+         const DataArrayPtr names;
+         if (const StoryProgress* const progress = TheStory->GetProgress())
+             for (const ChapterUnlock& unlock : progress->GetLastSet().mUnlocks) names->Append(unlock.mName);
+         return DataNode(names, kDataArray);
+     }},
     {"unlocked_new_set",
      [](StoryChapterSetCompletePanel&) {
          const StoryProgress* const progress = TheStory->GetProgress();

@@ -27,6 +27,7 @@ const Messages<StoryPerformer> StoryPerformer::kMessages = {
     {"selected_song_name", &StoryPerformer::SelectedSongName},
     {"in_chapter_challenge", &StoryPerformer::InChapterChallenge},
     {"is_current_chapter_unplayed", &StoryPerformer::IsCurrentChapterUnplayed},
+    {"can_play_song", &StoryPerformer::CanPlaySong},
 
     // On the way to a song
     {"should_play_venue_intro", &StoryPerformer::ShouldPlayVenueIntro},

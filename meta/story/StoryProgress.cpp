@@ -274,8 +274,11 @@ int StoryProgress::GetVenueChapterCompletionCount(Symbol venue) {
         return chapter.GetVenue() == venue && IsChapterCompleted(chapter);
     });
 }
+// Those of packs that are not here are no duty.
 int StoryProgress::GetVenueChallengeCount(Symbol venue) const {
-    return CountChapters(true, [&](const StoryChapter& chapter) { return chapter.GetVenue() == venue; });
+    return CountChapters(true, [&](const StoryChapter& chapter) {
+        return chapter.GetVenue() == venue && chapter.IsValidChallenge();
+    });
 }
 int StoryProgress::GetVenueChallengeCompletionCount(Symbol venue) {
     return CountChapters(true, [&](const StoryChapter& chapter) {

@@ -2,6 +2,7 @@
 
 #include "core/Dir.h"
 #include "core/MakeString.h"
+#include "meta/story/CollectionTests.h"
 #include "meta/story/Story.h"
 #include "meta/story/StoryProgress.h"
 #include "ui/UIListLabel.h"
@@ -28,6 +29,8 @@ const Messages<Rows> Rows::kMessages = {
     {"is_exit_selected", [](Rows& rows) { return rows.mExitSelected; }},
     {"num_data", &Rows::NumData},
     {"get_denied_token", &Rows::GetDeniedToken},
+    {"get_price", &Rows::GetPrice},
+    {"get_lowest_price", &Rows::GetLowestPrice},
 };
 const Properties<Rows> Rows::kProperties;
 
@@ -139,4 +142,19 @@ Symbol Rows::GetDeniedToken() const {
     const int code = challenge ? challenge->UnlockableResult() : 0;
     if (code & kUnlockNeedsCredits) return "challenge_unlock_cred_denied";
     return code & kUnlockNeedsCompletion ? "challenge_unlock_story_denied" : "";
+}
+
+int Rows::GetPrice() const {
+    return CurrentChallenge() ? QLMDataDrivenCollectionHook::CreditsNeeded(*CurrentChallenge()) : 0;
+}
+
+int Rows::GetLowestPrice() const {
+    int lowest = 0;
+    for (int row = 0; row < NumData() - 1; ++row) {
+        const StoryChapter* const challenge = GetChallenge(row);
+        if (!challenge || !challenge->CanUnlockWithCred()) continue;
+        const int price = QLMDataDrivenCollectionHook::CreditsNeeded(*challenge);
+        lowest = lowest == 0 ? price : std::min(lowest, price);
+    }
+    return lowest;
 }

@@ -42,6 +42,9 @@ private:
     String GetCurrentChallengeAlbumArtPath() const;
     Symbol GetStoryChapterNameForChallenge() const; // which opens it when it is completed
     Symbol GetDeniedToken() const;                  // why it stays locked
+    int GetPrice() const;                           // in credits
+
+    int GetLowestPrice() const; // of all that credits can open by now; 0 for none
 
     std::vector<Symbol> mRows;
     int mCurrentIndex = 0;

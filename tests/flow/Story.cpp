@@ -2,12 +2,17 @@
 #include "tests/flow/Visit.h"
 
 #include "core/Dir.h"
+#include "game/Game.h"
 #include "meta/profile/ProfileMgr.h"
 #include "meta/shell/ContextChecker.h"
 #include "meta/story/Story.h"
 #include "meta/story/StoryPerformer.h"
 #include "meta/story/StoryProgress.h"
+#include "stage/V6CrowdAudio.h"
+#include "synth/StreamClip.h"
+#include "world/Dir.h"
 
+#include <algorithm>
 #include <set>
 
 namespace {
@@ -25,21 +30,36 @@ public:
     }
     // A row of a panel's list, by name
     void Choose(const std::string& panel, const std::string& row, const std::string& screen) {
-        Script("{with " + panel + " {next.lst set_selected_simulate_scroll " + row + "}}");
-        Frames(15);
+        Highlight(panel, "next.lst", row);
         Go(kConfirm, screen);
+    }
+    void Highlight(const std::string& panel, const std::string& list, const std::string& row) {
+        const auto selected = [&] {
+            return Script("{with " + panel + " {" + list + " selected_sym}}").Sym();
+        };
+        JoypadButton way = kPadDown;
+        for (int presses = 0; selected() != row.c_str(); ++presses) {
+            ASSERT_LT(presses, 30) << panel << " has no " << row;
+            const Symbol before = selected();
+            Tap(0, way);
+            Frames(15);
+            if (selected() == before) way = kPadUp; // the list ends here
+        }
+        Frames(15);
     }
     void Look(const std::string& name) {
         DrawnFrames(15); // what moves as it is drawn comes to rest
         TakePicture(name);
     }
 
-    void BeginStory() {
+    // Somebody who sings joins the guitarist.
+    void BeginStory(int singer = -1) {
         Choose("start_panel", "story", "rovu_select_screen");
         Look("story_saves");
         Go(kConfirm, TheProfileMgr.GetProfile()->GetProgress(0) ? "matchmaking_screen" : "opening_screen");
         if (Screen() == "opening_screen") Go(kConfirm, "matchmaking_screen");
         Join(0);
+        if (singer >= 0) Join(singer);
         Tap(0, kConfirm);
         PassWords("story_screen");
     }
@@ -65,7 +85,7 @@ public:
             Frames(15);
             if (step == 1 && onMedium) Tap(0, kPadDown);
             Frames(15);
-            Tap(0, kConfirm);
+            for (RovuUser* user : TheRovuUserMgr->GetParticipatingRovuUsers()) Tap(user->GetPad(), kConfirm);
             Frames(15);
         }
         UntilScreen("play_screen");
@@ -73,13 +93,17 @@ public:
     // The computer plays.
     void PlaySong() {
         UntilScreen("play_screen");
-        UserAt(0).SetAutoplay(true);
+        for (RovuUser* user : TheRovuUserMgr->GetParticipatingRovuUsers()) user->SetAutoplay(true);
         UntilSongMs(100);
-        UserAt(0).SetAutoplay(false); // as far as the story knows
+        for (RovuUser* user : TheRovuUserMgr->GetParticipatingRovuUsers())
+            user->SetAutoplay(false); // as far as the story knows
         UntilScreen("results_screen");
+        mLastShot = SeenFrom();
         Frames(110);
         Tap(0, kConfirm); // to the next one, or on with the story
     }
+    static Symbol SeenFrom() { return TheWorld->GetCameraManager().CurrentShot()->Category(); }
+    Symbol LastShot() const { return mLastShot; } // of the last song, behind its results
     void PlaySet(int numSongs) {
         for (int song = 0; song < numSongs; ++song) PlaySong();
         UntilScreen("set_complete_screen");
@@ -88,6 +112,7 @@ public:
 
 private:
     std::string mPassed;
+    Symbol mLastShot;
 };
 
 StoryProgress& Save() { return *TheStory->GetProgress(); }
@@ -146,8 +171,7 @@ TEST(Story, LeadsANewBandToTheCredits) {
             tour.Look("story_chapter_" + std::to_string(slot));
             tour.Go(kConfirm, "chapter_song_screen");
             tour.Frames(20);
-            Script(std::string("{with chapter_song_panel {songs.lst set_selected_simulate_scroll ") +
-                   song.Str() + "}}");
+            tour.Highlight("chapter_song_panel", "songs.lst", song.Str());
             tour.Look(std::string("story_songs_") + song.Str());
             tour.Tap(0, kConfirm);
             tour.TakePart();
@@ -156,7 +180,15 @@ TEST(Story, LeadsANewBandToTheCredits) {
                       song == chapter->GetSong(0)
                           ? Symbol()
                           : GenerateSymbolForSongSpecificEntry(song, "loading_sounds", 0));
+            // The town welcomes the band to its first song, and sees it off after the last one.
+            const bool isNew = song == chapter->GetSong(0), isLast = song == chapter->Songs().back();
+            auto* const bank = TheV6CrowdAudio->Bank();
+            tour.Look(std::string("story_arrival_") + song.Str());
+            EXPECT_EQ(tour.SeenFrom() == "intro_venue", isNew);
+            EXPECT_EQ(bank->Find<StreamClip>("welcome")->IsPlaying(), isNew);
+            EXPECT_EQ(TheGame->GetSongMs() < -6000, isNew);
             tour.PlaySet(1);
+            EXPECT_EQ(tour.LastShot(), isLast ? "outro_venue" : "win");
             tour.Look(std::string("story_set_") + song.Str());
             EXPECT_TRUE(Save().IsChapterSongPlayed(*chapter, song));
             tour.Tap(0, kConfirm);
@@ -174,6 +206,44 @@ TEST(Story, LeadsANewBandToTheCredits) {
     tour.Look("story_menu_complete");
     tour.Choose("story_panel", "story_album", "memorabilia_screen");
     tour.Look("story_album_complete");
+}
+
+// Thunder in a Teacup has no words: the town counts as done without it, and the way goes on.
+TEST(Story, LeadsABandWithASingerPastASongWithoutWords) {
+    const TempFolder folder;
+    Tour tour({.mMicrophones = SilentMicrophone(folder)});
+    tour.BeginStory(tour.Plug(PadKind::Plain, PadSource::Controller));
+    std::string refused;
+    for (int songs = 0; !Save().IsFinaleComplete(); ++songs) {
+        ASSERT_LT(songs, 10) << "the story never ends";
+        tour.Choose("story_panel", "story_chapters", "chapter_screen");
+        const StoryChapter& chapter = *TheStory->GetSelectedChapter();
+        tour.Go(kConfirm, "chapter_song_screen");
+        for (const Symbol song : chapter.Songs()) {
+            if (TheStory->GetPerformer()->CanPlaySong(song)) continue;
+            tour.Highlight("chapter_song_panel", "songs.lst", song.Str());
+            tour.Go(kConfirm, "missing_parts_screen");
+            tour.Look("story_song_without_words");
+            tour.Go(kConfirm, "chapter_song_screen");
+            refused += song.Str();
+        }
+        const auto isOpen = [&](Symbol song) {
+            return TheStory->GetPerformer()->CanPlaySong(song) && !Save().IsChapterSongPlayed(chapter, song);
+        };
+        const auto next = std::ranges::find_if(chapter.Songs(), isOpen);
+        ASSERT_NE(next, chapter.Songs().end()) << chapter.ChapterName().Str();
+        tour.Highlight("chapter_song_panel", "songs.lst", next->Str());
+        tour.Tap(0, kConfirm);
+        tour.TakePart();
+        tour.PlaySet(1);
+        tour.Look("story_set_sung_" + std::to_string(songs));
+        tour.Tap(0, kConfirm);
+        tour.PassWords(Save().IsChapterCompleted(chapter) ? "story_screen" : "chapter_song_screen");
+        if (tour.Screen() != "story_screen")
+            tour.Go(kCancel, "chapter_screen"), tour.Go(kCancel, "story_screen");
+    }
+    EXPECT_EQ(refused, "teacup");
+    EXPECT_NE(tour.Passed().find("credits_screen"), std::string::npos);
 }
 
 // Lamplight opens it, and whoever starts over starts with its first song.

@@ -2,6 +2,7 @@
 // keyboard, controllers and instruments.
 #include "tests/flow/Visit.h"
 
+#include "char/OutfitLoader.h"
 #include "core/Config.h"
 #include "core/DataUtl.h"
 #include "core/Debug.h"
@@ -114,6 +115,12 @@ TEST(WayIn, WhatIsCalledOutWhileASongLoadsCanBeCutShort) {
         visit.GotoScreen("preload_screen");
         Timer timer;
         timer.Start();
+        visit.Until("who waits", [] { return Script("{loading_panel is_up}").Int() != 0; });
+        for (const char* const who : {"vocals", "guitar", "bass", "drum"}) {
+            const std::string figure = MakeString("{{loading_panel loaded_dir} find %s}", who);
+            auto* const outfits = Script("{" + figure + " find OutfitLoader.outfit}").GetObj();
+            EXPECT_FALSE(dynamic_cast<OutfitLoader*>(outfits)->IsLoading()) << who << " is seen dressing";
+        }
         visit.Until("a way to go on", [] {
             return Script("{&& {loading_panel loaded_dir} {with loading_panel {skip.pxy get showing}}}")
                        .Int() != 0;

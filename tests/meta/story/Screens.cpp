@@ -181,6 +181,9 @@ TEST_F(StoryScreens, TellNewItemsFromOldOnes) {
             .Int();
     };
     PlaySong("harbour", "lanterns", 3);
+    const DataNode unlocks = panel->Send(Message("last_unlocks"));
+    ASSERT_EQ(unlocks.Array()->Size(), 1);
+    EXPECT_EQ(unlocks.Array()->Sym(0), "memo_3star_lanterns");
     EXPECT_TRUE(is("new", "memo_3star_lanterns") && is("curr", "memo_3star_lanterns"));
     EXPECT_TRUE(is("not", "memo_5star_lanterns") && !is("new", "memo_5star_lanterns"));
     PlaySong("harbour", "lanterns", 5);
