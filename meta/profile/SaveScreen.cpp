@@ -6,6 +6,7 @@
 #include "meta/profile/ProfileMgr.h"
 #include "system/JoypadMsgs.h"
 #include "system/PlatformMgr.h"
+#include "ui/UI.h"
 #include "ui/UIMsgs.h"
 
 #include <algorithm>

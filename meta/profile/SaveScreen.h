@@ -14,6 +14,8 @@
 
 #include <array>
 
+class ButtonDownMsg;
+
 class SaveScreen : public RovuScreen {
     OBJECT_CLASS(SaveScreen, "SaveScreen", RovuScreen);
 
