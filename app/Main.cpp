@@ -18,7 +18,6 @@ static constexpr char kUsage[] = R"(Options:
     -difficulty D    easy, medium, hard or expert
     -autoplay        the computer plays
   -language CODE   the texts' language, in place of the machine's
-  -region NAME     na, europe or japan, in place of the machine's
   -widescreen      a picture of 16:9, whatever the machine is set to
   -config FILE     another main configuration of the disc
   -define NAME     a macro for the scripts

@@ -34,7 +34,7 @@ void CharBlendBone::Poll() {
         const Yrn::Quat part(turn.x * size, turn.y * size, turn.z * size, turn.w * weight);
         const float side = part * sum < 0 ? -1 : 1; // a rotation and its negative are the same
         sum = {sum.x + side * part.x, sum.y + side * part.y, sum.z + side * part.z, sum.w + side * part.w};
-        ScaleAddEq(place, bone.v, weight);
+        place += bone.v * weight;
         total += weight;
     }
     if (total <= 0) return;
@@ -42,7 +42,7 @@ void CharBlendBone::Poll() {
     Normalize(sum, sum);
     MakeRotMatrix(sum, dest.m);
     if (mPos)
-        Scale(place, 1 / total, dest.v);
+        dest.v = place * (1 / total);
     else
         dest.v = mDest->WorldXfm().v;
     mDest->SetWorldXfm(dest);

@@ -32,7 +32,7 @@ float GetTurn(const Yrn::Matrix3& m, CharBones::Type axis) {
 
 // A row that has shrunk to nothing stays as it is.
 void SetLength(Vector3& row, float old, float length) {
-    if (old != 0) Scale(row, length / old, row);
+    if (old != 0) row *= length / old;
 }
 
 } // namespace

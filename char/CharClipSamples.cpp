@@ -130,8 +130,7 @@ CharClipSamples::Facing CharClipSamples::FacingAt(float beat) const {
 // As seen by whoever went it: from the place and the heading before.
 void CharClipSamples::AddFacing(CharBones& bones, float weight, float beat, float deltaBeat) const {
     const Facing now = FacingAt(beat), before = FacingAt(beat - deltaBeat);
-    Vector3 way;
-    Subtract(now.position, before.position, way);
+    Vector3 way = now.position - before.position;
     if (mFacingRotZ >= 0) RotateAboutZ(way, -before.heading, way);
     FacingDelta& delta = DeltaBones(mFacingRotZ >= 0);
     delta.Set(way, LimitAng(now.heading - before.heading));

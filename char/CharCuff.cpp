@@ -91,9 +91,8 @@ public:
         const auto& [start, middle, end] = mCuff.mRings;
         const float height = Height(point);
         if (height >= end.offset || (height < start.offset && mCuff.mOpenEnd)) return point;
-        Vector3 axis, out;
-        ScaleAdd(mPlace.v, mPlace.m.z, height, axis);
-        Subtract(point, axis, out);
+        Vector3 axis = mPlace.v + mPlace.m.z * height;
+        const Vector3 out = point - axis;
         const Vector2 direction(Dot(out, mPlace.m.x), Dot(out, mPlace.m.y));
         const float radius = Length(out) / mCuff.Eccentricity(direction);
 
@@ -101,16 +100,15 @@ public:
         const float wanted = before                   ? start.radius
                              : height < middle.offset ? Between(start, middle, height)
                                                       : Between(middle, end, height);
-        if (before) ScaleAdd(mPlace.v, mPlace.m.z, start.offset, axis); // onto the first ring
+        if (before) axis = mPlace.v + mPlace.m.z * start.offset; // onto the first ring
         if (!before && radius <= wanted) return point;
-        if (radius > 0) ScaleAddEq(axis, out, wanted / radius);
+        if (radius > 0) axis += out * (wanted / radius);
         return axis;
     }
 
 private:
     Vector3 Offset(const Vector3& point) const {
-        Vector3 offset;
-        Subtract(point, mPlace.v, offset);
+        const Vector3 offset = point - mPlace.v;
         return offset;
     }
     static float Between(const Ring& a, const Ring& b, float height) {

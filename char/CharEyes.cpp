@@ -22,9 +22,7 @@ constexpr float kBlinkClosed = 0.115f, kBlinkOver = 0.3f; // seconds after its s
 float Now() { return TheTaskMgr.Seconds(TaskMgr::kSet); }
 
 Vector3 DirectionTo(const Vector3& from, const Vector3& to) {
-    Vector3 way;
-    Subtract(to, from, way);
-    Normalize(way, way);
+    const Vector3 way = Normalized(to - from);
     return way;
 }
 
@@ -101,7 +99,7 @@ RndTransformable* CharEyes::GetTarget() const {
 
 CharEyes::HeadView CharEyes::ViewFromHead() const {
     HeadView head{GetHead()->WorldXfm(), {}};
-    Normalize(head.place.m.y, head.forward);
+    head.forward = Normalized(head.place.m.y);
     return head;
 }
 
@@ -239,19 +237,18 @@ void CharEyes::TakeInterest(CharInterest* interest) {
 
 // Somewhere on the way that the head is turning, and not below the floor.
 void CharEyes::LookAhead(const HeadView& head) {
-    Vector3 lead, gaze;
-    Subtract(head.forward, mPrevHeadForward, lead);
-    Scale(lead, 45, lead);
+    Vector3 lead = head.forward - mPrevHeadForward;
+    lead *= 45;
     const float furthest = std::tan(mMaxExtrapolation * kRadiansPerDegree);
-    if (Length(lead) > furthest) NormalizeScale(lead, furthest, lead);
-    Add(head.forward, lead, gaze);
-    Scale(gaze, 12 * RandomFloat(20, 100), gaze);
-    Add(head.place.v, gaze, mGazeTarget);
+    if (Length(lead) > furthest) lead = WithLength(lead, furthest);
+    Vector3 gaze = head.forward + lead;
+    gaze *= 12 * RandomFloat(20, 100);
+    mGazeTarget = head.place.v + gaze;
 
     auto* const figure = dynamic_cast<RndTransformable*>(Dir());
     const float floor = figure ? figure->WorldXfm().v.z : 0;
     if (!figure || mGazeTarget.z >= floor || gaze.z == 0) return;
-    ScaleAdd(head.place.v, gaze, (floor - head.place.v.z) / gaze.z, mGazeTarget);
+    mGazeTarget = head.place.v + gaze * ((floor - head.place.v.z) / gaze.z);
 }
 
 void CharEyes::ChooseInterest(const HeadView& head) {
@@ -284,24 +281,22 @@ void CharEyes::ChooseInterest(const HeadView& head) {
 // Eyes that look at something very close would cross.
 Vector3 CharEyes::EnforceMinimumTargetDistance(const Vector3& from, const Vector3& target) {
     const float least = mCurrentInterest ? mCurrentInterest->MinTargetDist(mMinTargetDist) : mMinTargetDist;
-    Vector3 way;
-    Subtract(target, from, way);
+    Vector3 way = target - from;
     mTargetClamped = Length(way) < least;
     if (!mTargetClamped) return target;
-    NormalizeScale(way, least, way);
+    way = WithLength(way, least);
     way += from;
     return way;
 }
 
 Vector3 CharEyes::AdjustForInterest(const HeadView& head) const {
     if (!mCurrentInterest || !(mCurrentInterest->CategoryFlags() & CharInterest::kAdjustsEyes)) return {};
-    Vector3 way;
-    Subtract(mGazeTarget, head.place.v, way);
+    const Vector3 way = mGazeTarget - head.place.v;
     float raise = mTuning.interestHeightOffset;
     if (mTuning.scaleHeightWithDistance) raise *= Length(way) / 75;
     Vector3 change(0, 0, 2 * raise);
     if (mTuning.interestSideCorrection > 0)
-        ScaleAddEq(change, head.place.m.x, -mTuning.interestSideCorrection * Dot(way, head.place.m.x));
+        change += head.place.m.x * (-mTuning.interestSideCorrection * Dot(way, head.place.m.x));
     return change;
 }
 

@@ -15,9 +15,9 @@ const Properties<CharGuitarString> CharGuitarString::kProperties = {
 void CharGuitarString::Poll() {
     if (!mNut || !mBridge || !mBend || !mTarget) return;
     const Vector3 nut = mNut->WorldXfm().v, bridge = mBridge->WorldXfm().v;
-    Vector3 string, finger, place;
-    Subtract(bridge, nut, string);
-    Subtract(mTarget->WorldXfm().v, nut, finger);
+    Vector3 place;
+    const Vector3 string = bridge - nut;
+    const Vector3 finger = mTarget->WorldXfm().v - nut;
     const float length = LengthSquared(string);
     const float along = mOpen || length == 0 ? 0 : Clamp(0, 1, Dot(finger, string) / length);
     Interp(nut, bridge, along, place);

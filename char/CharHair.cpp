@@ -84,7 +84,7 @@ void CharHair::Strand::SetRoot(RndTransformable* bone) {
         point.length = length;
         const Transform& place = chain[i]->WorldXfm();
         if (last)
-            ScaleAdd(place.v, place.m.y, length, point.position);
+            point.position = place.v + place.m.y * length;
         else
             point.position = chain[i + 1]->WorldXfm().v;
         ++i;
@@ -119,8 +119,7 @@ static float DistanceToAxis(const Vector3& point, CharCollide& shape) {
     float distance = Distance(point, place.v);
     if (shape.GetShape() != CharCollide::kCigar) return distance;
     for (const float end : {shape.MinLength(), shape.MaxLength()}) {
-        Vector3 tip;
-        ScaleAdd(place.v, place.m.x, end, tip);
+        const Vector3 tip = place.v + place.m.x * end;
         distance = std::min(distance, Distance(point, tip));
     }
     return distance;
@@ -148,11 +147,10 @@ void CharHair::Hookup() {
 static void Collide(CharHair::Point& point, CharCollide& shape, Vector3& facing) {
     if (shape.GetShape() <= CharCollide::kNone || shape.GetShape() > CharCollide::kInsideCigar) return;
     const Transform& place = shape.WorldXfm();
-    Vector3 offset;
-    Subtract(point.position, place.v, offset);
+    Vector3 offset = point.position - place.v;
     if (shape.IsCigar() && LengthSquared(place.m.x) > 0) {
         const float along = Dot(offset, place.m.x) / LengthSquared(place.m.x);
-        ScaleAddEq(offset, place.m.x, -Clamp(shape.MinLength(), shape.MaxLength(), along));
+        offset += place.m.x * -Clamp(shape.MinLength(), shape.MaxLength(), along);
     }
     const float distance = Length(offset);
     if (distance == 0) return;
@@ -162,10 +160,9 @@ static void Collide(CharHair::Point& point, CharCollide& shape, Vector3& facing)
     const float inner = shape.WorldRadius() + side * point.radius;
     const float outer = shape.WorldRadius() + side * point.outerRadius;
     const float depth = side * (inner - distance), shell = side * (outer - inner);
-    if (depth > 0) ScaleAddEq(point.position, offset, side * depth / distance);
+    if (depth > 0) point.position += offset * (side * depth / distance);
     if (shell <= 0 || depth <= -shell) return;
-    Vector3 towards;
-    Scale(offset, -side / distance, towards);
+    const Vector3 towards = offset * (-side / distance);
     if (depth > 0)
         facing = towards;
     else
@@ -210,7 +207,7 @@ void CharHair::Simulate(float fps) {
     Step step{{}, 1 - std::pow(1 - mStiffness, frames * frames)};
     if (mWind && mStrands.front().root) {
         mWind->GetWind(mStrands.front().root->WorldXfm().v, TheTaskMgr.Seconds(TaskMgr::kSet), step.force);
-        Scale(step.force, 0.5f * seconds * frames, step.force);
+        step.force *= 0.5f * seconds * frames;
     }
     step.force.z -= kGravity * mGravity * seconds * frames;
     for (auto strand = mStrands.begin(); strand != mStrands.end(); ++strand) {
@@ -230,31 +227,27 @@ void CharHair::SimulateStrand(Strand& strand, Strand& next, const Step& step) {
         point.position += step.force;
         KeepSide(point, next, index++);
 
-        Vector3 stretch;
-        Subtract(point.position, frame.v, stretch);
+        Vector3 stretch = point.position - frame.v;
         const float length = Length(stretch);
         const float correction = length > 0 ? point.length / length - 1 : 0;
-        if (above) ScaleAddEq(above->velocity, stretch, -0.5f * mWeight * correction);
-        ScaleAddEq(point.position, stretch, correction);
+        if (above) above->velocity += stretch * (-0.5f * mWeight * correction);
+        point.position += stretch * correction;
 
-        Vector3 rest, facing;
-        ScaleAdd(frame.v, frame.m.y, point.length, rest);
+        Vector3 facing;
+        const Vector3 rest = frame.v + frame.m.y * point.length;
         Interp(point.facing, frame.m.z, mTorsion, facing);
         for (CharCollide* const shape : point.collides)
             if (shape) Collide(point, *shape, facing);
 
-        Subtract(point.position, frame.v, stretch);
+        stretch = point.position - frame.v;
         if (LengthSquared(stretch) > 0 && LengthSquared(facing) > 0) MakeRotMatrix(stretch, facing, frame.m);
         point.facing = frame.m.z;
         if (point.bone) point.bone->SetWorldXfm(frame);
 
-        Vector3 pull, change, moved;
-        Subtract(rest, point.position, pull);
-        Subtract(pull, point.lastPull, change);
-        Subtract(point.position, before, moved);
-        Scale(pull, step.stiffness, point.velocity);
-        ScaleAddEq(point.velocity, change, mFriction);
-        ScaleAddEq(point.velocity, moved, mInertia);
+        const Vector3 pull = rest - point.position;
+        const Vector3 change = pull - point.lastPull;
+        const Vector3 moved = point.position - before;
+        point.velocity = pull * step.stiffness + change * mFriction + moved * mInertia;
         point.lastPull = pull;
         frame.v = point.position;
         above = &point;
@@ -266,13 +259,12 @@ void CharHair::KeepSide(Point& point, Strand& next, int index) const {
     if (point.sideLength < 0 || index >= static_cast<int>(next.points.size())) return;
     Point& neighbour = *std::next(next.points.begin(), index);
     const auto square = [](float x) { return x * x; };
-    Vector3 way;
-    Subtract(point.position, neighbour.position, way);
+    Vector3 way = point.position - neighbour.position;
     const float now = LengthSquared(way);
     const float least = square(point.sideLength - mMinSlack), most = square(point.sideLength + mMaxSlack);
     const float wanted = now < least ? least : now > most ? most : now;
     if (wanted == now || wanted + now == 0) return;
-    Scale(way, wanted / (wanted + now) - 0.5f, way);
+    way *= wanted / (wanted + now) - 0.5f;
     point.position += way;
     neighbour.velocity -= way;
 }
@@ -284,8 +276,7 @@ void CharHair::SimulateZeroTime() {
         if (!strand.root) continue;
         Transform frame = strand.root->WorldXfm();
         for (Point& point : strand.points) {
-            Vector3 stretch;
-            Subtract(point.position, frame.v, stretch);
+            const Vector3 stretch = point.position - frame.v;
             if (LengthSquared(stretch) > 0 && LengthSquared(point.facing) > 0)
                 MakeRotMatrix(stretch, point.facing, frame.m);
             if (point.bone) point.bone->SetWorldXfm(frame);
@@ -300,13 +291,11 @@ void CharHair::DoReset(int steps) {
         const Transform& space = strand.root->TransParent()->WorldXfm();
         Vector3 above = strand.root->WorldXfm().v, side = strand.root->WorldXfm().m.x;
         for (Point& point : strand.points) {
-            Vector3 stretch;
             Multiply(point.frozenPosition, space, point.position);
-            Subtract(point.position, above, stretch);
+            const Vector3 stretch = point.position - above;
             above = point.position;
-            Cross(side, stretch, point.facing);
-            Normalize(point.facing, point.facing);
-            Cross(stretch, point.facing, side);
+            point.facing = Normalized(Cross(side, stretch));
+            side = Cross(stretch, point.facing);
             point.velocity = point.lastPull = {};
         }
     }

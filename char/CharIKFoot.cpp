@@ -50,21 +50,19 @@ void CharIKFoot::Poll() {
 // A planted foot may creep a little.
 Vector3 CharIKFoot::StayNear(const Vector3& foot) const {
     constexpr float kCreep = 0.5f;
-    Vector3 way;
-    Subtract(foot, mPlantedPlace, way);
-    if (Length(way) > kCreep) NormalizeScale(way, kCreep, way);
+    Vector3 way = foot - mPlantedPlace;
+    if (Length(way) > kCreep) way = WithLength(way, kCreep);
     way += mPlantedPlace;
     return way;
 }
 
 Vector3 CharIKFoot::CatchUp(const Vector3& foot, float seconds) {
     constexpr float kFastest = 100, kAcceleration = 800; // units a second
-    Vector3 way;
-    Subtract(foot, mPlace, way);
+    Vector3 way = foot - mPlace;
     const float distance = Length(way);
     const float speed = std::min({distance / seconds, mSpeed + kAcceleration * seconds, kFastest});
     if (speed * seconds < distance)
-        Scale(way, speed * seconds / distance, way);
+        way *= speed * seconds / distance;
     else
         mState = kFree;
     way += mPlace;

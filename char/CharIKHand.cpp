@@ -111,7 +111,7 @@ CharIKHand::Goal CharIKHand::BlendTargets(float& weight) const {
         if (!target) continue;
         const float share = closeness(target) / sum;
         const auto [place, turn] = GoalAt(target->WorldXfm());
-        ScaleAddEq(goal.position, place, share);
+        goal.position += place * share;
         const float signedShare = goal.rotation * turn < 0 ? -share : share;
         goal.rotation.x += turn.x * signedShare;
         goal.rotation.y += turn.y * signedShare;
@@ -150,16 +150,14 @@ Vector3 CharIKHand::Approach(const Vector3& goal, float& weight) {
         Interp(from, goal, weight, target);
         return target;
     }
-    Vector3 way, axis, along, sideways;
-    Subtract(goal, from, way);
-    Normalize(mSweetSpotTrans->WorldXfm().m.z, axis);
-    Scale(axis, Dot(axis, way), along);
-    Subtract(way, along, sideways);
+    const Vector3 way = goal - from;
+    const Vector3 axis = Normalized(mSweetSpotTrans->WorldXfm().m.z);
+    const Vector3 along = axis * Dot(axis, way);
+    const Vector3 sideways = way - along;
     const float distance = Length(sideways);
     const float reach = distance > mSweetSpot ? mSweetSpot / distance : 1;
     weight *= reach;
-    ScaleAdd(from, along, weight, target);
-    ScaleAddEq(target, sideways, reach);
+    target = from + along * weight + sideways * reach;
     if (mSweetSpotSwitch) mSweetSpotSwitch->SetWeight(reach < 0.1f ? 0 : 1);
     return target;
 }
@@ -224,11 +222,10 @@ void CharIKHand::ConstrainWrist(const Arm& arm) {
     Yrn::Quat back;
     back.Set(hand.m.y, bend > 0 ? bend - mWristRadians : bend + mWristRadians);
     Multiply(hand.m.x, back, hand.m.x);
-    Cross(hand.m.x, hand.m.y, hand.m.z);
+    hand.m.z = Cross(hand.m.x, hand.m.y);
     mHand->SetWorldXfm(hand);
 
-    Vector3 moved;
-    Subtract(mFinger->WorldXfm().v, finger, moved);
+    const Vector3 moved = mFinger->WorldXfm().v - finger;
     hand.v -= moved;
     mHand->SetWorldXfm(hand);
     IKElbow(arm, hand.v);

@@ -59,10 +59,7 @@ void CharIKHead::Poll() {
     RestoreLengths();
     PosePoints(headBefore);
     if (!mOffset) return;
-    Vector3 moved;
-    Scale(way, mOffsetScale, moved);
-    moved += mOffset->WorldXfm().v;
-    mOffset->SetWorldPos(moved);
+    mOffset->SetWorldPos(Scaled(way, mOffsetScale) + mOffset->WorldXfm().v);
 }
 
 void CharIKHead::FollowHead() {
@@ -77,19 +74,19 @@ void CharIKHead::FollowHead() {
 Vector3 CharIKHead::FindWay(float weight) const {
     const Vector3 head = mHead->WorldXfm().v, root = mSpine->TransParent()->WorldXfm().v;
     Vector3 target = mTarget->WorldXfm().v, lead, way;
-    Subtract(head, mSmoothHead, lead);
-    NormalizeScale(lead, std::min(mTargetRadius * weight, Length(lead)), lead);
+    lead = head - mSmoothHead;
+    lead = WithLength(lead, std::min(mTargetRadius * weight, Length(lead)));
     target += lead;
     Interp(head, target, weight, target);
-    Subtract(target, root, way);
-    if (Length(way) > mTotalLength) NormalizeScale(way, mTotalLength, way);
+    way = target - root;
+    if (Length(way) > mTotalLength) way = WithLength(way, mTotalLength);
     way += root;
     way -= head;
     return way;
 }
 
 void CharIKHead::PlacePoints(const Vector3& way) {
-    for (Point& point : mPoints) ScaleAdd(point.bone->WorldXfm().v, way, point.fraction, point.position);
+    for (Point& point : mPoints) point.position = point.bone->WorldXfm().v + way * point.fraction;
 }
 
 // From the head down, each point moves along with the corrections above it. Then most of that is taken back
@@ -98,16 +95,15 @@ void CharIKHead::RestoreLengths() {
     Vector3 correction;
     for (std::size_t i = 1; i < mPoints.size(); ++i) {
         const Point& above = mPoints[i - 1];
-        Vector3 stretch;
         mPoints[i].position += correction;
-        Subtract(mPoints[i].position, above.position, stretch);
+        Vector3 stretch = mPoints[i].position - above.position;
         correction -= stretch;
-        NormalizeScale(stretch, above.length, stretch);
+        stretch = WithLength(stretch, above.length);
         correction += stretch;
-        Add(above.position, stretch, mPoints[i].position);
+        mPoints[i].position = above.position + stretch;
     }
     for (std::size_t i = 1; i < mPoints.size(); ++i)
-        ScaleAddEq(mPoints[i].position, correction, mPoints[i].fraction - 1);
+        mPoints[i].position += correction * (mPoints[i].fraction - 1);
 }
 
 void CharIKHead::PosePoints(const Yrn::Matrix3& headBefore) {
@@ -118,7 +114,7 @@ void CharIKHead::PosePoints(const Yrn::Matrix3& headBefore) {
         if (i > 0) {
             Vector3 pointsAt, wanted;
             Multiply(mPoints[i - 1].bone->LocalXfm().v, place.m, pointsAt);
-            Subtract(mPoints[i - 1].position, mPoints[i].position, wanted);
+            wanted = mPoints[i - 1].position - mPoints[i].position;
             Yrn::Quat turn;
             Yrn::Matrix3 axes;
             MakeRotQuat(pointsAt, wanted, turn);

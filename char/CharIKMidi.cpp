@@ -61,7 +61,7 @@ void CharIKMidi::Poll() {
     Yrn::Quat turn(mStart.m);
     IdentityInterp(turn, ease, turn);
     MakeRotMatrix(turn, mNow.m);
-    Scale(mStart.v, 1 - ease, mNow.v);
+    mNow.v = mStart.v * (1 - ease);
     Transform place;
     Multiply(mNow, mSpot->WorldXfm(), place);
     mBone->SetWorldXfm(place);

@@ -21,16 +21,16 @@ bool CharIKRod::ComputeRod(Transform& rod) const {
     rod.m.x = {0, 0, -1};
     if (!mVertical) {
         Interp(left.m.x, right.m.x, mDestPos, rod.m.x);
-        Normalize(rod.m.x, rod.m.x);
+        rod.m.x = Normalized(rod.m.x);
     }
     if (mSideAxis)
         rod.m.z = mSideAxis->WorldXfm().m.z;
     else
-        Subtract(left.v, right.v, rod.m.z);
-    Cross(rod.m.z, rod.m.x, rod.m.y);
+        rod.m.z = left.v - right.v;
+    rod.m.y = Cross(rod.m.z, rod.m.x);
     if (LengthSquared(rod.m.y) < 1e-12f) return false;
-    Normalize(rod.m.y, rod.m.y);
-    Cross(rod.m.x, rod.m.y, rod.m.z);
+    rod.m.y = Normalized(rod.m.y);
+    rod.m.z = Cross(rod.m.x, rod.m.y);
     return true;
 }
 

@@ -41,13 +41,11 @@ Vector3 CharIKScale::Stretched(float weight) const {
 void CharIKScale::Poll() {
     if (!mDest || !mDest->TransParent()) return;
     const Vector3 place = Stretched(FindWeight());
-    Vector3 heldBack;
-    Subtract(Stretched(1), place, heldBack);
+    const Vector3 heldBack = Stretched(1) - place;
     mDest->SetWorldPos(place);
     for (RndTransformable* const target : mSecondaryTargets) {
         if (!target) continue;
-        Vector3 moved;
-        Add(target->WorldXfm().v, heldBack, moved);
+        const Vector3 moved = target->WorldXfm().v + heldBack;
         target->SetWorldPos(moved);
     }
 }

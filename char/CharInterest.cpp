@@ -57,9 +57,7 @@ bool CharInterest::SyncFlags(CharInterest& interest, DataNode& value, DataArray*
 // ---- Looking
 
 bool CharInterest::IsWithinViewCone(const Vector3& from, const Vector3& direction) {
-    Vector3 way;
-    Subtract(WorldXfm().v, from, way);
-    Normalize(way, way);
+    const Vector3 way = Normalized(WorldXfm().v - from);
     return Dot(direction, way) >= mCosMaxViewAngle;
 }
 

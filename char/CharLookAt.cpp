@@ -62,9 +62,9 @@ void CharLookAt::Poll() {
     if (weight == 0) return;
     const Vector3 lag = Lag(seconds);
     Vector3 direction = InParent(AimSource());
-    Normalize(direction, direction);
+    direction = Normalized(direction);
     mClamped = mLimits.Clamp(direction);
-    Normalize(direction, direction);
+    direction = Normalized(direction);
     Smooth(direction, seconds);
     if (mJitter && seconds > 0) {
         direction.z += RandomFloat(-mJitterYaw, mJitterYaw) * kRadiansPerDegree;
@@ -78,8 +78,7 @@ void CharLookAt::Poll() {
 float CharLookAt::YawWeight(float seconds) {
     if (mMinWeightYaw < 0) return 1;
     const Transform& source = GetSource()->WorldXfm();
-    Vector3 way;
-    Subtract(mTarget->WorldXfm().v, source.v, way);
+    const Vector3 way = mTarget->WorldXfm().v - source.v;
     const float angle = LevelAngle(source.m.y, way), fade = mMaxWeightYaw - mMinWeightYaw;
     const float weight =
         fade > 0 ? Clamp(0, 1, (mMaxWeightYaw - angle) / fade) : float(angle <= mMinWeightYaw);
@@ -91,10 +90,9 @@ Vector3 CharLookAt::Lag(float seconds) {
     if (mSourceRadius <= 0) return {};
     const Vector3 forward = GetSource()->WorldXfm().m.y;
     if (seconds > 0) Interp(mSmoothForward, forward, 0.1f, mSmoothForward);
-    Vector3 lag;
-    Subtract(forward, mSmoothForward, lag);
+    Vector3 lag = forward - mSmoothForward;
     const float furthest = mSourceRadius * kRadiansPerDegree;
-    if (Length(lag) > furthest) NormalizeScale(lag, furthest, lag);
+    if (Length(lag) > furthest) lag = WithLength(lag, furthest);
     return lag;
 }
 
@@ -102,8 +100,7 @@ Vector3 CharLookAt::Lag(float seconds) {
 // off the pivot moves as that turns: so the pivot turns once, and the rest of the way is found from there.
 Vector3 CharLookAt::AimSource() {
     RndTransformable& source = *GetSource();
-    Vector3 way;
-    Subtract(mTarget->WorldXfm().v, source.WorldXfm().v, way);
+    Vector3 way = mTarget->WorldXfm().v - source.WorldXfm().v;
     if (&source == mPivot) return way;
 
     Yrn::Quat turn;
@@ -114,7 +111,7 @@ Vector3 CharLookAt::AimSource() {
     Multiply(pivot.m, axes, pivot.m);
     mPivot->SetWorldXfm(pivot);
 
-    Subtract(mTarget->WorldXfm().v, source.WorldXfm().v, way);
+    way = mTarget->WorldXfm().v - source.WorldXfm().v;
     MakeRotQuat(source.WorldXfm().m.y, way, turn);
     Multiply(pivot.m.y, turn, way);
     return way;
@@ -145,10 +142,9 @@ void CharLookAt::Turn(const Vector3& direction, float weight) {
         Multiply(axes, turned, axes);
     } else {
         Interp(axes.y, direction, weight, axes.y);
-        Normalize(axes.y, axes.y);
-        Cross(axes.y, {-1, 0, 0}, axes.x);
-        Normalize(axes.x, axes.x);
-        Cross(axes.x, axes.y, axes.z);
+        axes.y = Normalized(axes.y);
+        axes.x = Normalized(Cross(axes.y, {-1, 0, 0}));
+        axes.z = Cross(axes.x, axes.y);
     }
     mPivot->SetLocalRot(axes);
 }

@@ -163,6 +163,6 @@ void CharServoBone::LeadTo(Waypoint& waypoint, const CharClipDriver& entry, floa
     RotateAboutZ(mBoneOffset, predict.Heading(), arrival);
     arrival += predict.Position();
     const float share = Clamp(0, 1, TheTaskMgr.DeltaBeat() / over);
-    ScaleAddEq(place.v, waypoint.ShapeDelta(arrival), share);
+    place.v += waypoint.ShapeDelta(arrival) * share;
     RotateAboutZ(place.m, waypoint.ShapeDelta(predict.Heading()) * share, place.m);
 }

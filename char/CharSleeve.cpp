@@ -22,11 +22,10 @@ void CharSleeve::Poll() {
     Swing(pivot, length);
     if (teleported) mLastBob = mBob;
 
-    Vector3 way;
-    Subtract(mBob, pivot.v, way);
+    Vector3 way = mBob - pivot.v;
     Pose(*mSleeve, pivot, way);
     if (!mTopSleeve) return;
-    ScaleAddEq(way, pivot.m.x, -Dot(way, pivot.m.x));
+    way += pivot.m.x * -Dot(way, pivot.m.x);
     Pose(*mTopSleeve, pivot, way);
 }
 
@@ -35,12 +34,12 @@ void CharSleeve::Hang(float length) {
     const Transform& pivot = mSleeve->TransParent()->WorldXfm();
     Vector3 down(0, 0, -length), anchor, way;
     const float aside = Dot(down, pivot.m.x), allowed = Clamp(-mRange, mRange, aside);
-    ScaleAddEq(down, pivot.m.x, allowed - aside);
-    ScaleAdd(pivot.v, pivot.m.x, allowed, anchor);
-    Add(mSleeve->WorldXfm().v, down, way);
+    down += pivot.m.x * (allowed - aside);
+    anchor = pivot.v + pivot.m.x * allowed;
+    way = mSleeve->WorldXfm().v + down;
     way -= anchor;
-    NormalizeScale(way, length, way);
-    Add(anchor, way, mBob);
+    way = WithLength(way, length);
+    mBob = anchor + way;
     mLastBob = mBob;
     mLastSeconds = 0;
 }
@@ -51,33 +50,32 @@ void CharSleeve::Swing(const Transform& pivot, float length) {
     const float stiffness = 1 - std::pow(1 - mStiffness, frames * frames);
     Vector3 bob = mBob, way;
     if (mLastSeconds > 0 && seconds > 0) {
-        Subtract(mBob, mLastBob, way);
-        ScaleAddEq(bob, way, mInertia * seconds / mLastSeconds);
+        way = mBob - mLastBob;
+        bob += way * (mInertia * seconds / mLastSeconds);
     }
     bob.z -= kGravity * mGravity * seconds * frames;
 
-    Subtract(bob, pivot.v, way);
+    way = bob - pivot.v;
     const float aside = Dot(way, pivot.m.x);
-    ScaleAddEq(way, pivot.m.x, Clamp(-mRange, mRange, aside * (1 - stiffness)) - aside);
+    way += pivot.m.x * (Clamp(-mRange, mRange, aside * (1 - stiffness)) - aside);
     const float now = Length(way);
-    NormalizeScale(way, Clamp(length - mNegLength, length + mPosLength, Interp(now, length, stiffness)), way);
+    way = WithLength(way, Clamp(length - mNegLength, length + mPosLength, Interp(now, length, stiffness)));
     mLastBob = mBob;
     mLastSeconds = seconds;
-    Add(pivot.v, way, mBob);
+    mBob = pivot.v + way;
 }
 
 // z points back at the pivot. Where nothing says which way x lies, the bone stays turned as it is.
 void CharSleeve::Pose(RndTransformable& sleeve, const Transform& pivot, const Vector3& way) {
     Transform place = sleeve.WorldXfm();
-    Vector3 up, side;
-    Scale(way, -1, up);
-    Cross(up, pivot.m.x, side);
+    const Vector3 up = way * -1;
+    const Vector3 side = Cross(up, pivot.m.x);
     if (LengthSquared(side) > 0) {
-        Normalize(up, place.m.z);
-        Normalize(side, place.m.y);
-        Cross(place.m.y, place.m.z, place.m.x);
+        place.m.z = Normalized(up);
+        place.m.y = Normalized(side);
+        place.m.x = Cross(place.m.y, place.m.z);
     }
-    Add(pivot.v, way, place.v);
+    place.v = pivot.v + way;
     sleeve.SetWorldXfm(place);
 }
 

@@ -102,22 +102,22 @@ void CharWalk::Steer(Character& figure, CharDriver& driver) {
     ClipPredict predict(playing->mClip, place.v, GetZAngle(place.m));
     LookAhead(predict, then, 1);
     Vector3 target = TargetAt(then), way, wanted, missed;
-    Subtract(predict.Position(), target, missed);
+    missed = predict.Position() - target;
     if (!OnLastSegment() && Dot(missed, SegmentDirection()) >= 0) ++mPoint;
     target = InCorridor(target);
 
     // What is near counts as further away, lest the figure spins.
     constexpr float kNear = 5;
-    Subtract(predict.Position(), place.v, way);
-    Subtract(target, place.v, wanted);
+    way = predict.Position() - place.v;
+    wanted = target - place.v;
     const float across = wanted.x * way.y - wanted.y * way.x;
     const float turn =
         -std::asin(Clamp(-1, 1, across / (std::max(Length(wanted), kNear) * std::max(Length(way), kNear))));
     RotateAboutZ(place.m, turn * deltaBeat, place.m);
 
     MakeUp(now, place.v);
-    Normalize(way, way);
-    ScaleAddEq(place.v, way, mMakeUpRate * deltaBeat);
+    way = Normalized(way);
+    place.v += way * (mMakeUpRate * deltaBeat);
 }
 
 // So many beats on, over the places where one clip gives way to the next.
@@ -147,23 +147,20 @@ Vector3 CharWalk::TargetAt(const Place& place) const {
 }
 
 Vector3 CharWalk::SegmentDirection() const {
-    Vector3 direction;
-    Subtract(mPlan.points[mPoint], mPlan.points[mPoint - 1], direction);
-    Normalize(direction, direction);
+    const Vector3 direction = Normalized(mPlan.points[mPoint] - mPlan.points[mPoint - 1]);
     return direction;
 }
 
 // What is cut off at the side is gone further along the path.
 Vector3 CharWalk::InCorridor(const Vector3& target) const {
     const Vector3 direction = SegmentDirection();
-    Vector3 fromStart, onLine, off;
-    Subtract(target, mPlan.points[mPoint - 1], fromStart);
-    ScaleAdd(mPlan.points[mPoint - 1], direction, Dot(fromStart, direction), onLine);
-    Subtract(target, onLine, off);
+    const Vector3 fromStart = target - mPlan.points[mPoint - 1];
+    Vector3 onLine = mPlan.points[mPoint - 1] + direction * Dot(fromStart, direction);
+    const Vector3 off = target - onLine;
     const float distance = Length(off);
     if (distance <= mPathRadius) return target;
-    ScaleAddEq(onLine, direction, distance - mPathRadius);
-    ScaleAddEq(onLine, off, mPathRadius / distance);
+    onLine += direction * (distance - mPathRadius);
+    onLine += off * (mPathRadius / distance);
     return onLine;
 }
 

@@ -155,7 +155,9 @@ CharServoBone* Character::BoneServo() const {
 
 // ---- Drawing
 
-int Character::ClampLod(int lod) const { return Clamp(0, static_cast<int>(mLods.size()) - 1, lod); }
+int Character::ClampLod(int lod) const {
+    return mLods.empty() ? -1 : Clamp(0, static_cast<int>(mLods.size()) - 1, lod);
+}
 
 // The first level that the figure is large enough for; the last one when it is too small for any.
 int Character::PickLod(float screenSize) const {

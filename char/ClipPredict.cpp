@@ -22,8 +22,7 @@ ClipPredict::Facing ClipPredict::FacingAt(float beat) const {
 
 void ClipPredict::Predict(float fromBeat, float toBeat) {
     const Facing from = FacingAt(fromBeat), to = FacingAt(toBeat);
-    Vector3 way;
-    Subtract(to.position, from.position, way);
+    Vector3 way = to.position - from.position;
     RotateAboutZ(way, LimitAng(mHeading - from.heading), way);
     mPosition += way;
     mHeading = LimitAng(mHeading + LimitAng(to.heading - from.heading));

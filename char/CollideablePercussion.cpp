@@ -142,8 +142,8 @@ static Vector3 VelocityOf(const Vector3& point, const Transform& now, const Tran
     FastInvert(now, toLocal);
     Multiply(point, toLocal, old);
     Multiply(old, before, old);
-    Subtract(point, old, way);
-    Scale(way, 1 / seconds, way);
+    way = point - old;
+    way *= 1 / seconds;
     return way;
 }
 

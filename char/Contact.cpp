@@ -30,14 +30,6 @@ Vector3 SupportOf(const PlacedShape& shape, const Vector3& direction) {
     return InWorld(shape, shape.shape.GetLocalSupport(local));
 }
 
-Vector3 operator-(const Vector3& a, const Vector3& b) { return {a.x - b.x, a.y - b.y, a.z - b.z}; }
-Vector3 operator-(const Vector3& a) { return {-a.x, -a.y, -a.z}; }
-Vector3 Crossed(const Vector3& a, const Vector3& b) {
-    Vector3 out;
-    Cross(a, b, out);
-    return out;
-}
-
 Support Join(const Vector3& first, const Vector3& second) { return {first - second, first, second}; }
 
 class Search {
@@ -52,9 +44,9 @@ public:
         Vector3 normal = -mInside.way;
         mPortal[0] = Farthest(normal);
         if (Dot(mPortal[0].way, normal) <= 0) return {};
-        normal = Crossed(mPortal[0].way, mInside.way);
+        normal = Cross(mPortal[0].way, mInside.way);
         if (LengthSquared(normal) < kTiny) { // the origin lies on the way there
-            Normalize(mPortal[0].way - mInside.way, normal);
+            normal = Normalized(mPortal[0].way - mInside.way);
             return Contact{mPortal[0].first, mPortal[0].second, normal};
         }
         return FindPortal(normal) && Refine(normal) ? std::optional(MakeContact(normal)) : std::nullopt;
@@ -65,13 +57,13 @@ private:
         return Join(SupportOf(mFirst, direction), SupportOf(mSecond, -direction));
     }
     // On which side of the plane through the ray and one point another point lies.
-    float Side(const Support& a, const Support& b) const { return Dot(Crossed(a.way, b.way), mInside.way); }
+    float Side(const Support& a, const Support& b) const { return Dot(Cross(a.way, b.way), mInside.way); }
 
     bool FindPortal(Vector3 normal) {
         auto& [a, b, c] = mPortal;
         b = Farthest(normal);
         if (Dot(b.way, normal) <= 0) return false;
-        normal = Crossed(a.way - mInside.way, b.way - mInside.way);
+        normal = Cross(a.way - mInside.way, b.way - mInside.way);
         if (Dot(normal, mInside.way) > -kTiny) {
             std::swap(a, b);
             normal = -normal;
@@ -85,7 +77,7 @@ private:
                 a = c;
             else
                 return true;
-            normal = Crossed(a.way - mInside.way, b.way - mInside.way);
+            normal = Cross(a.way - mInside.way, b.way - mInside.way);
         }
         return false;
     }
@@ -95,7 +87,7 @@ private:
         constexpr float kClose = 0.001f;
         auto& [a, b, c] = mPortal;
         for (; mSteps <= kMaxSteps; ++mSteps) {
-            Normalize(Crossed(b.way - a.way, c.way - a.way), normal);
+            normal = Normalized(Cross(b.way - a.way, c.way - a.way));
             mBeyond = Farthest(normal);
             if (Dot(normal, a.way) >= 0) return true;
             if (Dot(mBeyond.way, normal) <= 0) return false; // nothing reaches as far as the origin
@@ -112,14 +104,14 @@ private:
     Contact MakeContact(const Vector3& normal) const {
         const auto& [a, b, c] = mPortal;
         const auto volume = [](const Support& x, const Support& y, const Support& z) {
-            return Dot(Crossed(x.way, y.way), z.way);
+            return Dot(Cross(x.way, y.way), z.way);
         };
         float shares[] = {volume(a, b, c), volume(c, b, mInside), volume(mInside, a, c),
                           volume(b, a, mInside)};
         float sum = shares[0] + shares[1] + shares[2] + shares[3];
         if (sum <= 0) {
             const auto area = [&](const Support& x, const Support& y) {
-                return Dot(Crossed(x.way, y.way), normal);
+                return Dot(Cross(x.way, y.way), normal);
             };
             shares[0] = 0;
             shares[1] = area(b, c);
@@ -131,11 +123,11 @@ private:
         Contact contact{{}, {}, normal};
         for (int i = 0; i < 4; ++i) {
             const float share = sum != 0 ? shares[i] / sum : 0.25f;
-            ScaleAddEq(contact.onFirst, corners[i]->first, share);
-            ScaleAddEq(contact.onSecond, corners[i]->second, share);
+            contact.onFirst += corners[i]->first * share;
+            contact.onSecond += corners[i]->second * share;
         }
-        ScaleAddEq(contact.onFirst, normal, Dot(mBeyond.first - contact.onFirst, normal));
-        ScaleAddEq(contact.onSecond, normal, Dot(mBeyond.second - contact.onSecond, normal));
+        contact.onFirst += normal * Dot(mBeyond.first - contact.onFirst, normal);
+        contact.onSecond += normal * Dot(mBeyond.second - contact.onSecond, normal);
         return contact;
     }
 

@@ -36,8 +36,7 @@ Palettizer::SubRegion::SubRegion(Yrn::Color* first, Yrn::Color* last) : begin(fi
 
 // In the middle of the longest side; the end where all colours are the same.
 Yrn::Color* Palettizer::SubRegion::FindCut() {
-    Vector3 extent;
-    Subtract(bounds.max, bounds.min, extent);
+    const Vector3 extent = bounds.max - bounds.min;
     int longest = 0;
     for (const int axis : {1, 2})
         if (extent.*kAxes[axis] > extent.*kAxes[longest]) longest = axis;

@@ -97,13 +97,11 @@ Waypoint* Waypoint::FindNearest(const Vector3& position, int flags) {
 
 Vector3 Waypoint::ShapeDelta(const Vector3& position, float radius, float yRadius) {
     const Transform& place = WorldXfm();
-    Vector3 toCentre;
-    Subtract(place.v, position, toCentre);
+    Vector3 toCentre = place.v - position;
     if (yRadius > 0) {
         const float x = -Dot(toCentre, place.m.x), y = -Dot(toCentre, place.m.y);
-        Vector3 way;
-        Scale(place.m.x, Clamp(-radius, radius, x) - x, way);
-        ScaleAddEq(way, place.m.y, Clamp(-yRadius, yRadius, y) - y);
+        Vector3 way = place.m.x * (Clamp(-radius, radius, x) - x);
+        way += place.m.y * (Clamp(-yRadius, yRadius, y) - y);
         return way;
     }
     toCentre.z = 0;

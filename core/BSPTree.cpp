@@ -88,7 +88,7 @@ bool Intersect(const Transform& frame, const Yrn::Polygon& polygon, const BSPNod
         Clip(polygon, line, piece);
         if (Intersect(frame, piece, tree->front)) return true;
     }
-    Negate(line.dir, line.dir);
+    line.dir = -line.dir;
     Clip(polygon, line, piece);
     return Intersect(frame, piece, tree->back);
 }
@@ -96,13 +96,10 @@ bool Intersect(const Transform& frame, const Yrn::Polygon& polygon, const BSPNod
 // ---- Faces
 
 void BSPFace::Set(const Vector3& a, const Vector3& b, const Vector3& c) {
-    Vector3 toC;
-    Subtract(b, a, frame.m.x);
-    Normalize(frame.m.x, frame.m.x);
-    Subtract(c, a, toC);
-    Cross(frame.m.x, toC, frame.m.z);
-    Normalize(frame.m.z, frame.m.z);
-    Cross(frame.m.z, frame.m.x, frame.m.y);
+    frame.m.x = Normalized(b - a);
+    const Vector3 toC = c - a;
+    frame.m.z = Normalized(Cross(frame.m.x, toC));
+    frame.m.y = Cross(frame.m.z, frame.m.x);
     frame.v = a;
 
     polygon.points.clear();
@@ -132,10 +129,8 @@ void BSPFace::Update() {
     for (const Vector2& point : p) {
         const Vector3 corner = ToWorld(point, frame);
         if (corner == prev) continue;
-        Vector3 normal;
-        Subtract(corner, prev, normal);
-        Cross(normal, frame.m.z, normal);
-        Normalize(normal, normal);
+        Vector3 normal = corner - prev;
+        normal = Normalized(Cross(normal, frame.m.z));
         planes.emplace_back(corner, normal);
         prev = corner;
     }
@@ -216,7 +211,7 @@ static void CutFace(BSPFace& face, const Plane& plane, std::list<BSPFace>& front
         piece.Update();
         front.push_back(std::move(piece));
     }
-    Negate(line.dir, line.dir);
+    line.dir = -line.dir;
     Clip(face.polygon, line, face.polygon);
 }
 
@@ -272,7 +267,7 @@ bool CheckBSPTree(const BSPNode* tree, const Box& box) {
             {{half[u], half[v]}, {-half[u], half[v]}, {-half[u], -half[v]}, {half[u], -half[v]}}};
         for (const float distance : {-half[axis], half[axis]}) {
             Transform frame({axes[u], axes[v], axes[axis]}, center);
-            ScaleAddEq(frame.v, axes[axis], distance);
+            frame.v += axes[axis] * distance;
             if (Intersect(frame, side, tree)) return false;
         }
     }

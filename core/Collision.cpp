@@ -36,9 +36,8 @@ Vector3 CollideableCapsule::GetLocalCenter() const {
 }
 
 Vector3 CollideableCapsule::GetLocalSupport(const Vector3& dir) const {
-    Vector3 along, support;
-    Subtract(mP1, mP0, along);
-    NormalizeScale(dir, mRadius, support);
+    const Vector3 along = mP1 - mP0;
+    Vector3 support = WithLength(dir, mRadius);
     support += Dot(dir, along) > 0 ? mP1 : mP0;
     return support;
 }
@@ -63,10 +62,10 @@ void CollideableCapsule::Copy(const Yrn::Object* from, CopyType type) {
 // The rim of the end that the direction points to; the middle of that end for a direction along the axis.
 Vector3 CollideableCylinder::GetLocalSupport(const Vector3& dir) const {
     const float end = Dot(dir, mAxis) > 0 ? mHalfLength : -mHalfLength;
-    Vector3 cap, rim;
-    ScaleAdd(mCenter, mAxis, end, cap);
-    ScaleAdd(dir, mAxis, -Dot(dir, mAxis), rim); // dir's part across the axis
-    NormalizeScale(rim, mRadius, rim);
+    Vector3 rim;
+    Vector3 cap = mCenter + mAxis * end;
+    rim = dir + mAxis * -Dot(dir, mAxis); // dir's part across the axis
+    rim = WithLength(rim, mRadius);
     cap += rim;
     return cap;
 }

@@ -45,7 +45,7 @@ class CollideableCylinder : public Collideable {
 public:
     CollideableCylinder() : Collideable(kCylinder) {}
 
-    void SetAxis(const Vector3& axis) { Normalize(axis, mAxis); }
+    void SetAxis(const Vector3& axis) { mAxis = Normalized(axis); }
 
     Vector3 GetLocalCenter() const override { return mCenter; }
     Vector3 GetLocalSupport(const Vector3& dir) const override;

@@ -10,16 +10,14 @@
 // ---- Matrices and transforms
 
 void Transform::LookAt(const Vector3& target, const Vector3& up) {
-    Vector3 forward;
-    Subtract(target, v, forward);
+    const Vector3 forward = target - v;
     MakeRotMatrix(forward, up, m);
 }
 
 void FastInvert(const Yrn::Matrix3& m, Yrn::Matrix3& out) {
     const auto unscale = [](const Vector3& row) {
         const float square = LengthSquared(row);
-        Vector3 result;
-        Scale(row, square == 0 ? 0 : 1 / square, result);
+        const Vector3 result = row * (square == 0 ? 0 : 1 / square);
         return result;
     };
     Transpose({unscale(m.x), unscale(m.y), unscale(m.z)}, out);
@@ -28,9 +26,9 @@ void FastInvert(const Yrn::Matrix3& m, Yrn::Matrix3& out) {
 // The columns of the adjugate are the cross products of the rows.
 void Invert(const Yrn::Matrix3& m, Yrn::Matrix3& out) {
     Yrn::Matrix3 columns;
-    Cross(m.y, m.z, columns.x);
-    Cross(m.z, m.x, columns.y);
-    Cross(m.x, m.y, columns.z);
+    columns.x = Cross(m.y, m.z);
+    columns.y = Cross(m.z, m.x);
+    columns.z = Cross(m.x, m.y);
     const float determinant = Dot(m.x, columns.x);
     const float factor = determinant == 0 ? 0 : 1 / determinant;
     Scale(Vector3(factor, factor, factor), columns, columns);
@@ -39,7 +37,7 @@ void Invert(const Yrn::Matrix3& m, Yrn::Matrix3& out) {
 
 // Completes the inverse of a transform whose matrix is inverted already.
 static void InvertOffset(const Vector3& v, Transform& out) {
-    Negate(v, out.v);
+    out.v = -v;
     Multiply(out.v, out.m, out.v);
 }
 
@@ -96,23 +94,22 @@ void Sphere::GrowToContain(const Sphere& other) {
 
     // From the far side of one to the far side of the other.
     const float newRadius = (radius + distance + other.radius) / 2;
-    Vector3 direction, newCenter;
-    Subtract(to, from, direction);
-    ScaleAdd(from, direction, (newRadius - radius) / distance, newCenter);
+    const Vector3 direction = to - from;
+    const Vector3 newCenter = from + direction * ((newRadius - radius) / distance);
     *this = Sphere(newCenter, newRadius);
 }
 
 void Triangle::Set(const Vector3& a, const Vector3& b, const Vector3& c) {
-    Subtract(b, a, edge1);
-    Subtract(c, a, edge2);
-    Cross(edge1, edge2, normal);
+    edge1 = b - a;
+    edge2 = c - a;
+    normal = Cross(edge1, edge2);
     origin = a;
 }
 
 void Frustum::Set(float nearDistance, float farDistance, float fov, float aspect) {
     const float s = std::sin(fov / 2), c = std::cos(fov / 2);
     Vector2 side(c, s / aspect);
-    Normalize(side, side);
+    side = Normalized(side);
     const bool parallel = fov == 0;
     const float halfWidth = parallel ? 1 : 0, halfHeight = parallel ? aspect : 0;
 
@@ -136,9 +133,9 @@ void Multiply(const Plane& plane, const Transform& t, Plane& out) {
 void Multiply(const Box& box, float s, Box& out) {
     Vector3 center, halfSize;
     Interp(box.min, box.max, 0.5f, center);
-    Subtract(box.max, center, halfSize);
-    ScaleAdd(center, halfSize, -s, out.min);
-    ScaleAdd(center, halfSize, s, out.max);
+    halfSize = box.max - center;
+    out.min = center + halfSize * -s;
+    out.max = center + halfSize * s;
 }
 
 void Multiply(const Sphere& sphere, const Transform& t, Sphere& out) {
@@ -147,19 +144,17 @@ void Multiply(const Sphere& sphere, const Transform& t, Sphere& out) {
 }
 
 Vector3 ProjectOnto(const Vector3& v, const Plane& plane) {
-    Vector3 result;
-    ScaleAdd(v, plane.Normal(), -plane.Dot(v), result);
+    const Vector3 result = v + plane.Normal() * -plane.Dot(v);
     return result;
 }
 
 bool Intersect(const Segment& segment, const Sphere& sphere) {
     const Vector3 center = sphere.center;
-    Vector3 along, toCenter, nearest;
-    Subtract(segment.end, segment.start, along);
-    Subtract(center, segment.start, toCenter);
+    const Vector3 along = segment.end - segment.start;
+    const Vector3 toCenter = center - segment.start;
     const float square = LengthSquared(along);
     if (square == 0) return false;
-    ScaleAdd(segment.start, along, Clamp(0, 1, Dot(toCenter, along) / square), nearest);
+    const Vector3 nearest = segment.start + along * Clamp(0, 1, Dot(toCenter, along) / square);
     return DistanceSquared(nearest, center) <= sphere.radius * sphere.radius;
 }
 
@@ -172,18 +167,17 @@ static Vector2 Flatten(const Vector3& v, const Vector3& normal) {
 
 bool Intersect(const Segment& segment, const Triangle& triangle, bool cull, float& t) {
     const Vector3& normal = triangle.normal;
-    Vector3 along, toPlane;
-    Subtract(segment.end, segment.start, along);
+    Vector3 toPlane;
+    const Vector3 along = segment.end - segment.start;
     const float slope = Dot(normal, along);
     if (slope == 0 || (cull && slope > 0)) return false;
 
-    Subtract(triangle.origin, segment.start, toPlane);
+    toPlane = triangle.origin - segment.start;
     t = Dot(toPlane, normal) / slope;
     if (t < 0 || t > 1) return false;
 
     // The point is origin + u * edge1 + v * edge2.
-    Vector3 fromOrigin;
-    Scale(along, t, fromOrigin);
+    Vector3 fromOrigin = along * t;
     fromOrigin -= toPlane;
     const Vector2 p = Flatten(fromOrigin, normal);
     const Vector2 edge1 = Flatten(triangle.edge1, normal), edge2 = Flatten(triangle.edge2, normal);
@@ -201,9 +195,8 @@ void Intersect(const Yrn::Ray& a, const Yrn::Ray& b, Vector2& out) {
         out = a.base;
         return;
     }
-    Vector2 between;
-    Subtract(a.base, b.base, between);
-    ScaleAdd(b.base, b.dir, Cross(between, a.dir) / slope, out);
+    const Vector2 between = a.base - b.base;
+    out = b.base + b.dir * (Cross(between, a.dir) / slope);
 }
 
 void Intersect(const Transform& frame, const Plane& plane, Yrn::Ray& out) {

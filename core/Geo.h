@@ -62,68 +62,49 @@ struct Vector4 {
     constexpr bool operator==(const Vector4&) const = default;
 };
 
-constexpr void Add(const Vector2& a, const Vector2& b, Vector2& out) { out = {a.x + b.x, a.y + b.y}; }
-constexpr void Add(const Vector3& a, const Vector3& b, Vector3& out) {
-    out = {a.x + b.x, a.y + b.y, a.z + b.z};
-}
-constexpr void Subtract(const Vector2& a, const Vector2& b, Vector2& out) { out = {a.x - b.x, a.y - b.y}; }
-constexpr void Subtract(const Vector3& a, const Vector3& b, Vector3& out) {
-    out = {a.x - b.x, a.y - b.y, a.z - b.z};
-}
+constexpr Vector2 operator+(const Vector2& a, const Vector2& b) { return {a.x + b.x, a.y + b.y}; }
+constexpr Vector3 operator+(const Vector3& a, const Vector3& b) { return {a.x + b.x, a.y + b.y, a.z + b.z}; }
+constexpr Vector2 operator-(const Vector2& a, const Vector2& b) { return {a.x - b.x, a.y - b.y}; }
+constexpr Vector3 operator-(const Vector3& a, const Vector3& b) { return {a.x - b.x, a.y - b.y, a.z - b.z}; }
+constexpr Vector2 operator-(const Vector2& a) { return {-a.x, -a.y}; }
+constexpr Vector3 operator-(const Vector3& a) { return {-a.x, -a.y, -a.z}; }
+constexpr Vector2 operator*(const Vector2& a, float s) { return {a.x * s, a.y * s}; }
+constexpr Vector3 operator*(const Vector3& a, float s) { return {a.x * s, a.y * s, a.z * s}; }
 // A flat offset lies in the x-z plane, the screen's.
-constexpr void Add(const Vector3& a, const Vector2& b, Vector3& out) { out = {a.x + b.x, a.y, a.z + b.y}; }
-constexpr void Subtract(const Vector3& a, const Vector2& b, Vector3& out) {
-    out = {a.x - b.x, a.y, a.z - b.y};
-}
-constexpr void Negate(const Vector2& a, Vector2& out) { out = {-a.x, -a.y}; }
-constexpr void Negate(const Vector3& a, Vector3& out) { out = {-a.x, -a.y, -a.z}; }
-
-constexpr void Scale(const Vector2& a, float s, Vector2& out) { out = {a.x * s, a.y * s}; }
-constexpr void Scale(const Vector3& a, float s, Vector3& out) { out = {a.x * s, a.y * s, a.z * s}; }
-constexpr void Scale(const Vector2& a, const Vector2& b, Vector2& out) { out = {a.x * b.x, a.y * b.y}; }
-constexpr void Scale(const Vector3& a, const Vector3& b, Vector3& out) {
-    out = {a.x * b.x, a.y * b.y, a.z * b.z};
-}
-// a + b * s
-constexpr void ScaleAdd(const Vector2& a, const Vector2& b, float s, Vector2& out) {
-    out = {a.x + b.x * s, a.y + b.y * s};
-}
-constexpr void ScaleAdd(const Vector3& a, const Vector3& b, float s, Vector3& out) {
-    out = {a.x + b.x * s, a.y + b.y * s, a.z + b.z * s};
-}
-constexpr void ScaleAddEq(Vector2& a, const Vector2& b, float s) { ScaleAdd(a, b, s, a); }
-constexpr void ScaleAddEq(Vector3& a, const Vector3& b, float s) { ScaleAdd(a, b, s, a); }
+constexpr Vector3 operator+(const Vector3& a, const Vector2& b) { return {a.x + b.x, a.y, a.z + b.y}; }
+constexpr Vector3 operator-(const Vector3& a, const Vector2& b) { return {a.x - b.x, a.y, a.z - b.y}; }
+// Each axis by its own factor.
+constexpr Vector2 Scaled(const Vector2& a, const Vector2& b) { return {a.x * b.x, a.y * b.y}; }
+constexpr Vector3 Scaled(const Vector3& a, const Vector3& b) { return {a.x * b.x, a.y * b.y, a.z * b.z}; }
 
 constexpr float Dot(const Vector2& a, const Vector2& b) { return a.x * b.x + a.y * b.y; }
 constexpr float Dot(const Vector3& a, const Vector3& b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
 constexpr float operator*(const Vector2& a, const Vector2& b) { return Dot(a, b); }
 constexpr float operator*(const Vector3& a, const Vector3& b) { return Dot(a, b); }
 constexpr float Cross(const Vector2& a, const Vector2& b) { return a.x * b.y - a.y * b.x; }
-constexpr void Cross(const Vector3& a, const Vector3& b, Vector3& out) {
-    out = {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
+constexpr Vector3 Cross(const Vector3& a, const Vector3& b) {
+    return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
 }
 
 constexpr float LengthSquared(const Vector2& a) { return Dot(a, a); }
 constexpr float LengthSquared(const Vector3& a) { return Dot(a, a); }
 inline float Length(const Vector2& a) { return std::sqrt(Dot(a, a)); }
 inline float Length(const Vector3& a) { return std::sqrt(Dot(a, a)); }
-constexpr float DistanceSquared(const Vector3& a, const Vector3& b) {
-    return LengthSquared({a.x - b.x, a.y - b.y, a.z - b.z});
-}
-inline float Distance(const Vector2& a, const Vector2& b) { return Length(Vector2(a.x - b.x, a.y - b.y)); }
+constexpr float DistanceSquared(const Vector3& a, const Vector3& b) { return LengthSquared(a - b); }
+inline float Distance(const Vector2& a, const Vector2& b) { return Length(a - b); }
 inline float Distance(const Vector3& a, const Vector3& b) { return std::sqrt(DistanceSquared(a, b)); }
 
-// To the given length, or to length 1. A zero vector stays zero.
-inline void NormalizeScale(const Vector2& a, float length, Vector2& out) {
+// With the given length, or with length 1. A zero vector stays zero.
+inline Vector2 WithLength(const Vector2& a, float length) {
     const float old = Length(a);
-    Scale(a, old > 0 ? length / old : 0, out);
+    return a * (old > 0 ? length / old : 0);
 }
-inline void NormalizeScale(const Vector3& a, float length, Vector3& out) {
+inline Vector3 WithLength(const Vector3& a, float length) {
     const float old = Length(a);
-    Scale(a, old > 0 ? length / old : 0, out);
+    return a * (old > 0 ? length / old : 0);
 }
-inline void Normalize(const Vector2& a, Vector2& out) { NormalizeScale(a, 1, out); }
-inline void Normalize(const Vector3& a, Vector3& out) { NormalizeScale(a, 1, out); }
+inline Vector2 Normalized(const Vector2& a) { return WithLength(a, 1); }
+inline Vector3 Normalized(const Vector3& a) { return WithLength(a, 1); }
 
 // Exactly a at t = 0 and exactly b at t = 1.
 constexpr void Interp(const Vector2& a, const Vector2& b, float t, Vector2& out) {
@@ -183,7 +164,7 @@ constexpr void Multiply(const Vector3& p, const Transform& t, Vector3Unaligned& 
 }
 // Back through an orthonormal transform.
 constexpr void Multiply(const Transform& t, const Vector3& p, Vector3& out) {
-    const Vector3 q(p.x - t.v.x, p.y - t.v.y, p.z - t.v.z);
+    const Vector3 q = p - t.v;
     out = {Dot(t.m.x, q), Dot(t.m.y, q), Dot(t.m.z, q)};
 }
 constexpr void Multiply(const Yrn::Matrix3& a, const Yrn::Matrix3& b, Yrn::Matrix3& out) {
@@ -201,9 +182,7 @@ constexpr void Multiply(const Transform& a, const Transform& b, Transform& out) 
 }
 constexpr void Scale(const Vector3& s, const Yrn::Matrix3& m, Yrn::Matrix3& out) {
     const Vector3 factors = s;
-    Scale(m.x, factors.x, out.x);
-    Scale(m.y, factors.y, out.y);
-    Scale(m.z, factors.z, out.z);
+    out = {m.x * factors.x, m.y * factors.y, m.z * factors.z};
 }
 constexpr void Transpose(const Yrn::Matrix3& m, Yrn::Matrix3& out) {
     out = {m.x.x, m.y.x, m.z.x, m.x.y, m.y.y, m.z.y, m.x.z, m.y.z, m.z.z};

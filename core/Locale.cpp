@@ -2,7 +2,6 @@
 
 #include "core/Config.h"
 #include "core/DataFile.h"
-#include "core/DataFunc.h"
 #include "core/FileUtil.h"
 #include "core/MakeString.h"
 #include "core/Slip.h"
@@ -13,12 +12,6 @@
 
 // Never destroyed: texts are shown until the very end.
 Locale& TheLocale = *new Locale;
-bool Locale::sVerboseNotify = false;
-
-static DataNode DataSetLocaleVerboseNotify(DataArray* command) {
-    Locale::sVerboseNotify = command->Int(1) != 0;
-    return 0;
-}
 
 void Locale::Init() {
     const DataArray* const files = SystemConfig("locale");
@@ -30,7 +23,6 @@ void Locale::Init() {
     std::ranges::stable_sort(mEntries, std::less<>(), &Entry::token);
     const auto repeats = std::ranges::unique(mEntries, std::equal_to<>(), &Entry::token);
     mEntries.erase(repeats.begin(), repeats.end());
-    DataRegisterFunc("set_locale_verbose_notify", DataSetLocaleVerboseNotify);
 }
 
 void Locale::Read(const char* file) {
@@ -46,17 +38,17 @@ void Locale::Read(const char* file) {
 
 void Locale::Terminate() { *this = Locale(); }
 
-bool Locale::FindDataIndex(Symbol token, int& index, bool) const {
+bool Locale::FindDataIndex(Symbol token, int& index) const {
     const auto entry = std::ranges::lower_bound(mEntries, token, std::less<>(), &Entry::token);
     if (entry == mEntries.end() || entry->token != token) return false;
     index = static_cast<int>(entry - mEntries.begin());
     return true;
 }
 
-const char* Locale::Localize(Symbol token, bool fail) const {
+const char* Locale::Localize(Symbol token) const {
     if (token.Null()) return "";
     int index;
-    return FindDataIndex(token, index, fail) ? mEntries[index].text : nullptr;
+    return FindDataIndex(token, index) ? mEntries[index].text : nullptr;
 }
 
 const char* Localize(Symbol token, bool* found) {

@@ -13,10 +13,8 @@ public:
     void Terminate();
 
     // Null for a token without a text; the empty token has the empty text.
-    const char* Localize(Symbol token, bool fail = false) const;
-    bool FindDataIndex(Symbol token, int& index, bool fail) const;
-
-    static bool sVerboseNotify;
+    const char* Localize(Symbol token) const;
+    bool FindDataIndex(Symbol token, int& index) const;
 
 private:
     struct Entry {

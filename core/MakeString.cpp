@@ -65,7 +65,10 @@ void FormatString::AddPlainText() {
 
 FormatString& FormatString::Add(const Argument& argument) {
     AddPlainText();
-    if (!*mFmt) return *this;
+    if (!*mFmt) {
+        mDropped = true;
+        return *this;
+    }
 
     char flags[16];
     const size_t length = FlagsLength(mFmt);

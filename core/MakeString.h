@@ -30,6 +30,8 @@ public:
     // Read as the directive's kind, without evaluation. Without one the rest of the format is dropped.
     FormatString& operator<<(const DataNode& value);
 
+    // Whether every argument so far had a place, and none is left.
+    bool Fits() const { return !mDropped && !*mFmt; }
     // The text, followed by whatever of the format got no argument, as it stands.
     const char* Str();
 
@@ -55,6 +57,7 @@ private:
 
     char* mBuf;
     int mLength = 0;
+    bool mDropped = false; // an argument without a directive
     char mFmtBuf[2048];
     const char* mFmt = mFmtBuf;
 };

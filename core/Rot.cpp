@@ -74,8 +74,7 @@ void MakeRotQuat(const Vector3& a, const Vector3& b, Yrn::Quat& q) {
     const float lengths = std::sqrt(LengthSquared(a) * LengthSquared(b));
     const float w = std::sqrt(0.5f + 0.5f * Dot(a, b) / lengths);
     if (w > 1e-7f) {
-        Vector3 axis;
-        Cross(a, b, axis);
+        Vector3 axis = Cross(a, b);
         axis *= 0.5f / (lengths * w);
         q = {axis.x, axis.y, axis.z, w};
         return;
@@ -83,8 +82,7 @@ void MakeRotQuat(const Vector3& a, const Vector3& b, Yrn::Quat& q) {
     // Opposite directions: half a turn about any axis square to them, z where that will do.
     Vector3 axis(0, 0, 1);
     if (a.z != 0 && lengths > 0) {
-        Cross(a, std::fabs(a.z) > std::fabs(a.x) ? Vector3(1, 0, 0) : Vector3(0, 1, 0), axis);
-        Normalize(axis, axis);
+        axis = Normalized(Cross(a, std::fabs(a.z) > std::fabs(a.x) ? Vector3(1, 0, 0) : Vector3(0, 1, 0)));
     }
     q = {axis.x, axis.y, axis.z, 0};
 }
@@ -123,10 +121,9 @@ void MakeRotMatrix(const Yrn::Quat& q, Yrn::Matrix3& m) {
 
 void MakeRotMatrix(const Vector3& y, const Vector3& z, Yrn::Matrix3& m) {
     const Vector3 up = z;
-    Normalize(y, m.y);
-    Cross(m.y, up, m.x);
-    Normalize(m.x, m.x);
-    Cross(m.x, m.y, m.z);
+    m.y = Normalized(y);
+    m.x = Normalized(Cross(m.y, up));
+    m.z = Cross(m.x, m.y);
 }
 
 void MakeRotMatrixX(float angle, Yrn::Matrix3& m) {
@@ -152,8 +149,7 @@ void MakeEuler(const Yrn::Quat& q, Vector3& euler) {
 }
 
 void MakeScale(const Yrn::Matrix3& m, Vector3& scale) {
-    Vector3 z;
-    Cross(m.x, m.y, z);
+    const Vector3 z = Cross(m.x, m.y);
     const bool mirrored = Dot(z, m.z) <= 0;
     scale = {Length(m.x), Length(m.y), mirrored ? -Length(m.z) : Length(m.z)};
 }
@@ -170,8 +166,8 @@ void MakeEulerScale(const Yrn::Matrix3& m, Vector3& euler, Vector3& scale) {
 void MakeVertical(Yrn::Matrix3& m) {
     m.z = {0, 0, 1};
     m.y.z = 0;
-    Normalize(m.y, m.y);
-    Cross(m.y, m.z, m.x);
+    m.y = Normalized(m.y);
+    m.x = Cross(m.y, m.z);
 }
 
 float GetXAngle(const Yrn::Matrix3& m) { return ATan2(m.y.z, m.y.y); }
@@ -238,8 +234,7 @@ int MakeShortAng(float angle) { return Truncate(std::floor(angle / 0.00061035156
 void SplineTangent(const Keys<Vector3, Vector3>& keys, int index, Vector3& out) {
     const int last = static_cast<int>(keys.size()) - 1;
     const auto step = [&](int from, int to) {
-        Vector3 difference;
-        Subtract(keys[to].value, keys[from].value, difference);
+        const Vector3 difference = keys[to].value - keys[from].value;
         return difference;
     };
     if (last == 1) {
@@ -248,10 +243,9 @@ void SplineTangent(const Keys<Vector3, Vector3>& keys, int index, Vector3& out) 
         // The end's own step, bent away from where the next key turns to.
         const Vector3 near = index == 0 ? step(0, 1) : step(last - 1, last);
         const Vector3 far = index == 0 ? step(0, 2) : step(last - 2, last);
-        Scale(near, 1.5f, out);
-        ScaleAddEq(out, far, -0.25f);
+        out = near * 1.5f + far * -0.25f;
     } else {
-        Scale(step(index - 1, index + 1), 0.5f, out);
+        out = step(index - 1, index + 1) * 0.5f;
     }
 }
 
@@ -261,11 +255,7 @@ struct HermiteWeights {
 
     Vector3 Sum(const Vector3& start, const Vector3& startTangent, const Vector3& end,
                 const Vector3& endTangent) const {
-        Vector3 sum;
-        Scale(start, p0, sum);
-        ScaleAddEq(sum, startTangent, m0);
-        ScaleAddEq(sum, end, p1);
-        ScaleAddEq(sum, endTangent, m1);
+        Vector3 sum = start * p0 + startTangent * m0 + end * p1 + endTangent * m1;
         return sum;
     }
 };
@@ -283,7 +273,7 @@ static void TangentAtKey(const Keys<Vector3, Vector3>& keys, bool spline, int in
     index = std::min(index, last);
     if (spline) return SplineTangent(keys, index, out);
     index = std::max(index, 1);
-    Subtract(keys[index].value, keys[index - 1].value, out);
+    out = keys[index].value - keys[index - 1].value;
 }
 
 void InterpVector(const Keys<Vector3, Vector3>& keys, bool spline, float frame, Vector3& out,
@@ -304,7 +294,7 @@ void InterpVector(const Keys<Vector3, Vector3>& keys, bool spline, float frame, 
     }
     if (!spline) {
         Interp(*start, *end, t, out);
-        if (tangent) Subtract(*end, *start, *tangent);
+        if (tangent) *tangent = *end - *start;
         return;
     }
     Vector3 m0, m1;
@@ -343,9 +333,9 @@ void QuatSpline(const Keys<Yrn::Quat, Yrn::Quat>& keys, float frame, Yrn::Quat& 
         return 0.5f * (2 * v1 + (v2 - v0) * t + (2 * v0 - 5 * v1 + 4 * v2 - v3) * t * t +
                        (3 * v1 - v0 - 3 * v2 + v3) * t * t * t);
     };
-    out = {curve(q0.x, q1.x, q2.x, q3.x), curve(q0.y, q1.y, q2.y, q3.y), curve(q0.z, q1.z, q2.z, q3.z),
-           curve(q0.w, q1.w, q2.w, q3.w)};
-    Normalize(out, out);
+    Normalize({curve(q0.x, q1.x, q2.x, q3.x), curve(q0.y, q1.y, q2.y, q3.y), curve(q0.z, q1.z, q2.z, q3.z),
+               curve(q0.w, q1.w, q2.w, q3.w)},
+              out);
 }
 
 // ---- Streams

@@ -268,7 +268,7 @@ float Game::GetSongToTaskMgrMs() const {
         float mAbove;
         int mContext;
     } kContexts[] = {{0.95f, 0}, {0.85f, 3}, {0.75f, 4}, {0.65f, 5}, {0, 0}};
-    if (!TheGameMode->InMode("practice")) return TheProfiles->GetSongToTaskMgrMs(0);
+    if (!TheGameMode->Has("is_practice")) return TheProfiles->GetSongToTaskMgrMs(0);
     const auto* context = kContexts;
     while (context->mAbove > 0 && mMusicSpeed <= context->mAbove) ++context;
     return TheProfiles->GetSongToTaskMgrMs(context->mContext);

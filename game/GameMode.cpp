@@ -4,6 +4,7 @@
 #include "core/Debug.h"
 #include "core/Dir.h"
 #include "core/MakeString.h"
+#include "core/Slip.h"
 
 #include <vector>
 
@@ -64,18 +65,25 @@ void GameMode::SetMode(Symbol mode) {
 }
 
 bool GameMode::InMode(Symbol mode) const {
+    if (!FindMode(mode)) ReportSlip("there is no game mode %s", mode.Str());
     if (mMode == mode) return true;
     for (const DataArray* entry : Ancestry(mMode))
         if (entry->Sym(0) == mode) return true;
     return false;
 }
 
-Symbol GameMode::GetSymbol(Symbol property) {
-    const DataNode* value = TryProperty(property);
+const DataNode* GameMode::Switch(Symbol name) {
+    const DataNode* const value = TryProperty(name);
+    if (!value && !mMode.Null()) ReportSlip("no game mode has the switch %s", name.Str());
+    return value;
+}
+
+Symbol GameMode::GetSymbol(Symbol name) {
+    const DataNode* const value = Switch(name);
     return value ? value->Sym() : Symbol();
 }
 
-int GameMode::Value(Symbol property) {
-    const DataNode* value = TryProperty(property);
+int GameMode::Value(Symbol name) {
+    const DataNode* const value = Switch(name);
     return value ? value->Int() : 0;
 }

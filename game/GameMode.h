@@ -16,12 +16,14 @@ public:
     Symbol Mode() const { return mMode; }
     bool InMode(Symbol mode) const; // this mode, or one that it inherits from
 
-    // Whether the switch is on. One that no mode has is off.
-    bool Has(Symbol property) { return Value(property) != 0; }
-    int Value(Symbol property);
-    Symbol GetSymbol(Symbol property); // the same for switches that name something
+    // Whether the switch is on. One that the mode doesn't know is off, and a slip.
+    bool Has(Symbol name) { return Value(name) != 0; }
+    int Value(Symbol name);
+    Symbol GetSymbol(Symbol name); // the same for switches that name something
 
 private:
+    const DataNode* Switch(Symbol name);
+
     Symbol mMode;
 };
 

@@ -209,7 +209,7 @@ void Player::PlayCue(const char* format) const {
 // ---- Score and stars
 
 float Player::NormalizationFactor() const {
-    return TheGameMode->Has("h2h") ? TheSongDB->GetScoreNormalizationFactor(GetSlot()) : 1;
+    return TheGameMode->InMode("h2h") ? TheSongDB->GetScoreNormalizationFactor(GetSlot()) : 1;
 }
 
 void Player::AddPoints(float points, bool multiplied, bool individual, bool normalize) {
@@ -566,7 +566,7 @@ void Player::CheckCrowdFailure() {
 // ---- Users who leave
 
 DataNode Player::OnRemoteUserLeft(Args args) {
-    if (!TheGameMode->Has("h2h") && args.Obj<User>(0) == mUser) EnterDisconnectedState();
+    if (!TheGameMode->InMode("h2h") && args.Obj<User>(0) == mUser) EnterDisconnectedState();
     return DataNode(1);
 }
 

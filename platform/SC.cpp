@@ -27,9 +27,6 @@ constexpr LanguageRow kLanguages[] = {
     {"es", SCLanguage::Spanish},  {"it", SCLanguage::Italian},
 };
 
-constexpr std::string_view kAmerica[] = {"US", "CA", "MX", "BR", "AR", "CL", "CO", "PE"};
-
-std::optional<SCRegion> sRegion;
 std::optional<SCAspectRatio> sAspectRatio;
 
 } // namespace
@@ -41,23 +38,10 @@ SCLanguage SCGetLanguage() {
     return SCLanguage::English;
 }
 
-SCRegion SCGetRegion() {
-    if (sRegion) return *sRegion;
-    const std::string_view locale = Locale();
-    const std::string_view country = locale.size() >= 5 && locale[2] == '_' ? locale.substr(3, 2) : "";
-    if (country.empty()) return SCRegion::America;
-    if (country == "JP") return SCRegion::Japan;
-    for (std::string_view american : kAmerica) {
-        if (country == american) return SCRegion::America;
-    }
-    return SCRegion::Europe;
-}
-
 SCAspectRatio SCGetAspectRatio() {
     if (sAspectRatio) return *sAspectRatio;
     const bool standard = std::string_view(SettingText(Setting::Screen)) == "standard";
     return standard ? SCAspectRatio::Ratio4x3 : SCAspectRatio::Ratio16x9;
 }
 
-void SCSetRegion(SCRegion region) { sRegion = region; }
 void SCSetAspectRatio(SCAspectRatio ratio) { sAspectRatio = ratio; }

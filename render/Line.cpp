@@ -195,8 +195,7 @@ static void Project(RndLine::Point& point) {
 }
 
 static void Direct(RndLine::Point& point, const RndLine::Point& next, float width) {
-    Subtract(next.screen, point.screen, point.dir);
-    Normalize(point.dir, point.dir);
+    point.dir = Normalized(next.screen - point.screen);
     point.offset = {-point.dir.y * width, point.dir.x * width};
 }
 
@@ -245,7 +244,7 @@ void RndLine::MitreCorners(int first, int last) {
         Point& point = mPoints[i];
         const float turn = Dot(point.dir, mPoints[i - 1].dir);
         if (turn < mFoldCos) mFlipped = !mFlipped;
-        if (mFlipped) Negate(point.offset, point.offset);
+        if (mFlipped) point.offset = -point.offset;
         const Yrn::Ray next = edgeAt(point);
         if (turn < kStraight) {
             Intersect(edge, next, point.offset);
@@ -253,26 +252,24 @@ void RndLine::MitreCorners(int first, int last) {
         }
         edge = next;
     }
-    if (mFlipped) Negate(mPoints[last].offset, mPoints[last].offset);
+    if (mFlipped) mPoints[last].offset = -mPoints[last].offset;
 }
 
 void RndLine::WriteColumns(int i) {
     const Point& point = mPoints[i];
     const VertsMap map = MapVerts(i);
     const auto write = [&](int vert, const Vector3& middle) {
-        Vector3 corner;
-        Subtract(middle, point.offset, corner);
+        Vector3 corner = middle - point.offset;
         mMesh->Verts(vert).pos = corner;
-        Add(middle, point.offset, corner);
+        corner = middle + point.offset;
         mMesh->Verts(vert + 1).pos = corner;
     };
     write(map.OwnVert(), point.cam);
     if (!map.cap) return;
     // One width on along the line, or back.
     Vector2 beyond(point.offset.y, -point.offset.x);
-    if (map.cap == kStartCap || (mFlipped && !mLinePairs)) Negate(beyond, beyond);
-    Vector3 middle;
-    Add(point.cam, beyond, middle);
+    if (map.cap == kStartCap || (mFlipped && !mLinePairs)) beyond = -beyond;
+    const Vector3 middle = point.cam + beyond;
     write(map.CapVert(), middle);
 }
 

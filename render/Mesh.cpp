@@ -240,10 +240,10 @@ void RndMesh::SetBone(int i, RndTransformable* bone, bool calcOffset) {
 }
 
 void AddWeighted(Transform& sum, const Transform& xfm, float weight) {
-    ScaleAddEq(sum.m.x, xfm.m.x, weight);
-    ScaleAddEq(sum.m.y, xfm.m.y, weight);
-    ScaleAddEq(sum.m.z, xfm.m.z, weight);
-    ScaleAddEq(sum.v, xfm.v, weight);
+    sum.m.x += xfm.m.x * weight;
+    sum.m.y += xfm.m.y * weight;
+    sum.m.z += xfm.m.z * weight;
+    sum.v += xfm.v * weight;
 }
 
 // A normal stands square to its surface, whatever the scale.
@@ -311,7 +311,7 @@ void RndMesh::MakeBoxTree() {
     for (int side = 5; side >= 0; --side) {
         auto* node = new BSPNode;
         Vector3 normal = axes[side % 3];
-        if (side >= 3) Negate(normal, normal);
+        if (side >= 3) normal = -normal;
         node->plane.Set(side < 3 ? box.max : box.min, normal);
         node->back = inside;
         inside = node;

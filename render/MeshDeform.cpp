@@ -65,13 +65,11 @@ static Vector3 CarryNormal(const Vector3& n, const Yrn::Matrix3& m) {
     const Vector3 axis = x <= y && x <= z ? Vector3(1, 0, 0)
                          : y < x && y < z ? Vector3(0, 1, 0)
                                           : Vector3(0, 0, 1);
-    Vector3 tangent, cross;
-    ScaleAdd(axis, n, -Dot(n, axis), tangent);
-    Cross(n, tangent, cross);
+    Vector3 tangent = axis + n * -Dot(n, axis);
+    Vector3 cross = Cross(n, tangent);
     Multiply(tangent, m, tangent);
     Multiply(cross, m, cross);
-    Cross(tangent, cross, cross);
-    Normalize(cross, cross);
+    cross = Normalized(Cross(tangent, cross));
     return cross;
 }
 

@@ -19,7 +19,7 @@ void SetPosition(Transform& xfm, const Vector3& position) { xfm.v = position; }
 Vector3 Rotation(const Transform& xfm) {
     Vector3 angles;
     MakeEuler(xfm.m, angles);
-    Scale(angles, kDegreesPerRadian, angles);
+    angles *= kDegreesPerRadian;
     return angles;
 }
 void SetRotation(Transform& xfm, const Vector3& angles) { MakeRotMatrix(angles, xfm.m, true); }

@@ -219,15 +219,14 @@ void RndParticleSys::Emit(float frame, float dt, const Transform& toParticles) {
     if (!mMeshEmitter) {
         const float pitch = InterpAng(mPitch.x, mPitch.y, 0.5f), yaw = InterpAng(mYaw.x, mYaw.y, 0.5f);
         Vector3 travel(-Cosine(pitch) * Sine(yaw), Cosine(pitch) * Cosine(yaw), Sine(pitch));
-        Scale(travel, (mSpeed.x + mSpeed.y) / 2 * dt, travel);
+        travel *= (mSpeed.x + mSpeed.y) / 2 * dt;
         Multiply(travel, mLastEmitterXfm, start);
     }
     mLastEmitterXfm = toParticles;
     Transform at = toParticles;
-    Vector3 step;
-    Subtract(start, at.v, step);
+    Vector3 step = start - at.v;
     const int samples = std::min(mSubSamples, kMaxSteps);
-    Scale(step, 1.0f / samples, step);
+    step *= 1.0f / samples;
     for (int i = 0; i < samples; ++i) {
         CreateParticles(frame, dt / samples, at);
         at.v += step;
@@ -301,7 +300,7 @@ void RndParticleSys::InitParticle(float frame, RndFancyParticle& p, const Transf
         const float level = FastSin(pitch + kPi / 2);
         direction.Set(-level * FastSin(yaw), level * FastSin(yaw + kPi / 2), FastSin(pitch));
     }
-    Scale(direction, Pick(mSpeed), p.vel);
+    p.vel = direction * Pick(mSpeed);
 
     p.angle = mSpin ? RandomFloat(0, 2 * kPi) : 0;
     p.swing = mSpin ? Pick(mStartOffset) : 0;
@@ -332,8 +331,8 @@ void RndParticleSys::InitFancy(RndFancyParticle& p, Vector3& position, const Yrn
         p.bubbleFreq = 2 * kPi / Pick(mBubblePeriod);
         p.bubblePhase = RandomFloat(0, 2 * kPi);
         const float angle = RandomFloat(0, 2 * kPi);
-        Scale({FastSin(angle), 0, FastSin(angle + kPi / 2)}, Pick(mBubbleSize), p.bubble);
-        ScaleAddEq(position, p.bubble, FastSin(p.bubblePhase));
+        p.bubble = Vector3(FastSin(angle), 0, FastSin(angle + kPi / 2)) * Pick(mBubbleSize);
+        position += p.bubble * FastSin(p.bubblePhase);
         p.bubblePhase -= p.birthFrame * p.bubbleFreq;
     }
     p.spin = p.swingStep = 0;
@@ -389,7 +388,7 @@ void RndParticleSys::MoveParticles(float frame, float dt) {
     const float drag = Damping(mDrag, dt), spinDrag = mSpin ? Damping(mRPMDrag, dt) : 1;
     const Yrn::Matrix3& toWorld = mRelativeXfm.m;
     Vector3 force(mForceDir * toWorld.x, mForceDir * toWorld.y, mForceDir * toWorld.z);
-    Scale(force, dt, force);
+    force *= dt;
     Plane floor;
     if (mBounce) floor.Set(mBounce->WorldXfm().v, mBounce->WorldXfm().m.z);
 
@@ -400,10 +399,10 @@ void RndParticleSys::MoveParticles(float frame, float dt) {
             continue;
         }
         at = p.next;
-        ScaleAddEq(p.pos, p.vel, dt);
+        p.pos += p.vel * dt;
         if (mBounce && floor.Dot(p.pos) < 0) {
             const float down = p.vel * floor.Normal();
-            if (down < 0) ScaleAddEq(p.vel, floor.Normal(), -2 * down);
+            if (down < 0) p.vel += floor.Normal() * (-2 * down);
         }
         p.vel += force;
         if (mType == kFancy) {
@@ -417,10 +416,10 @@ void RndParticleSys::MoveParticles(float frame, float dt) {
 }
 
 void RndParticleSys::MoveFancy(RndFancyParticle& p, float frame, float dt, float drag, float spinDrag) const {
-    Scale(p.vel, drag, p.vel);
+    p.vel *= drag;
     if (mBubble) {
         const float turn = FastSin(frame * p.bubbleFreq + p.bubblePhase + kPi / 2);
-        ScaleAddEq(p.pos, p.bubble, dt * p.bubbleFreq * turn);
+        p.pos += p.bubble * (dt * p.bubbleFreq * turn);
     }
     if (mSpin) {
         p.angle += p.spin * dt;
@@ -476,12 +475,10 @@ void RndParticleSys::UpdateRelativeXfm() {
     FastInterp(Yrn::Quat(0, 0, 0, 1), Yrn::Quat(turn), mRelativeMotion, part);
     MakeRotMatrix(part, turn);
 
-    Vector3 from, travel;
-    Subtract(mRelativeXfm.v, mLastParentXfm.v, from);
+    Vector3 from = mRelativeXfm.v - mLastParentXfm.v;
     Multiply(from, turn, from);
-    Subtract(world.v, mLastParentXfm.v, travel);
-    Add(mLastParentXfm.v, from, mRelativeXfm.v);
-    ScaleAddEq(mRelativeXfm.v, travel, mRelativeMotion);
+    const Vector3 travel = world.v - mLastParentXfm.v;
+    mRelativeXfm.v = mLastParentXfm.v + from + travel * mRelativeMotion;
     Multiply(mRelativeXfm.m, turn, mRelativeXfm.m);
     Normalize(mRelativeXfm.m, mRelativeXfm.m);
     mLastParentXfm = world;

@@ -243,11 +243,11 @@ void Sys::LoadOldBounce(Record& record, int revision) {
     mBounce = Yrn::Object::New<RndTransformable>();
     mBounce->SetName(MakeString("%s_bounce.trans", FileGetBase(Name())), Dir());
     Transform xfm;
-    Normalize(normal, xfm.m.z);
-    Cross({0, 1, 0}, xfm.m.z, xfm.m.x);
+    xfm.m.z = Normalized(normal);
+    xfm.m.x = Cross({0, 1, 0}, xfm.m.z);
     if (LengthSquared(xfm.m.x) == 0) xfm.m.x = {1, 0, 0}; // a wall across the way
-    Normalize(xfm.m.x, xfm.m.x);
-    Cross(xfm.m.z, xfm.m.x, xfm.m.y);
+    xfm.m.x = Normalized(xfm.m.x);
+    xfm.m.y = Cross(xfm.m.z, xfm.m.x);
     xfm.v = plane.On();
     mBounce->SetLocalXfm(xfm);
 }

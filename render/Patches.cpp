@@ -40,7 +40,7 @@ public:
         for (const Face& face : faces) {
             Vector3 sum;
             for (const int v : {face.v1, face.v2, face.v3}) sum += verts[v].pos;
-            Scale(sum, 0.333333f, sum);
+            sum *= 0.333333f;
             mRest.push_back({face, sum});
         }
     }
@@ -95,7 +95,7 @@ private:
         mInPatch[v] = true;
         mPatchVerts.push_back(v);
         mSum += mVerts[v].pos;
-        Scale(mSum, 1.0f / mPatchVerts.size(), mMiddle);
+        mMiddle = mSum * (1.0f / mPatchVerts.size());
     }
 
     void ClosePatch() {

@@ -99,8 +99,7 @@ void RndTransformable::SetTransConstraint(Constraint constraint, RndTransformabl
 
 void RndTransformable::TurnTo(const Vector3& target, const Vector3& up) {
     const Vector3 old = {Length(mWorldXfm.m.x), Length(mWorldXfm.m.y), Length(mWorldXfm.m.z)};
-    Vector3 direction;
-    Subtract(target, mWorldXfm.v, direction);
+    const Vector3 direction = target - mWorldXfm.v;
     if (LengthSquared(direction) == 0) return;
     MakeRotMatrix(direction, up, mWorldXfm.m);
     if (mPreserveScale) Scale(old, mWorldXfm.m, mWorldXfm.m);
@@ -129,8 +128,7 @@ void RndTransformable::ApplyConstraint() {
     switch (mConstraint) {
     case kConstraintBillboardZ: { // the camera's place at the height of this object's own
         const float height = up * up > 0 ? ((camera.v * up) - (mWorldXfm.v * up)) / (up * up) : 0;
-        Vector3 level;
-        ScaleAdd(camera.v, up, -height, level);
+        const Vector3 level = camera.v + up * -height;
         TurnTo(level, up);
         break;
     }

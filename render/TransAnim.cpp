@@ -90,8 +90,7 @@ void RndTransAnim::MakeTransform(float frame, Transform& xfm, bool reset, float 
 
     if (mStyle.mFollowPath && !mTransKeys.empty()) {
         const Vector3 up = mRotKeys.empty() ? Vector3(0, 0, 1) : xfm.m.z;
-        Vector3 side;
-        Cross(direction, up, side);
+        const Vector3 side = Cross(direction, up);
         if (LengthSquared(side) > 0) MakeRotMatrix(direction, up, xfm.m); // else it stands, or goes along up
     }
     if (mScaleKeys.empty()) return;
@@ -108,7 +107,7 @@ float RndTransAnim::Travel(float frame, float blend, Vector3& position, Vector3*
     if (mStyle.mRepeatTrans && period > 0) {
         const float rounds = std::floor((frame - mTransKeys.FirstFrame()) / period);
         frame -= rounds * period;
-        Subtract(mTransKeys.back().value, mTransKeys.front().value, travelled);
+        travelled = mTransKeys.back().value - mTransKeys.front().value;
         travelled *= rounds;
     }
     Vector3 keyed;

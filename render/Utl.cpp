@@ -47,13 +47,10 @@ namespace {
 // Part of a circle about `center`, from the direction `from` through `to`.
 void DrawArc(const Vector3& center, const Vector3& from, const Vector3& to, float turns,
              const Yrn::Color& color, int segments) {
-    Vector3 last;
-    Add(center, from, last);
+    Vector3 last = center + from;
     for (int i = 1; i <= segments; ++i) {
         const float angle = 2 * kPi * turns * i / segments;
-        Vector3 next;
-        ScaleAdd(center, from, std::cos(angle), next);
-        ScaleAddEq(next, to, std::sin(angle));
+        Vector3 next = center + from * std::cos(angle) + to * std::sin(angle);
         UtilDrawLine(last, next, color);
         last = next;
     }
@@ -71,24 +68,22 @@ void UtilDrawSphere(const Vector3& center, float radius, const Yrn::Color& color
 void UtilDrawCigar(const Transform& xfm, float radius, float min, float max, const Yrn::Color& color,
                    int segments) {
     Vector3 along, sides[4], ends[2];
-    Normalize(xfm.m.x, along);
-    NormalizeScale(xfm.m.y, radius, sides[0]);
-    NormalizeScale(xfm.m.z, radius, sides[1]);
-    Negate(sides[0], sides[2]);
-    Negate(sides[1], sides[3]);
-    ScaleAdd(xfm.v, along, min, ends[0]);
-    ScaleAdd(xfm.v, along, max, ends[1]);
+    along = Normalized(xfm.m.x);
+    sides[0] = WithLength(xfm.m.y, radius);
+    sides[1] = WithLength(xfm.m.z, radius);
+    sides[2] = -sides[0];
+    sides[3] = -sides[1];
+    ends[0] = xfm.v + along * min;
+    ends[1] = xfm.v + along * max;
     for (int end = 0; end < 2; ++end) {
-        Vector3 cap;
-        Scale(along, end ? radius : -radius, cap);
+        const Vector3 cap = along * (end ? radius : -radius);
         DrawArc(ends[end], sides[0], sides[1], 1, color, segments);
         DrawArc(ends[end], sides[0], cap, 0.5f, color, segments);
         DrawArc(ends[end], sides[1], cap, 0.5f, color, segments);
     }
     for (const Vector3& side : sides) {
-        Vector3 a, b;
-        Add(ends[0], side, a);
-        Add(ends[1], side, b);
+        const Vector3 a = ends[0] + side;
+        const Vector3 b = ends[1] + side;
         UtilDrawLine(a, b, color);
     }
 }
@@ -96,8 +91,7 @@ void UtilDrawCigar(const Transform& xfm, float radius, float min, float max, con
 void UtilDrawAxes(const Transform& xfm, float size, const Yrn::Color& color) {
     const Vector3* const axes[3] = {&xfm.m.x, &xfm.m.y, &xfm.m.z};
     for (int i = 0; i < 3; ++i) {
-        Vector3 end;
-        ScaleAdd(xfm.v, *axes[i], size, end);
+        const Vector3 end = xfm.v + *axes[i] * size;
         UtilDrawLine(xfm.v, end, {i == 0 ? 1 : color.r, i == 1 ? 1 : color.g, i == 2 ? 1 : color.b});
     }
 }
@@ -128,8 +122,8 @@ void RandomPointOnMesh(const RndMesh* mesh, Vector3& position, Vector3& normal) 
     if (std::max({face.v1, face.v2, face.v3}) >= mesh->NumVerts()) return;
     const std::pair<int, float> corners[] = {{face.v1, a}, {face.v2, b}, {face.v3, 1 - a - b}};
     for (const auto& [corner, weight] : corners) {
-        ScaleAddEq(position, mesh->Verts(corner).pos, weight);
-        ScaleAddEq(normal, mesh->Verts(corner).norm, weight);
+        position += mesh->Verts(corner).pos * weight;
+        normal += mesh->Verts(corner).norm * weight;
     }
-    Normalize(normal, normal);
+    normal = Normalized(normal);
 }

@@ -64,8 +64,8 @@ void RndWind::Zero() {
 }
 
 void RndWind::SyncLoops() {
-    Scale(kAxisRates, mTimeLoop != 0 ? 1 / mTimeLoop : 0, mTimeRate);
-    Scale(kAxisRates, mSpaceLoop != 0 ? 1 / mSpaceLoop : 0, mSpaceRate);
+    mTimeRate = kAxisRates * (mTimeLoop != 0 ? 1 / mTimeLoop : 0);
+    mSpaceRate = kAxisRates * (mSpaceLoop != 0 ? 1 / mSpaceLoop : 0);
 }
 
 void RndWind::SyncRecord(Record& record) {

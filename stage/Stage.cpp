@@ -18,6 +18,9 @@ class Stage : public VenueHost {
     void OnDeploy(bool deploying) override {
         if (TheV6CrowdAudio) TheV6CrowdAudio->OnDeploy(deploying);
     }
+    void SetRealisticMode(bool on) override {
+        if (TheV6CrowdAudio) TheV6CrowdAudio->SetRealisticMode(on);
+    }
 };
 Stage sStage;
 

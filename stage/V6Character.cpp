@@ -322,7 +322,7 @@ void V6Character::SetStep(bool in) {
     mSteppedIn = in;
     if (!mWaypoint) return;
     Transform place = mBody;
-    if (!in) ScaleAdd(mBody.v, mBody.m.y, -kStepBack, place.v);
+    if (!in) place.v = mBody.v + mBody.m.y * -kStepBack;
     mWaypoint->SetLocalXfm(place);
 }
 

@@ -116,6 +116,7 @@ void V6CrowdAudio::Enter() {
     mWantOutroDuck = duck.Type() == kDataInt && duck.Int() != 0;
     SetEnabled(true);
     SetPaused(false);
+    UpdateVolume(); // players may have changed it since the last song
 }
 
 void V6CrowdAudio::Exit() {
@@ -292,10 +293,10 @@ bool V6CrowdAudio::StartLoop(Loops& loops, StreamClip& clip, const DataArray& en
 }
 
 void V6CrowdAudio::AddFaders(StreamClip& clip, bool video) {
-    for (Fader* const fader : {&mOutroFader, &mDeployFader}) clip.AddFader(fader);
+    for (Fader* const fader : {&mVolumeFader, &mOutroFader, &mDeployFader}) clip.AddFader(fader);
     if (mInFader) clip.AddFader(mInFader.get());
     if (video) return;
-    for (Fader* const fader : {&mVolumeFader, &mLoadingFader, &mRealisticFader}) clip.AddFader(fader);
+    for (Fader* const fader : {&mLoadingFader, &mRealisticFader}) clip.AddFader(fader);
     if (mOutFader) clip.RemoveFader(mOutFader.get());
 }
 
@@ -337,7 +338,10 @@ void V6CrowdAudio::MaybeClap(float ms) {
     if (mState == kEnded) return;
     const int beat = Truncate(MsToBeat(ms + mSettings.mClapEarlyMs));
     if (beat == std::exchange(mLastClapBeat, beat) || !mCrowdReacts || !mClapping || mLevel != kPeak) return;
-    if (auto* const claps = TheSynth ? TheSynth->TryFind<Sequence>("claps") : nullptr) claps->Play(0, 0, 0);
+    auto* const claps = TheSynth ? TheSynth->TryFind<Sequence>("claps") : nullptr;
+    if (!claps) return;
+    AddFaders(*claps, false);
+    claps->Play(0, 0, 0);
 }
 
 // ---- Volumes

@@ -31,7 +31,6 @@ void V6Director::LoadSong(const FilePath& staging, bool async) {
     if (!mOutfitLoader) return;
     mStaging = Exists(staging) ? staging : FilePath(kPlainShow);
     StartSong(async);
-    LoadBand();
     if (auto* const extras = mCurWorld ? mCurWorld->TryFind<OutfitLoader>("extras.outfit") : nullptr)
         extras->StartLoad(true);
     if (async) return;

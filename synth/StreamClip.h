@@ -37,6 +37,7 @@ public:
     void SetPan(int channel, float pan);
     void AddFader(Fader* fader) { mFaders.Add(fader); }
     void RemoveFader(Fader* fader) { mFaders.Remove(fader); }
+    const FaderGroup& Faders() const { return mFaders; }
     void FadeOut(float ms); // its own fader, to silence; the next Play starts at full volume
     void SetFadeOutMode(Fader::Mode mode) { mFadeOut.SetMode(mode); }
 

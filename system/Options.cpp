@@ -8,7 +8,6 @@
 #include <cstdlib>
 #include <cstring>
 #include <memory>
-#include <string_view>
 
 namespace {
 
@@ -53,17 +52,6 @@ void OpenLogs() {
     if (OptionBool("debug_arkorder", false)) new FileOrder(TheDebug);
 }
 
-void ChooseRegion(std::string_view name) {
-    constexpr struct {
-        std::string_view mName;
-        SCRegion mRegion;
-    } kRegions[] = {{"na", SCRegion::America}, {"europe", SCRegion::Europe}, {"japan", SCRegion::Japan}};
-    for (const auto& row : kRegions) {
-        if (row.mName == name) return SCSetRegion(row.mRegion);
-    }
-    QuitOverOption("region", name.data(), "na, europe or japan");
-}
-
 // These speak to a development host, or turn off what only builds for one do. They are accepted all the same.
 void DropDevelopmentOptions() {
     for (const char* name : {"fast", "host_config", "host_logging", "no_try", "no_modal", "app_child"})
@@ -75,7 +63,6 @@ void DropDevelopmentOptions() {
 
 void ApplySystemOptions() {
     OpenLogs();
-    if (const char* const region = OptionStr("region", nullptr)) ChooseRegion(region);
     if (OptionBool("widescreen", false)) SCSetAspectRatio(SCAspectRatio::Ratio16x9);
     DropDevelopmentOptions();
 }

@@ -4,6 +4,8 @@
 #include "core/MakeString.h"
 #include "core/Str.h"
 #include "platform/Clock.h"
+#include "platform/SO.h"
+#include "platform/Settings.h"
 
 #include <random>
 
@@ -17,8 +19,9 @@ const UserGuid gNullUserGuid;
 
 YrGuid YrGuid::Generate() {
     YrGuid guid;
-    if (ClockIsStepped()) { // a stepped run repeats, and nobody else takes part in it
+    if (ClockIsStepped()) { // a stepped run repeats; others may take part in it at addresses of their own
         static unsigned count = 0;
+        guid.mWords[2] = SOInetPtoN(SettingText(Setting::Address)).value_or(0);
         guid.mWords[3] = ++count;
         return guid;
     }

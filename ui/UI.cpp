@@ -6,7 +6,6 @@
 #include "core/Dir.h"
 #include "core/FileUtil.h"
 #include "core/Loader.h"
-#include "core/Locale.h"
 #include "core/MakeString.h"
 #include "core/Task.h"
 #include "core/Trig.h"
@@ -118,7 +117,6 @@ void UIManager::Init() {
 void UIManager::ReadSettings() {
     const DataArray* const config = TypeDef();
     config->FindData("default_allow_edit_text", mDefaultAllowEditText);
-    config->FindData("verbose_locale_notifies", Locale::sVerboseNotify);
     config->FindData("overload_horizontal_nav", mOverloadHorizontalNav);
 }
 

@@ -5,6 +5,7 @@
 #include "core/Locale.h"
 #include "core/MakeString.h"
 #include "core/Record.h"
+#include "core/Slip.h"
 #include "core/Task.h"
 #include "core/UTF8.h"
 #include "render/Text.h"
@@ -143,6 +144,8 @@ void UILabel::SetTokenFmtImp(const DataArray* array, int first) {
         else
             text << value;
     }
+    if (array->Size() > first + 1 && !text.Fits())
+        ReportSlip("the text %s has other places than its values need: %s", mTextToken.Str(), format);
     SetDisplayText(text.Str(), false);
 }
 

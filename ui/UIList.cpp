@@ -104,6 +104,7 @@ void UIList::SetProvider(UIListProvider* provider) {
 }
 
 void UIList::RefreshProvider(UIListProvider* provider) {
+    EndStep();
     mListState.RefreshProvider(provider, ResourceDir());
     Refresh();
     PollSubList();

@@ -16,10 +16,9 @@ void CameraShake::Push(float amplitude, const Vector2& maxAngle) {
 }
 
 void CameraShake::Spring::Follow(float step, float damping) {
-    Vector3 pull;
-    Subtract(mGoal, mOffset, pull);
+    Vector3 pull = mGoal - mOffset;
     pull *= 0.02f;
-    ScaleAddEq(mOffset, mVelocity, step);
+    mOffset += mVelocity * step;
     mVelocity += pull;
     mOffset += pull;
     mVelocity *= damping;
@@ -29,7 +28,7 @@ void CameraShake::Advance(float frequency, float amplitude, const Vector2& maxAn
     if (RandomFloat() < frequency) Push(amplitude, maxAngle);
     // A goal beyond the reach is folded back inside.
     const float reach = Length(mPlace.mGoal);
-    if (reach > amplitude) NormalizeScale(mPlace.mGoal, 2 * amplitude - reach, mPlace.mGoal);
+    if (reach > amplitude) mPlace.mGoal = WithLength(mPlace.mGoal, 2 * amplitude - reach);
     ClampEq(mTurn.mGoal.x, -maxAngle.x, maxAngle.x);
     ClampEq(mTurn.mGoal.z, -maxAngle.y, maxAngle.y);
 

@@ -230,8 +230,7 @@ float CamShot::Along() const {
 
 // Still while the game is paused.
 void CamShot::Shake(float frequency, float amplitude, const Vector2& maxDegrees, Transform& view) {
-    Vector2 maxAngle;
-    Scale(maxDegrees, kRadiansPerDegree, maxAngle);
+    const Vector2 maxAngle = maxDegrees * kRadiansPerDegree;
     if (DeltaTime() > 0) mShake.Advance(frequency, amplitude, maxAngle);
     mShake.ApplyTo(view);
 }
@@ -310,9 +309,8 @@ bool CamShot::SetPos(CamShotFrame& frame) {
         Vector2 seen;
         cam->WorldToScreen(targets, seen);
         frame.mScreenOffset = {(seen.x - 0.5f) * 2, (seen.y - 0.5f) * -2};
-        Vector3 way;
-        Subtract(targets, offset.v, way);
-        ScaleAdd(targets, offset.m.y, -Dot(way, offset.m.y), offset.v);
+        const Vector3 way = targets - offset.v;
+        offset.v = targets + offset.m.y * -Dot(way, offset.m.y);
     }
     frame.mFieldOfView = cam->YFov();
     if (RndTransformable* const parent = frame.mParent.Resolve()) {

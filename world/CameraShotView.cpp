@@ -14,9 +14,8 @@ namespace {
 // Turned to look at the point, with its own idea of what is up. Straight above or below there is no such
 // view, and the old one stays.
 Transform LookingAt(const Transform& from, const Vector3& point) {
-    Vector3 forward, right;
-    Subtract(point, from.v, forward);
-    Cross(forward, from.m.z, right);
+    const Vector3 forward = point - from.v;
+    const Vector3 right = Cross(forward, from.m.z);
     if (LengthSquared(right) == 0) return from;
     Transform view = from;
     view.LookAt(point, from.m.z);

@@ -126,11 +126,9 @@ Yrn::Matrix3 WorldCrowd::TurnFor(const Transform& camera) const {
     const Yrn::Matrix3& placement = mPlacementMesh->WorldXfm().m;
     if (mRotation == kAsPlaced) return placement;
     const Vector3& up = placement.z;
-    Vector3 side, forward;
-    Cross(camera.m.y, up, side);
-    Normalize(side, side);
-    if (mRotation == kToCamera) Negate(side, side);
-    Cross(up, side, forward);
+    Vector3 side = Normalized(Cross(camera.m.y, up));
+    if (mRotation == kToCamera) side = -side;
+    const Vector3 forward = Cross(up, side);
     return {side, forward, up};
 }
 
@@ -165,8 +163,7 @@ void WorldCrowd::GenerateImposter(int cell, CharData& data, RndCam& viewer) {
     if (!data.mCharacter || !mPlacementMesh) return;
     const float half = 0.5f * data.mHeight;
     const Transform& view = viewer.WorldXfm();
-    Vector3 way;
-    Subtract(view.v, mPlacementMesh->WorldXfm().v, way);
+    Vector3 way = view.v - mPlacementMesh->WorldXfm().v;
     way.z -= half;
     const float distance = std::max(Length(way), half + viewer.NearPlane());
 

@@ -63,8 +63,8 @@ void FreeCamera::Turn(const JoypadData& pad, float milliseconds) {
 void FreeCamera::Move(const JoypadData& pad, float milliseconds) {
     const float x = pad.mAxes[kAxisRX], y = pad.mAxes[kAxisRY];
     const float step = mMoveSpeed * milliseconds * (pad.IsHeld(kPadL2) ? 0.1f : 1.0f);
-    ScaleAddEq(mXfm.v, mXfm.m.x, 0.5f * step * x * x * x);
-    ScaleAddEq(mXfm.v, pad.IsHeld(kPadL1) ? mXfm.m.z : mXfm.m.y, -step * y * y * y);
+    mXfm.v += mXfm.m.x * (0.5f * step * x * x * x);
+    mXfm.v += (pad.IsHeld(kPadL1) ? mXfm.m.z : mXfm.m.y) * (-step * y * y * y);
 }
 
 void FreeCamera::ChangeLens(const JoypadData& pad, float milliseconds) {

@@ -76,10 +76,9 @@ void Spotlight::Turn(const Yrn::Matrix3& rotation) {
 }
 
 void Spotlight::CalculateDirection(RndTransformable* target, Yrn::Matrix3& rotation) {
-    Vector3 way, side;
-    Subtract(target->WorldXfm().v, WorldXfm().v, way);
+    const Vector3 way = target->WorldXfm().v - WorldXfm().v;
     if (LengthSquared(way) == 0) return;
-    Cross(way, {1, 0, 0}, side);
+    Vector3 side = Cross(way, {1, 0, 0});
     if (LengthSquared(side) == 0) side = {0, 0, 1}; // it lies straight along x
     MakeRotMatrix(way, side, rotation);
 }
@@ -89,7 +88,7 @@ void Spotlight::CalculateDirection(RndTransformable* target, Yrn::Matrix3& rotat
 void Spotlight::UpdateTransforms() {
     const Transform& world = WorldXfm();
     mLightCanXfm = world;
-    ScaleAddEq(mLightCanXfm.v, world.m.y, mLightCanOffset);
+    mLightCanXfm.v += world.m.y * mLightCanOffset;
     if (mLensMat) { // faces along the beam
         const Transform lens({-mLensSize, 0, 0, 0, 0, mLensSize, 0, mLensSize, 0}, {0, mLensOffset, 0});
         Multiply(lens, world, mLensXfm);
@@ -125,7 +124,7 @@ void Spotlight::UpdateFloorSpotTransform(const Transform& world) {
     constexpr float kUpright = 0.9999999f;
     if (std::abs(beam.z) < kUpright) MakeRotMatrix({beam.x, beam.y, 0}, {0, 0, 1}, mFloorSpotXfm.m);
     Scale({mSpotScale, mSpotScale * std::abs(1 / beam.z), 1}, mFloorSpotXfm.m, mFloorSpotXfm.m);
-    ScaleAdd(world.v, beam, (mFloorHeight + mSpotHeight - world.v.z) / beam.z, mFloorSpotXfm.v);
+    mFloorSpotXfm.v = world.v + beam * ((mFloorHeight + mSpotHeight - world.v.z) / beam.z);
 }
 
 void Spotlight::CheckFloorSpotTransform() {

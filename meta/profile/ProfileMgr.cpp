@@ -450,7 +450,6 @@ void ProfileMgr::PushToSynth(float musicDb, float fxDb) {
     };
     for (const auto& [name, db] : faders)
         if (Fader* fader = TheSynth->TryFind<Fader>(name)) fader->SetVal(db);
-    TheSynth->SfxFader()->SetVal(fxDb);
     if (FxSend* boost = TheSynth->TryFind<FxSend>("bass_boost.send")) {
         boost->SetProperty("wet_gain", DataNode(mOptions.mBassBoost ? 0.0f : kDbSilence));
         boost->SetProperty("dry_gain", DataNode(mOptions.mBassBoost ? kDbSilence : 0.0f));

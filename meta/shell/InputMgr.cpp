@@ -84,8 +84,10 @@ void InputMgr::Reset() {
     ExportStatusChangedMsg();
 }
 
+// Somebody who has come by waits for no song.
 static bool IsInBand(const RovuUser* user) {
-    return user && (user->IsParticipating() || user->IsSittingOutFromMissingPart());
+    return user && (user->IsParticipating() ||
+                    (user->IsSittingOutFromMissingPart() && TheNetSession && TheNetSession->HasUser(user)));
 }
 
 bool InputMgr::AllowInput(RovuUser* user) const {

@@ -11,7 +11,6 @@ static int PadOf(const LocalUser* user) { return user ? user->GetPadNum() : 0; }
 const Messages<KeyNames> KeyNames::kMessages = {
     {"keys",
      [](KeyNames& names, Args args) { return DataNode(names.Keys(args.Obj<LocalUser>(0), args.Sym(1))); }},
-    {"joining_keys", [](KeyNames& names) { return DataNode(names.JoiningKeys()); }},
     {"has_escape_key",
      [](KeyNames&, Args args) { return PadsKeyboardPlayer(PadOf(args.Obj<LocalUser>(0))) == 0; }},
 };
@@ -52,10 +51,8 @@ DataArrayPtr KeyNames::Keys(LocalUser* user, Symbol purpose) const {
     return names;
 }
 
-DataArrayPtr KeyNames::JoiningKeys() const {
+DataArrayPtr KeyNames::FreeCorners() const {
     DataArrayPtr names;
-    for (LocalRovuUser* user : TheRovuUserMgr->GetLocalNonParticipantsWithAnyController())
-        names->InsertNodes(names->Size(), Keys(user, "confirm"));
     const DataArray* const corners = TypeDef() ? TypeDef()->FindArray("keyboard_corners") : nullptr;
     for (int corner = 0; corners && corner + 1 < corners->Size(); ++corner) {
         bool free = true;

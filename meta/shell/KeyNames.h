@@ -13,6 +13,6 @@ class KeyNames : public Yrn::Object {
 public:
     // The texts, none when the device has no such keys. Without a user they are those of the first pad.
     DataArrayPtr Keys(LocalUser* user, Symbol purpose) const;
-    // One for each who could still join the band: those with a pad, then the free corners of the keyboard.
-    DataArrayPtr JoiningKeys() const;
+    // Those that bring further players to the keyboard
+    DataArrayPtr FreeCorners() const;
 };

@@ -68,11 +68,11 @@ void WorldMapDir::Select(Symbol town, Symbol place, bool zoomed) {
 // points away from the globe.
 static bool TurnFor(const Transform& marker, Yrn::Quat& turn) {
     Yrn::Matrix3 frame;
-    Normalize(marker.v, frame.z);
-    Cross(frame.z, marker.m.x, frame.y);
+    frame.z = Normalized(marker.v);
+    frame.y = Cross(frame.z, marker.m.x);
     if (LengthSquared(frame.y) < 1e-6f) return false;
-    Normalize(frame.y, frame.y);
-    Cross(frame.y, frame.z, frame.x);
+    frame.y = Normalized(frame.y);
+    frame.x = Cross(frame.y, frame.z);
     const Yrn::Quat stands(frame);
     constexpr Yrn::Quat kUpToCamera(1, 0, 0, 1); // a quarter turn about x, not yet of length 1
     Multiply(kUpToCamera, {-stands.x, -stands.y, -stands.z, stands.w}, turn);

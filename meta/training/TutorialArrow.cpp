@@ -109,15 +109,13 @@ void TutorialArrow::DrawAt(const Vector3& position) {
     const Transform kept = mMesh->WorldXfm();
     const float scale = kSize * Length(kept.m.x);
     const Vector3 forward(0, 1, 0);
-    Vector3 right, up;
-    Cross(forward, kSides[mDirection].up, right);
-    Normalize(right, right);
-    Cross(right, forward, up);
+    const Vector3 right = Normalized(Cross(forward, kSides[mDirection].up));
+    const Vector3 up = Cross(right, forward);
 
     Transform place;
-    Scale(right, scale, place.m.x);
-    Scale(forward, scale, place.m.y);
-    Scale(up, scale, place.m.z);
+    place.m.x = right * scale;
+    place.m.y = forward * scale;
+    place.m.z = up * scale;
     place.v = position;
     mMesh->SetWorldXfm(place);
     mMesh->SetShowing(true);

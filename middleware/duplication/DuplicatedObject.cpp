@@ -26,6 +26,10 @@ static constexpr uint32_t kAlreadyPublished = 0xE0030008;
 static constexpr uint32_t kWellKnownExists = 0xE003000D;
 static constexpr uint32_t kNoSession = 0xE0030015;
 
+// When an operation's callbacks are called, beside the object's own steps.
+static constexpr OperationManager::Moment kBeforeBegin{-1024, -513}, kBeforeExecution{-511, -1},
+    kAfterExecution{1, 511}, kAfterEnd{513, 1024};
+
 static bool Refuse(uint32_t error) {
     SystemError::SignalError(error);
     return false;
@@ -192,15 +196,15 @@ bool DuplicatedObject::ExecuteOperation(DOOperation& operation) {
     }
     OperationManager& manager = core.GetOperationManager();
     manager.Push(operation);
-    manager.InvokeCallbacks(-1024, -513, operation);
+    manager.InvokeCallbacks(kBeforeBegin, operation);
     OperationBegin(operation);
-    manager.InvokeCallbacks(-511, -1, operation);
+    manager.InvokeCallbacks(kBeforeExecution, operation);
     ExecuteOperationImpl(operation);
     const bool result = operation.GetType() != DOOperation::kFaultRecovery ||
                         FaultRecoveryImpl(static_cast<const FaultRecoveryOperation&>(operation));
-    manager.InvokeCallbacks(1, 511, operation);
+    manager.InvokeCallbacks(kAfterExecution, operation);
     OperationEnd(operation);
-    manager.InvokeCallbacks(513, 1024, operation);
+    manager.InvokeCallbacks(kAfterEnd, operation);
     manager.Pop();
     return result;
 }

@@ -18,18 +18,19 @@ bool OperationManager::UnregisterCallback(OperationCallback& callback) {
 
 void OperationManager::OperationBegins(Operation& operation) {
     Push(operation);
-    InvokeCallbacks(-1024, -1, operation);
+    InvokeCallbacks(kBeginning, operation);
 }
 
 void OperationManager::OperationEnds(Operation& operation) {
-    InvokeCallbacks(1, 1024, operation);
+    InvokeCallbacks(kEnding, operation);
     Pop();
 }
 
 // A callback may register and unregister others.
-void OperationManager::InvokeCallbacks(int lowest, int highest, Operation& operation) {
+void OperationManager::InvokeCallbacks(Moment moment, Operation& operation) {
     ScopedCS lock(Scheduler::GlobalSystemLock());
-    const decltype(mCallbacks) callbacks(mCallbacks.lower_bound(lowest), mCallbacks.upper_bound(highest));
+    const decltype(mCallbacks) callbacks(mCallbacks.lower_bound(moment.lowest),
+                                         mCallbacks.upper_bound(moment.highest));
     for (const auto& [priority, callback] : callbacks) {
         const auto [first, last] = mCallbacks.equal_range(priority);
         const bool stays =

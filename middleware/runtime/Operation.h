@@ -50,8 +50,12 @@ public:
 
     Operation* GetCurrentOperation() const { return mCurrent.empty() ? nullptr : mCurrent.back(); }
 
-    // Those of a range of priorities, both ends included.
-    void InvokeCallbacks(int lowest, int highest, Operation& operation);
+    // The callbacks of a moment are those whose priorities lie in its range, both ends included.
+    struct Moment {
+        int lowest, highest;
+    };
+    static constexpr Moment kBeginning{-1024, -1}, kEnding{1, 1024};
+    void InvokeCallbacks(Moment moment, Operation& operation);
 
 private:
     qMultiMap<int, OperationCallback*> mCallbacks; // by priority

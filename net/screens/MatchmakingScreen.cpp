@@ -9,6 +9,7 @@
 #include "game/RovuUserMgr.h"
 #include "meta/shell/HelpBarPanel.h"
 #include "meta/shell/InputMgr.h"
+#include "meta/shell/KeyNames.h"
 #include "meta/shell/PassiveMessagesPanel.h"
 #include "meta/shell/RovuUI.h"
 #include "meta/shell/UIEventMgr.h"
@@ -37,6 +38,7 @@ const Messages<MatchmakingScreen> MatchmakingScreen::kMessages = {
     {"update_all", &MatchmakingScreen::UpdateAll},
     {"all_ready", &MatchmakingScreen::IsEveryoneReady},
     {"is_full", &MatchmakingScreen::IsFull},
+    {"joining_keys", &MatchmakingScreen::JoiningKeys},
     {"lacks_opponent", &MatchmakingScreen::LacksOpponent},
     {"get_panel_from_slot_num",
      [](MatchmakingScreen& screen, Args args) -> Yrn::Object* { return screen.FindSlot(args.Int(0)); }},
@@ -84,9 +86,16 @@ static std::vector<int> ConnectedPads() {
     return pads;
 }
 
+static const LocalRovuUser* LastToPress() {
+    HelpBarPanel* const bar = TheRovuUI->GetHelpBar(); // which follows them
+    const DataNode* const user = bar ? bar->TryProperty("user") : nullptr;
+    return user ? dynamic_cast<const LocalRovuUser*>(user->GetObj()) : nullptr;
+}
+
 void MatchmakingScreen::Enter(UIScreen* from) {
     MakeSlots();
-    mKnownPads = ConnectedPads();
+    if (TheNetSession->NumUsers() == 0) mKnownPads = ConnectedPads(); // else some came while the band was away
+    mHost = LastToPress();
     TheNetSession->AddSink(this);
     TheSessionMgr->AddSink(this);
     TheGameConfig->SetJoiningAllowed(true);
@@ -188,6 +197,7 @@ bool MatchmakingScreen::LacksOpponent() const {
 void MatchmakingScreen::UpdateAll() {
     Matchmaker& matchmaker = *TheSessionMgr->GetMatchmaker();
     if (matchmaker.IsFinding() && IsFull()) matchmaker.CancelFind();
+    if (IsHere() && !TheNetSession->IsBusy()) TakeFittingInstruments();
     for (const auto& slot : mSlots) slot->Update();
     UpdateHelpbar();
     HandleType(Message("update"));
@@ -220,7 +230,8 @@ static bool MayChooseInstrument(const LocalRovuUser* user) {
 
 bool MatchmakingScreen::HasPlaceFor(ControllerType instrument) const {
     return std::ranges::any_of(mSlots, [instrument](const auto& slot) {
-        return slot->GetInstrument() == kControllerNone || slot->GetInstrument() == instrument;
+        return !slot->GetUser() &&
+               (slot->GetInstrument() == kControllerNone || slot->GetInstrument() == instrument);
     });
 }
 
@@ -245,6 +256,33 @@ bool MatchmakingScreen::ChooseInstrument(const LocalRovuUser* user, JoypadAction
     return true;
 }
 
+// The places that this user could take now, if need be with another instrument.
+std::vector<const MatchmakingSlot*> MatchmakingScreen::PlacesFor(const LocalRovuUser* user) const {
+    std::vector<const MatchmakingSlot*> places;
+    for (const auto& slot : mSlots) {
+        const ControllerType instrument = slot->GetInstrument();
+        const bool fits = instrument == kControllerNone || instrument == user->ConnectedControllerType() ||
+                          MayChooseInstrument(user);
+        const bool lacksMic = instrument == kControllerMic && TheSynth->NumConnectedMics() == 0;
+        if (!slot->GetUser() && fits && !lacksMic) places.push_back(slot.get());
+    }
+    return places;
+}
+
+// What is written on the keys that bring another player in: of those with a controller, and of the keyboard's
+// free corners.
+DataNode MatchmakingScreen::JoiningKeys() const {
+    const DataArrayPtr keys;
+    const auto* const names = ObjectDir::sMainDir->Find<KeyNames>("key_names");
+    for (LocalRovuUser* user : TheRovuUserMgr->GetLocalNonParticipantsWithAnyController())
+        if (!PlacesFor(user).empty()) keys->InsertNodes(keys->Size(), names->Keys(user, "confirm"));
+    const bool isOpen = std::ranges::any_of(mSlots, [](const auto& slot) {
+        return !slot->GetUser() && (slot->GetInstrument() != kControllerMic || TheSynth->NumConnectedMics());
+    });
+    if (isOpen) keys->InsertNodes(keys->Size(), names->FreeCorners());
+    return DataNode(keys);
+}
+
 DataNode MatchmakingScreen::OnButtonDown(Args args) {
     ButtonDownMsg press(args.Message());
     LocalRovuUser* user = TheRovuUserMgr->GetLocalRovuUser(press.GetUser());
@@ -255,13 +293,26 @@ DataNode MatchmakingScreen::OnButtonDown(Args args) {
     MatchmakingSlot* target = FindSlot(user);
     for (size_t i = 0; !target && i < mSlots.size(); ++i)
         if (mSlots[i]->AllowButtonMsg(user)) target = mSlots[i].get();
-    if (!target) return DataNode(1);
+    if (!target) return OnButtonWithoutPlace(user, press.GetAction());
     const UIComponent* focus = target->GetPanelDir()->FocusComponent();
     if (focus && focus->GetState() == UIComponent::kSelecting) return DataNode(0);
     const JoypadAction renamed = ActionFor(press.GetButton(), user);
     if (renamed == kActionNone) return OptionHandle(target, press);
     return OptionHandle(target,
                         ButtonDownMsg(press.GetUser(), press.GetButton(), renamed, press.GetPadNum()));
+}
+
+// Of somebody for whom no place is left. The way back is everybody's.
+DataNode MatchmakingScreen::OnButtonWithoutPlace(LocalRovuUser* user, JoypadAction action) {
+    if (TheNetSession->IsBusy()) return DataNode(1);
+    if (action == kActionCancel) {
+        TheSynth->Play("button_back");
+        GoBack();
+    } else if (action == kActionConfirm || action == kActionStart) {
+        TheSynth->Play("button_error");
+        ThePassiveMessenger->TriggerAutoJoinFailedMsg(user->UserName(), true);
+    }
+    return DataNode(1);
 }
 
 // Of components in the place of the user whom the message names.
@@ -316,8 +367,9 @@ void MatchmakingScreen::AutoJoinProcessNext() {
     while (!mAutoJoinPads.empty()) {
         const int pad = mAutoJoinPads.front();
         LocalRovuUser* user = TheRovuUserMgr->GetLocalRovuUser(TheUserMgr->GetLocalUserFromPadNum(pad));
-        const auto slot = std::ranges::find_if(mSlots, [pad](const auto& own) {
-            return own->GetOption() == MatchmakingSlot::kJoin && own->CanPadJoin(pad);
+        const MatchmakingSlot* const kept = KeptPlace();
+        const auto slot = std::ranges::find_if(mSlots, [pad, kept](const auto& own) {
+            return own.get() != kept && own->GetOption() == MatchmakingSlot::kJoin && own->CanPadJoin(pad);
         });
         if (user && !finding && slot == mSlots.end() && TakeOpenInstrument(user))
             return; // and joins with that
@@ -331,21 +383,27 @@ void MatchmakingScreen::AutoJoinProcessNext() {
     }
 }
 
-// Where only drums are played, everybody who can hold them does.
+// Whoever led the way here finds a place, however many come to the keyboard before.
+const MatchmakingSlot* MatchmakingScreen::KeptPlace() const {
+    if (!mHost || mHost->IsParticipating() || !mHost->IsJoypadConnected()) return nullptr;
+    const std::vector<const MatchmakingSlot*> places = PlacesFor(mHost);
+    return places.size() == 1 ? places.front() : nullptr;
+}
+
+// Whoever can be anything becomes what the band still lacks.
 void MatchmakingScreen::TakeFittingInstruments() {
     const std::vector<LocalRovuUser*> users = TheRovuUserMgr->GetLocalNonParticipantsWithAnyController();
     for (const LocalRovuUser* user : users)
         if (!HasPlaceFor(user->ConnectedControllerType())) TakeOpenInstrument(user);
 }
 
-// A keyboard or a plain controller becomes what the band still lacks, from the next frame on.
+// From the next frame on
 bool MatchmakingScreen::TakeOpenInstrument(const LocalRovuUser* user) const {
     if (!MayChooseInstrument(user)) return false;
-    for (const auto& slot : mSlots) {
-        const ControllerType instrument = slot->GetInstrument();
-        if (slot->GetUser() || instrument == kControllerNone ||
-            instrument == user->ConnectedControllerType() ||
-            (instrument == kControllerMic && TheSynth->NumConnectedMics() == 0))
+    const MatchmakingSlot* const kept = mHost == user ? nullptr : KeptPlace();
+    for (const MatchmakingSlot* place : PlacesFor(user)) {
+        const ControllerType instrument = place->GetInstrument();
+        if (place == kept || instrument == kControllerNone || instrument == user->ConnectedControllerType())
             continue;
         PadsSetKind(user->GetPadNum(), kKinds[instrument]);
         return true;
@@ -361,7 +419,6 @@ DataNode MatchmakingScreen::OnAddLocalUserResult(Args args) {
 
 DataNode MatchmakingScreen::OnTransitionComplete() {
     for (const auto& slot : mSlots) slot->VerifyControllerTypes();
-    TakeFittingInstruments();
     UpdateAll();
     std::vector<int> pads;
     TheSessionMgr->GetPossibleAutoJoinPads(pads);

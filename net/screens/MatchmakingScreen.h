@@ -51,6 +51,7 @@ private:
 
     // Buttons and components
     DataNode OnButtonDown(Args args);
+    DataNode OnButtonWithoutPlace(LocalRovuUser* user, JoypadAction action);
     DataNode OnComponentMsg(Args args);
     DataNode OnComponentFocus(Args args);
     DataNode OnNetComponentMsg(Args args);
@@ -58,11 +59,14 @@ private:
     bool HasPlaceFor(ControllerType instrument) const;
     bool ChooseInstrument(const LocalRovuUser* user, JoypadAction action) const;
     bool CanSomebodyChooseInstrument() const;
+    std::vector<const MatchmakingSlot*> PlacesFor(const LocalRovuUser* user) const;
+    DataNode JoiningKeys() const;
 
     // Users who come by themselves, leave, or break the band up
     DataNode OnConnection();
     void NoticeNewPads();
     void AutoJoinProcessNext();
+    const MatchmakingSlot* KeptPlace() const;
     void TakeFittingInstruments();
     bool TakeOpenInstrument(const LocalRovuUser* user) const;
     DataNode OnAddLocalUserResult(Args args);
@@ -82,6 +86,7 @@ private:
     PlayerPanels mPanels;
     Slots mSlots;
     LockStepMgr mLock{"mm_screen_lock", this};
+    const LocalRovuUser* mHost = nullptr; // who led the way here; each pad keeps its user
     std::vector<int> mKnownPads; // connected when last looked: another instrument at one is no newcomer
     std::deque<int> mAutoJoinPads;
     int mAutoJoinSlot = kNoSlot; // the one that a user is being added to

@@ -27,16 +27,16 @@ bool MatchmakingSlot::HasInvalidController() {
     LocalRovuUser* user = GetUser() ? GetUser()->GetLocalRovuUser() : nullptr;
     if (!user || TheNetSession->IsBusy()) return false;
     const ControllerType type = user->GetControllerType();
-    if (type == kControllerMic || user->IsControllerLocked()) return false;
     if (user->TakeUpInstrument()) {
         user->SetPadLost(false);
         return false;
     }
     const bool playsAny = PadsSource(user->GetPadNum()) != PadSource::Instrument;
     if (playsAny && user->IsJoypadConnected()) return false; // it becomes the instrument in the next frame
+    const bool maySwap = type != kControllerMic && !user->IsControllerLocked();
     if (!user->IsPadLost()) {
         user->SetPadLost(true);
-    } else if (LocalRovuUser* other = FindInstrumentElsewhere(user, type)) {
+    } else if (LocalRovuUser* other = maySwap ? FindInstrumentElsewhere(user, type) : nullptr) {
         JoypadSwapUsers(user, other);
         user->SetPadLost(false);
     }

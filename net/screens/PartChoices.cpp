@@ -64,35 +64,44 @@ bool PartChoices::LacksMicrophone(RovuUser* user) const {
 
 namespace {
 
-// Its row is named as it is set now, and choosing it sets the other.
-struct Style {
-    const char *mOff, *mOn;
-    bool (*mIsOffered)(const RovuUser&);
-    bool (*mIsOn)(const RovuUser&);
-    void (*mSet)(RovuUser&, bool on);
+constexpr int kSoftVoice = 6; // of the steps of the volume: half as loud
 
-    Symbol NameFor(const RovuUser& user) const { return mIsOn(user) ? mOn : mOff; }
+// Its row is named as it is set now, and choosing it sets the next.
+struct Style {
+    std::vector<const char*> mNames;
+    bool (*mIsOffered)(const RovuUser&);
+    int (*mGet)(const RovuUser&); // the name's index
+    void (*mSet)(RovuUser&, int index);
+
+    Symbol NameFor(const RovuUser& user) const { return mNames[size_t(mGet(user))]; }
 };
 
 bool Sings(const RovuUser& user) { return user.GetTrackType() == kTrackVocals; }
 
-constexpr Style kStyles[] = {
-    {"right_hand", "left_hand", [](const RovuUser& user) { return !Sings(user); },
-     [](const RovuUser& user) { return user.GetGameplayOptions()->GetLefty(); },
-     [](RovuUser& user, bool on) { user.GetGameplayOptions()->SetLefty(on); }},
-    {"moving_words", "still_words", Sings,
-     [](const RovuUser& user) { return user.GetGameplayOptions()->GetVocalStyle() == kVocalStatic; },
-     [](RovuUser& user, bool on) {
-         user.GetGameplayOptions()->SetVocalStyle(on ? kVocalStatic : kVocalScrolling);
+const Style kStyles[] = {
+    {{"right_hand", "left_hand"},
+     [](const RovuUser& user) { return !Sings(user); },
+     [](const RovuUser& user) { return int(user.GetGameplayOptions()->GetLefty()); },
+     [](RovuUser& user, int lefty) { user.GetGameplayOptions()->SetLefty(lefty != 0); }},
+    {{"moving_words", "still_words"},
+     Sings,
+     [](const RovuUser& user) { return int(user.GetGameplayOptions()->GetVocalStyle() == kVocalStatic); },
+     [](RovuUser& user, int still) {
+         user.GetGameplayOptions()->SetVocalStyle(still ? kVocalStatic : kVocalScrolling);
      }},
-    {"one_voice", "harmonies",
+    {{"one_voice", "harmonies"},
      [](const RovuUser& user) { return Sings(user) && TheSongMgr->HasVocalHarmony(TheSetlist->Song()); },
-     [](const RovuUser& user) { return user.GetPreferredScoreType() == kScoreHarmony; },
-     [](RovuUser& user, bool on) { user.SetPreferredScoreType(on ? kScoreHarmony : kScoreVocals); }},
-    {"voice_aloud", "voice_silent", Sings, // over the speakers, which a microphone nearby may hear again
-     [](const RovuUser& user) { return user.GetGameplayOptions()->GetVocalVolume() == 0; },
-     [](RovuUser& user, bool on) {
-         user.GetGameplayOptions()->SetVocalVolume(on ? 0 : TheProfiles->GetSliderStepCount() - 1);
+     [](const RovuUser& user) { return int(user.GetPreferredScoreType() == kScoreHarmony); },
+     [](RovuUser& user, int harmony) { user.SetPreferredScoreType(harmony ? kScoreHarmony : kScoreVocals); }},
+    {{"voice_aloud", "voice_soft", "voice_silent"}, // over the speakers, which a microphone may hear again
+     Sings,
+     [](const RovuUser& user) {
+         const int volume = user.GetGameplayOptions()->GetVocalVolume();
+         return volume > kSoftVoice ? 0 : volume > 0 ? 1 : 2;
+     },
+     [](RovuUser& user, int index) {
+         const int volumes[] = {TheProfiles->GetSliderStepCount() - 1, kSoftVoice, 0};
+         user.GetGameplayOptions()->SetVocalVolume(volumes[index]);
      }},
 };
 
@@ -108,7 +117,7 @@ DataNode PartChoices::Styles(RovuUser* user) const {
 Symbol PartChoices::SwitchStyle(RovuUser* user, Symbol row) const {
     for (const Style& style : kStyles) {
         if (!user || style.NameFor(*user) != row) continue;
-        style.mSet(*user, !style.mIsOn(*user));
+        style.mSet(*user, (style.mGet(*user) + 1) % int(style.mNames.size()));
         return style.NameFor(*user);
     }
     return row;

@@ -20,8 +20,7 @@ bool WiiCam::sMirrored = false;
 void WiiCam::Select() {
     RndCam::Select();
     Multiply(ViewXfm(), sWiiXfm, sView);
-    Vector3 right;
-    Cross(sView.m.y, sView.m.z, right);
+    const Vector3 right = Cross(sView.m.y, sView.m.z);
     sMirrored = Dot(right, sView.m.x) < 0;
     SetProjection();
     SetViewport();

@@ -101,10 +101,9 @@ void WiiLight::SetSpecularFactor(float power) {
 
 void WiiLight::SetSpecularTarget(const Sphere& sphere) {
     if (GetType() != kPoint || !mSpecularId) return;
-    Vector3 direction;
-    Subtract(sphere.center, WorldXfm().v, direction);
+    Vector3 direction = sphere.center - WorldXfm().v;
     Multiply(direction, WiiCam::CurrentView().m, direction);
-    Normalize(direction, direction);
+    direction = Normalized(direction);
     GXInitSpecularDir(mSpecular, direction.x, direction.y, direction.z);
     mSpecularChanged = true;
 }

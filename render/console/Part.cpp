@@ -23,11 +23,11 @@ WiiParticleSys::Quad WiiParticleSys::MakeSprite(const RndParticle& particle, con
         const float sine = FastSin(particle.angle), cosine = FastSin(particle.angle + kPi / 2);
         right = Combine(view.mRight, cosine, view.mUp, -sine);
         up = Combine(view.mRight, -sine, view.mUp, -cosine);
-        ScaleAddEq(center, up, particle.swing);
+        center += up * particle.swing;
     }
     const float half = particle.size / 2;
-    Scale(right, half, right);
-    Scale(up, half, up);
+    right *= half;
+    up *= half;
     Quad quad;
     constexpr float kSigns[4][2] = {{-1, 1}, {1, 1}, {1, -1}, {-1, -1}};
     for (int i = 0; i < 4; ++i) {
@@ -42,10 +42,10 @@ WiiParticleSys::Quad WiiParticleSys::MakeStretched(const RndParticle& particle, 
     const bool streak = mStretchWithVelocity && mPerspective;
     const float stretch = mStretchWithVelocity ? mStretchScale : 0;
     Vector3 velocity = particle.vel;
-    if (streak) Scale(velocity, 4 * mStretchScale, velocity);
+    if (streak) velocity *= 4 * mStretchScale;
     Vector2 direction(Dot(velocity, view.mUp), Dot(velocity, view.mRight));
     const float speed = Length(direction);
-    if (speed > std::numeric_limits<float>::epsilon()) Scale(direction, 1 / speed, direction);
+    if (speed > std::numeric_limits<float>::epsilon()) direction *= 1 / speed;
 
     const float half = particle.size / 2, length = half + speed * stretch;
     const float width = !mConstantArea ? half : length > 0 ? half * half / length : 0;
@@ -55,10 +55,10 @@ WiiParticleSys::Quad WiiParticleSys::MakeStretched(const RndParticle& particle, 
 
     Quad quad;
     const Vector3& center = particle.pos;
-    Subtract(center, side, quad.mCorner[0]);
-    Add(center, side, quad.mCorner[1]);
-    Add(quad.mCorner[1], along, quad.mCorner[2]);
-    Add(quad.mCorner[0], along, quad.mCorner[3]);
+    quad.mCorner[0] = center - side;
+    quad.mCorner[1] = center + side;
+    quad.mCorner[2] = quad.mCorner[1] + along;
+    quad.mCorner[3] = quad.mCorner[0] + along;
     if (!streak) { // its picture lies the other way round
         std::swap(quad.mCorner[0], quad.mCorner[3]);
         std::swap(quad.mCorner[1], quad.mCorner[2]);
@@ -92,7 +92,7 @@ void WiiParticleSys::DrawShowing() {
     Yrn::Matrix3 fromView;
     Invert(toView.m, fromView);
     View view{fromView.x, fromView.y};
-    Scale(view.mUp, mScreenAspect, view.mUp);
+    view.mUp *= mScreenAspect;
 
     BeginQuads(NumParticles());
     for (const RndParticle* particle = Particles(); particle; particle = particle->next)

@@ -67,7 +67,7 @@ int WiiPostProc::AddColorStages() const {
     // A term is added or subtracted as its red part says.
     const auto add = [&](int constant, Vector3 term, TevStage stage) {
         stage.mOp = term.x < 0 ? GX_TEV_SUB : GX_TEV_ADD;
-        if (term.x < 0) Negate(term, term);
+        if (term.x < 0) term = -term;
         GXSetTevKColor(GXTevKColorID(constant), MakeGXColor({term.x, term.y, term.z}));
         stage.mColorConstant = ConstantColor(constant);
         stage.mColor[3] = stages == 0 ? GX_CC_ZERO : GX_CC_CPREV;
@@ -75,8 +75,7 @@ int WiiPostProc::AddColorStages() const {
         stage.Send(stages++);
     };
     for (int i = 0; i < 3; ++i) {
-        Vector3 term;
-        Scale(diagonals[i], scale * mColorModulation, term);
+        const Vector3 term = diagonals[i] * (scale * mColorModulation);
         if (term == Vector3()) continue;
         add(i, term,
             {.mCoord = GX_TEXCOORD0,
@@ -85,8 +84,7 @@ int WiiPostProc::AddColorStages() const {
              .mSwap = kSwaps[i],
              .mClamp = false});
     }
-    Vector3 offset;
-    Scale(mColorXfm.mColorXfm.v, scale, offset);
+    const Vector3 offset = mColorXfm.mColorXfm.v * scale;
     add(3, offset, {.mColor = {GX_CC_ZERO, GX_CC_ONE, GX_CC_KONST}, .mScale = unscale});
     return stages;
 }

@@ -168,7 +168,14 @@ TEST_F(Figure, GroupsRunTheirMembersInTheirOwnOrder) {
 
 TEST_F(Figure, DrawsTheLevelThatSuitsItsSize) {
     auto* const always = Part<Drawn>("!");
-    ObjVector<Character::Lod> lods(figure);
+    const auto drawn = [&](int lod) {
+        Drawn::sLog = "";
+        figure->SetForceLod(lod);
+        figure->DrawShowing();
+        return Drawn::sLog;
+    };
+    figure->SyncObjects();
+    EXPECT_EQ(drawn(0), "!") << "there are no levels";
     for (const auto& [name, size] : {std::pair("0", 0.5f), std::pair("1", 0.2f)}) {
         const DataArrayPtr path(DataNode(Symbol("lods")), DataNode(size < 0.5f));
         figure->InsertProperty(path, DataNode(0));
@@ -178,12 +185,6 @@ TEST_F(Figure, DrawsTheLevelThatSuitsItsSize) {
         figure->SetProperty(path, DataNode(size));
     }
     figure->SyncObjects();
-    const auto drawn = [&](int lod) {
-        Drawn::sLog = "";
-        figure->SetForceLod(lod);
-        figure->DrawShowing();
-        return Drawn::sLog;
-    };
     EXPECT_EQ(drawn(-1), "!0") << "without a camera it is as large as can be";
     EXPECT_EQ(drawn(1), "!1");
     EXPECT_EQ(drawn(5), "!1");

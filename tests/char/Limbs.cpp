@@ -28,8 +28,7 @@ protected:
     }
     // A turn in degrees about one of the axes.
     static void Turn(RndTransformable* bone, const Vector3& degrees) {
-        Vector3 angles;
-        Scale(degrees, kRadiansPerDegree, angles);
+        const Vector3 angles = degrees * kRadiansPerDegree;
         Yrn::Matrix3 axes;
         MakeRotMatrix(angles, axes, false);
         bone->SetLocalRot(axes);

@@ -207,8 +207,8 @@ TEST_F(Skeletons, ToolsSeeHowFarThingsReach) {
         TheRnd = nullptr;
         ASSERT_GT(marks.lines, 0);
         Vector3 min, max;
-        Subtract(marks.box.min, {10, 20, 30}, min);
-        Subtract(marks.box.max, {10, 20, 30}, max);
+        min = marks.box.min - Vector3(10, 20, 30);
+        max = marks.box.max - Vector3(10, 20, 30);
         ExpectNear(min, each.min);
         ExpectNear(max, each.max);
     }

@@ -71,8 +71,7 @@ TEST_F(BSPTreeTest, SegmentsHitTheNearestSurface) {
         EXPECT_EQ(Intersect(c.segment, tree.get(), t, hit), c.t >= 0);
         EXPECT_NEAR(t, c.t, 1e-4f);
         if (c.t >= 0) {
-            Vector3 difference;
-            Subtract(hit.Normal(), c.normal, difference);
+            const Vector3 difference = hit.Normal() - c.normal;
             EXPECT_LT(Length(difference), 1e-4f) << hit.a << ' ' << hit.b << ' ' << hit.c;
         }
     }

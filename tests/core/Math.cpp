@@ -155,9 +155,9 @@ TEST(Math, TableSines) {
 
 TEST(Math, ZeroVectorsHaveNoDirection) {
     Vector3 v(1, 2, 3);
-    Normalize(Vector3(), v);
+    v = Normalized(Vector3());
     EXPECT_EQ(v, Vector3());
-    NormalizeScale(Vector3(0, 3, 4), 10, v);
+    v = WithLength(Vector3(0, 3, 4), 10);
     ExpectNear(v, {0, 6, 8});
 }
 
@@ -320,8 +320,8 @@ TEST(Math, TurnsAboutOneAxis) {
         EXPECT_NEAR(GetYAngle(Rotation({0, angle, 0})), angle, 1e-4f);
         EXPECT_NEAR(GetZAngle(Rotation({0, 0, angle})), angle, 1e-4f);
         for (const Vector3 axis : {Vector3(1, 0, 0), Vector3(0, 1, 0), Vector3(0, 0, 1)}) {
-            Vector3 euler, expected;
-            Scale(axis, angle, expected);
+            Vector3 euler;
+            const Vector3 expected = axis * angle;
             Yrn::Quat turn;
             turn.Set(axis, angle);
             Yrn::Matrix3 matrix;
@@ -352,7 +352,7 @@ TEST(Math, DirectionOntoDirection) {
             MakeRotQuat(a, b, q);
             Vector3 turned, expected;
             Multiply(a, q, turned);
-            NormalizeScale(b, Length(a), expected);
+            expected = WithLength(b, Length(a));
             ExpectNear(turned, expected, 0.005f);
         }
     Yrn::Quat q;
@@ -422,8 +422,8 @@ TEST(Math, VectorSplines) {
     InterpVector(line, true, 14.9f, before, nullptr);
     InterpVector(line, true, 15.1f, after, nullptr);
     InterpVector(line, true, 15, out, &tangent);
-    Subtract(after, before, after);
-    Scale(after, 50, after);
+    after -= before;
+    after *= 50;
     ExpectNear(after, tangent, 0.01f);
 }
 

@@ -49,8 +49,9 @@ bool HasPicture(Symbol icon) {
 void ShowThem(bool widescreen) {
     Deeds deeds({.mWidescreen = widescreen});
     Profile& profile = *TheProfileMgr.GetProfile();
+    const auto all = std::to_string(TheAccomplishmentMgr.GetAccomplishments().size());
     deeds.Open("accomplishments_new");
-    EXPECT_EQ(Shown("accomplishments_panel", {"progress.lbl"}), "0 of 33");
+    EXPECT_EQ(Shown("accomplishments_panel", {"progress.lbl"}), "0 of " + all);
     deeds.Select("acc_careers", "accomplishments_careers");
 
     // More lessons than there is room for: confirm leads to them, and back leads out again.
@@ -87,7 +88,7 @@ void ShowThem(bool widescreen) {
     for (const auto& accomplishment : TheAccomplishmentMgr.GetAccomplishments())
         profile.EarnAccomplishment(accomplishment->GetName());
     deeds.Open("accomplishments_all");
-    EXPECT_EQ(Shown("accomplishments_panel", {"progress.lbl"}), "33 of 33");
+    EXPECT_EQ(Shown("accomplishments_panel", {"progress.lbl"}), all + " of " + all);
     deeds.Select("acc_solo_points", "accomplishments_best");
 }
 

@@ -438,7 +438,8 @@ TEST(Online, TheServiceHearsHowFarAPlayerHasCome) {
 
 TEST(Online, QuittingDoesNotWaitForASilentServer) {
     Lobby::Name();
-    std::optional<Session> session(std::in_place, Session::Machine{.mAddress = "127.0.77.1"}); // in real time
+    std::optional<Session> session(
+        std::in_place, Session::Machine{.mAddress = "127.0.77.1", .mInRealTime = true}); // in real time
     Script("{profile_mgr set_username Robin}");
     session->Until("an attempt", [] { return TheServer.IsLoggingIn(); });
     session->Frames(30);
@@ -450,7 +451,8 @@ TEST(Online, QuittingDoesNotWaitForASilentServer) {
 TEST(Online, QuittingDoesNotWaitForAServerThatDiedWithoutAWord) {
     Lobby::Name();
     std::optional<Lobby> lobby(std::in_place);
-    std::optional<Session> session(std::in_place, Session::Machine{.mAddress = "127.0.77.2"}); // in real time
+    std::optional<Session> session(
+        std::in_place, Session::Machine{.mAddress = "127.0.77.2", .mInRealTime = true}); // in real time
     Script("{profile_mgr set_username Robin}");
     session->Until("the sign-in", [] { return TheServer.IsConnected(); });
     lobby.reset();

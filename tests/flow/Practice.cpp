@@ -115,6 +115,7 @@ TEST(Practice, RepeatsTheChosenSectionsAtTheChosenSpeed) {
     student.UntilSongMs(startMs);
     EXPECT_NEAR(student.SongMsIn(600), 7007, 20);
     student.Look("practice_slow");
+    EXPECT_FALSE(Script("{$v6crowdaudio get crowd_reacts}").Int()) << "nobody claps to an exercise";
     student.FinishRound();
     EXPECT_NEAR(TheGame->GetSongMs(), endMs + 300, 30);
     student.Look("practice_round");

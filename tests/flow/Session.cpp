@@ -22,7 +22,7 @@
 Session::Session(const Machine& machine) : mStorage(TempFolder::MakeFolder()) {
     setenv("FALWEN_DISC", FALWEN_BINARY_DIR "/disc", 1);
     setenv("FALWEN_STORAGE", mStorage.c_str(), 1);
-    setenv("FALWEN_CLOCK", machine.mAddress.empty() ? "step" : "", 1);
+    setenv("FALWEN_CLOCK", machine.mInRealTime ? "" : "step", 1);
     setenv("FALWEN_ADDRESS", machine.mAddress.c_str(), 1);
     setenv("FALWEN_VIDEO", "offscreen", 1);
     setenv("FALWEN_SCREEN", machine.mWidescreen ? "" : "standard", 1);

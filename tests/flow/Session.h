@@ -26,7 +26,8 @@ public:
     struct Machine {
         bool mWidescreen = true;
         std::string mMicrophones = {};              // as in FALWEN_MIC
-        std::string mAddress = {};                  // that others reach it at: then it runs in real time
+        std::string mAddress = {};                  // that others reach it at
+        bool mInRealTime = false;
         std::vector<const char*> mSongOptions = {}; // "-song" and so on: the session begins in that song
     };
     struct Member {

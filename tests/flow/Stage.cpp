@@ -1,5 +1,6 @@
 // The stage behind the tracks.
 #include "tests/MemoryFile.h"
+#include "tests/Script.h"
 #include "tests/flow/Session.h"
 
 #include "core/ChunkStream.h"
@@ -14,6 +15,7 @@
 #include "core/Task.h"
 #include "game/ContentMgr.h"
 #include "game/Game.h"
+#include "game/Player.h"
 #include "game/RovuPerformer.h"
 #include "game/SongFilm.h"
 #include "meta/songselect/MetaPerformer.h"
@@ -21,14 +23,19 @@
 #include "render/Anim.h"
 #include "render/Cam.h"
 #include "render/Dir.h"
+#include "render/Group.h"
 #include "stage/V6Character.h"
 #include "stage/V6CrowdAudio.h"
 #include "stage/V6Director.h"
 #include "synth/Sequence.h"
 #include "synth/StreamClip.h"
+#include "synth/Synth.h"
 #include "ui/UIPanel.h"
 
 #include <gtest/gtest.h>
+
+#include <algorithm>
+#include <set>
 
 namespace {
 
@@ -77,6 +84,72 @@ TEST(Stage, TheBandStandsAsideForALoneRoad) {
         cam.WorldToScreen(Stage().Find<RndDir>(musician)->WorldXfm().v, feet);
         EXPECT_GT(std::abs(feet.x - 0.5f), kRoad) << musician;
     }
+}
+
+namespace {
+
+// The pixels in a part of the picture that anybody would tell apart.
+std::set<std::pair<int, int>> Differences(const VIPicture& a, const VIPicture& b, const Yrn::Rect& part) {
+    const auto along = [](float share, int size) { return int(share * float(size)); };
+    std::set<std::pair<int, int>> differences;
+    for (int y = along(part.y, a.mHeight); y < along(part.y + part.h, a.mHeight); ++y)
+        for (int x = along(part.x, a.mWidth); x < along(part.x + part.w, a.mWidth); ++x)
+            for (int color = 0; color < 3; ++color)
+                if (std::abs(a.At(x, y)[color] - b.At(x, y)[color]) > 2) differences.emplace(x, y);
+    return differences;
+}
+
+// Whether a part of a lamp's lens is in the picture, but not its middle.
+bool IsAtTheEdge(const Spotlight& lamp) {
+    RndCam& camera = *Stage().Find<RndCam>("venue.cam");
+    camera.WorldXfm();
+    const Vector3 middle = lamp.Lens().mPlace.v;
+    return lamp.Light().r > 0.4f && Sphere(middle, 1) > camera.WorldFrustum() &&
+           !(Sphere(middle, 6) > camera.WorldFrustum());
+}
+
+} // namespace
+
+// The song stands still, so that only what the test changes differs from picture to picture.
+TEST(Stage, LampsAreSeenUpToTheEdgeAndThrowAShadowEach) {
+    Session session;
+    session.Play("gaslight", {{"guitar"}});
+    const auto pause = [&] {
+        session.Tap(0, kPadStart);
+        session.UntilScreen("pause_screen");
+        session.DrawnFrames(60);
+    };
+    session.UntilSongMs(91'000); // both lamps over the guitarist are on
+    pause();
+    constexpr Yrn::Rect kFloor = {0.72f, 0.75f, 0.28f, 0.25f}, kTruss = {0, 0, 1, 0.05f};
+    const auto shadows = [&](int guitar, int singer) {
+        Stage().Find<Spotlight>("guitar.spot")->SetProperty("target_shadow", guitar);
+        Stage().Find<Spotlight>("singer.spot")->SetProperty("target_shadow", singer);
+        return session.TakePicture(MakeString("shadows_%d%d", guitar, singer));
+    };
+    const VIPicture none = shadows(0, 0);
+    const auto both = Differences(none, shadows(1, 1), kFloor);
+    for (const bool guitar : {true, false}) {
+        const auto one = Differences(none, shadows(guitar, !guitar), kFloor);
+        EXPECT_GT(one.size(), 100u);
+        EXPECT_TRUE(std::ranges::includes(both, one))
+            << "beside the other lamp's shadow it has another shape";
+    }
+    session.Tap(0, kPadEast);
+    session.UntilScreen("play_screen");
+
+    Spotlight* lamp = nullptr;
+    session.Until("a lamp at the picture's edge", [&] {
+        for (int i = 0; i < 6 && !lamp; ++i) {
+            lamp = Stage().Find<Spotlight>(MakeString("lamp%d.spot", i));
+            if (!IsAtTheEdge(*lamp)) lamp = nullptr;
+        }
+        return lamp;
+    });
+    pause();
+    const VIPicture lit = session.TakePicture("lens");
+    lamp->SetProperty("lens_material", 0);
+    EXPECT_FALSE(Differences(lit, session.TakePicture("lens_out"), kTruss).empty());
 }
 
 TEST(Stage, CutsAgainWhenALostSongIsPlayedOnceMore) {
@@ -141,13 +214,53 @@ TEST(Stage, TheAudienceIsHeardAsItFeels) {
     EXPECT_TRUE(closeup->IsPlaying());
 }
 
+// What the venue's bank says of it counts, and the option of hearing the crowd as the band does.
+TEST(Stage, TheAudienceSwellsForEnergyAndClapsWithTheSong) {
+    Session session;
+    ObjectDir::sMainDir->Find<Yrn::Object>("profile_mgr")->Send(Message("set_realistic_mode", 1));
+    session.StartLoading("lanterns", {{"guitar"}});
+    MetaPerformer::Current()->SetVenue("ellisport");
+    session.UntilScreen("play_screen");
+    const auto volume = [](const char* clip) {
+        return TheV6CrowdAudio->Bank()->Find<WavClip>(clip)->Faders().GetVal();
+    };
+    constexpr float kNearer = 6, kSwell = 4; // dB
+    EXPECT_EQ(TheV6CrowdAudio->Property("realistic_mode_volume")->Float(), kNearer);
+
+    session.Until("a happy crowd", [] { return TheV6CrowdAudio->Excitement() == V6CrowdAudio::kPeak; });
+    session.Frames(90);
+    const float calm = volume("crowd_peak");
+    session.Until("enough energy", [] { return TheGame->GetActivePlayers()[0]->CanDeployStarPower(); });
+    ASSERT_TRUE(TheGame->GetActivePlayers()[0]->DeployRovuEnergyIfPossible());
+    session.Frames(40);
+    EXPECT_NEAR(volume("crowd_peak") - calm, kSwell, 0.1f);
+    const auto* const cheer = TheV6CrowdAudio->Bank()->Find<Sequence>("crowd_boost");
+    EXPECT_TRUE(cheer->IsPlaying());
+
+    const auto* const claps = TheSynth->Find<Sequence>("claps");
+    const auto isFar = [] { return TheWorld->GetCameraManager().CurrentShot()->Category() == "far"; };
+    session.Until("claps", [&] { return claps->IsPlaying() && isFar(); });
+    session.Frames(60);
+    const RndTransformable& left = *Stage().Find<ObjectDir>("fan0")->Find<RndTransformable>("left.mesh");
+    const auto inwards = [&](float beat, const char* picture) {
+        session.Until("that part of a beat", [=] { return std::fmod(TheTaskMgr.Beat() - beat, 1) < 0.1; });
+        session.TakePicture(picture);
+        return -left.LocalXfm().m.z.x;
+    };
+    EXPECT_GT(inwards(0, "stage_clap"), 0.1f);
+    EXPECT_LT(inwards(0.5f, "stage_hands_apart"), -0.1f);
+}
+
 TEST(Stage, TheAudienceDancesOnAfterAWonSong) {
     Session session;
     session.Play("teacup", {{"guitar"}});
+    session.UntilSongMs(1000);
+    EXPECT_FALSE(Stage().Find<RndGroup>("mic_stand.grp")->Showing()) << "nobody sings in this one";
     session.UntilScreen("results_screen");
     const float beat = TheTaskMgr.Beat();
     session.Frames(200);
     EXPECT_NEAR(TheTaskMgr.Beat() - beat, 200 / 60.0f * 172 / 60, 0.3);
+    EXPECT_FALSE(TheSynth->Find<Sequence>("claps")->IsPlaying()) << "there is no song to clap to";
     for (const JoypadButton button : {kPadDown, kPadSouth}) { // to play it again
         session.Tap(0, button);
         session.Frames(10);
@@ -286,6 +399,55 @@ TEST_P(Films, HideTheStageWhileTheirSongIsPlayed) {
     EXPECT_TRUE(panel("song_film")->Paused());
 }
 INSTANTIATE_TEST_SUITE_P(Songs, Films, testing::Values("wireless", "saltrope"));
+
+namespace {
+
+// Of the upper half of a picture, where a film can be seen: how bright and how colourful it is, 0 to 1.
+struct Impression {
+    float mBrightness = 0, mColor = 0;
+};
+Impression Look(const VIPicture& picture) {
+    Impression sum;
+    constexpr int kStep = 8;
+    int dots = 0;
+    for (int y = picture.mHeight / 6; y < picture.mHeight / 2; y += kStep)
+        for (int x = 0; x < picture.mWidth; x += kStep, ++dots) {
+            const uint8_t* const dot = picture.At(x, y);
+            const auto [least, most] = std::minmax({dot[0], dot[1], dot[2]});
+            sum.mBrightness += most / 255.0f;
+            sum.mColor += (most - least) / 255.0f;
+        }
+    return {sum.mBrightness / dots, sum.mColor / dots};
+}
+
+} // namespace
+
+TEST(Stage, AFilmStaysAfterItsSongPlaysAgainAndPalesForAFailingPlayer) {
+    Session session;
+    session.Play("wireless", {{"guitar", kDifficultyMedium}});
+    session.UntilSongMs(12'000);
+    const Impression shown = Look(session.TakePicture("film_first"));
+    EXPECT_GT(shown.mBrightness, 0.1f);
+    session.UntilScreen("results_screen");
+    session.Frames(120); // while the points count up
+    EXPECT_GT(Look(session.TakePicture("film_results")).mBrightness, 0.05f);
+
+    Script("{with results_panel {next.lst set_selected play_again}}");
+    session.Tap(0, kPadSouth);
+    session.UntilScreen("play_screen");
+    session.UntilSongMs(12'000);
+    EXPECT_NEAR(Look(session.TakePicture("film_again")).mBrightness, shown.mBrightness, 0.05f);
+
+    Player& player = *TheGame->GetActivePlayer(0);
+    player.SetAutoplay(false);
+    const auto colorAfter = [&](int frames) {
+        session.Frames(frames);
+        return Look(session.TakePicture("film_warning")).mColor;
+    };
+    session.Until("danger", [&] { return player.GetCrowd().GetExcitement() <= kExcitementBad; });
+    const float before = colorAfter(0), after = colorAfter(40);
+    EXPECT_LT(after, 0.7f * before);
+}
 
 TEST(Stage, AFilmGoesWhereTheSongGoes) {
     struct Film : SongFilm {

@@ -1,5 +1,4 @@
-// Two whole games and the lobby's server, each a process of its own and at an address of the loopback
-// network.
+// Whole games that play together: two or three, each a process of its own, and the lobby's server.
 
 #include "core/MakeString.h"
 #include "game/Game.h"
@@ -11,7 +10,6 @@
 #include "meta/story/Story.h"
 #include "meta/story/StoryPerformer.h"
 #include "meta/story/StoryProgress.h"
-#include "middleware/runtime/Platform.h"
 #include "net/NetSession.h"
 #include "net/NetSync.h"
 #include "net/SessionMgr.h"
@@ -22,6 +20,8 @@
 #include "platform/PadSources.h"
 #include "tests/Script.h"
 #include "tests/TempFolder.h"
+#include "tests/flow/Machines.h"
+#include "tests/flow/Meeting.h"
 #include "tests/flow/Session.h"
 #include "tests/flow/Voice.h"
 
@@ -36,12 +36,6 @@
 #include <ctime>
 
 namespace {
-
-const int kNetwork = getpid(); // so that several such tests may run at a time
-
-std::string AddressOf(int station) {
-    return MakeString("127.%d.%d.%d", kNetwork >> 8 & 127, kNetwork & 255, station);
-}
 
 // The lobby's server, while it lives.
 class Lobby {
@@ -88,102 +82,6 @@ double Now() {
     return static_cast<double>(now.tv_sec) + now.tv_nsec / 1e9;
 }
 
-void EnterLobby(Session& game) {
-    Script("{gamemode set_mode qp_online}");
-    game.GotoScreen("matchmaking_screen");
-    game.UntilScreen("matchmaking_screen");
-    game.Tap(0, kPadSouth);
-    game.Until("the session", [] { return TheNetSession->GetState() == NetSession::kInSession; });
-}
-
-// A way between two machines takes 100 ms, and every tenth packet gets lost. "30:22" for FALWEN_LINE loses
-// thirty in a hundred instead; the other number chooses them.
-void WorsenTheLine(const char* player) {
-    int lost = 10;
-    unsigned seed = 1;
-    if (const char* const line = std::getenv("FALWEN_LINE")) std::sscanf(line, "%d:%u", &lost, &seed);
-    Nimbrel::Platform::SetRandomNumberSeed(1000 * seed + static_cast<unsigned>(*player));
-    Script(
-        MakeString("{do {emulator set_latency 0 100} {emulator set_dropprob 0 %d} {emulator enable}}", lost));
-}
-
-void SignIn(Session& game, const char* name, PadKind instrument) {
-    Script(MakeString("{server set_new_username %s}", name));
-    game.Until("the sign-in", [] { return TheServer.IsConnected(); });
-    Script("{profile_mgr set_username {server get_username}}");
-    WorsenTheLine(name);
-    PadsSetKind(0, instrument);
-}
-void SignIn(Session& game, bool first) {
-    first ? SignIn(game, "Robin", PadKind::Guitar) : SignIn(game, "Alex", PadKind::Drums);
-}
-
-// A picture of a screen that both see, from each machine.
-void Look(Session& game, const char* name) {
-    game.TakePicture(std::string("together_") + name + (IsLeaderLocal() ? "_leader" : "_guest"));
-}
-
-// Takes an instrument and meets the other. The first only lets itself be found, and so leads the band.
-void FindTheOther(Session& game, bool first) {
-    EnterLobby(game);
-    game.Frames(first ? 1 : 60);
-    Script(first ? "{matchmaker find_players TRUE FALSE}" : "{matchmaker find_players FALSE FALSE}");
-    Look(game, first ? "looking" : "searching");
-    game.Until("the other", [] { return TheNetSession->NumUsers() == 2; });
-    game.Frames(60);
-    Look(game, "lobby");
-}
-
-void Meet(Session& game, bool first) {
-    SignIn(game, first);
-    FindTheOther(game, first);
-}
-
-// The leader's presses count only once the others are on the same screen and ready, which takes a while on a
-// bad line.
-void LeadOn(Session& game) {
-    const std::string here = game.Screen();
-    do {
-        game.Tap(0, kPadSouth);
-        game.Frames(90);
-    } while (game.Screen() == here);
-}
-
-void TakeParts(Session& game, bool computerPlays = true) {
-    game.UntilScreen("part_screen");
-    RovuUser& player = *TheRovuUserMgr->GetRovuUsers()[0];
-    player.SetAutoplay(computerPlays);
-    const auto choose = [&] { // the part, how hard, and how; again if another player was faster
-        const char* const step = "{{{part_panel loaded_dir} find slot%d} get option}";
-        const bool hasChosen = Script(MakeString(step, player.GetSlot())).Sym() == "diff_selected";
-        game.Frames(30);
-        if (!hasChosen) game.Tap(0, kPadSouth);
-        return hasChosen;
-    };
-    game.Until("the choice", choose);
-    Look(game, "parts_waiting");
-    game.Until("everybody's choice", [] { return Script("{part_screen all_ready}").Int() != 0; });
-    game.Frames(30);
-    Look(game, "parts");
-    if (IsLeaderLocal()) LeadOn(game);
-    game.UntilScreen("play_screen");
-    game.UntilSongMs(3000);
-}
-
-// From the lobby into the song.
-void StartSong(Session& game, bool computerPlays = true) {
-    const bool leads = IsLeaderLocal();
-    if (leads) LeadOn(game);
-    game.UntilScreen("song_select_screen");
-    game.Frames(30);
-    Look(game, "songs");
-    if (leads) {
-        Script("{with song_select_panel {song.lst set_selected_simulate_scroll gaslight}}");
-        LeadOn(game);
-    }
-    TakeParts(game, computerPlays);
-}
-
 // Whether the lobby's board for bands has a player's score at the song.
 bool IsOnTheBoard(Session& game, const char* player, int score) {
     Script(MakeString("{do {leaderboards set_offline FALSE} {leaderboards set_page_size 8} "
@@ -221,7 +119,7 @@ void PlayAgainForAMoment(Session& game) {
 }
 
 Account PlayTogether(bool first) {
-    Session game({.mAddress = AddressOf(first ? 2 : 3)});
+    Session game({.mAddress = AddressOf(first ? 2 : 3), .mInRealTime = true});
     Meet(game, first);
     StartSong(game);
     if (IsLeaderLocal()) Script("{game_panel start_over}");
@@ -448,48 +346,46 @@ void MeetAgain(bool leads) {
     game.Frames(240);
 }
 
-// Two play together until the other's process is killed in the midst of the song.
-class Bereft {
-public:
-    explicit Bereft(bool leads) {
-        const bool dies = fork() == 0;
-        if (dies) setenv("TMPDIR", mLobby.Folder().c_str(), 1); // what it leaves behind goes with the lobby's
-        const bool first = leads != dies;
-        mGame.emplace(Session::Machine{.mAddress = AddressOf(first ? 2 : 3)});
-        Meet(*mGame, first);
-        StartSong(*mGame);
-        if (dies) raise(SIGKILL);
+// Two play together until the other's machine is gone in the midst of the song.
+void PlayUntilTheOtherIsGone(bool leads, void (*goOn)(Session& game)) {
+    const TempFolder left; // what it leaves behind
+    const auto play = [&](bool first) {
+        const bool dies = first != leads;
+        if (dies) setenv("TMPDIR", left.Path().c_str(), 1);
+        Session game({.mAddress = AddressOf(first ? 2 : 3)});
+        Meet(game, first);
+        StartSong(game);
+        if (dies) _exit(testing::Test::HasFailure());
         EXPECT_EQ(IsLeaderLocal(), leads);
-    }
-    Session& Game() { return *mGame; }
-
-private:
-    const Lobby mLobby;
-    std::optional<Session> mGame;
-};
+        goOn(game);
+    };
+    EXPECT_TRUE(PlayInTurns({[&] { play(true); }, [&] { play(false); }}));
+}
 
 } // namespace
 
-// What two machines say, each in a process of its own: first this one's, then the other's.
+// What two machines say: first this one's, then the other's.
 template <class Report> static std::pair<Report, Report> OnTwoMachines(Report (*play)(bool first)) {
+    auto& reports = MakeShared<std::pair<Report, Report>>();
+    EXPECT_TRUE(PlayInTurns({[&] { reports.first = play(true); }, [&] { reports.second = play(false); }}));
+    return reports;
+}
+
+// The same in real time, where the network has a thread of its own, and with the server's own program.
+template <class Report> static std::pair<Report, Report> InRealTime(Report (*play)(bool first)) {
     const Lobby lobby;
-    int report[2];
-    EXPECT_EQ(pipe(report), 0);
+    auto& reports = MakeShared<std::pair<Report, Report>>();
     const pid_t other = fork();
-    const Report here = play(other != 0);
-    if (other == 0)
-        _exit(write(report[1], &here, sizeof(here)) != sizeof(here) || testing::Test::HasFailure());
-    close(report[1]);
-    Report there = {};
-    EXPECT_EQ(read(report[0], &there, sizeof(there)), ssize_t(sizeof(there)));
+    (other ? reports.first : reports.second) = play(other != 0);
+    if (other == 0) _exit(testing::Test::HasFailure());
     int status = 0;
     waitpid(other, &status, 0);
     EXPECT_EQ(status, 0);
-    return {here, there};
+    return reports;
 }
 
 TEST(Together, TwoPlayAsOneBand) {
-    const auto [here, there] = OnTwoMachines(PlayTogether);
+    const auto [here, there] = InRealTime(PlayTogether);
 
     EXPECT_NEAR(here.mSongBegan, there.mSongBegan, 0.05 + std::max(here.mLongestFrame, there.mLongestFrame));
     for (const int player : {0, 1}) {
@@ -521,45 +417,32 @@ TEST(Together, OneFollowsTheOthersStory) {
 }
 
 TEST(Together, TheLeaderPlaysOnAlone) {
-    Bereft left(true);
-    Session& game = left.Game();
-    game.Until("the news", [] { return TheNetSession->NumUsers() == 1; });
-    const float noticed = TheGame->GetSongMs();
-    game.UntilSongMs(noticed + 3000);
-    EXPECT_EQ(game.Screen(), "play_screen");
-    for (const Player* player : TheGame->GetActivePlayers())
-        EXPECT_EQ(player->GetEnabledState(),
-                  player->GetUser()->IsLocal() ? kPlayerEnabled : kPlayerDisconnected);
+    PlayUntilTheOtherIsGone(true, [](Session& game) {
+        game.Until("the news", [] { return TheNetSession->NumUsers() == 1; });
+        const float noticed = TheGame->GetSongMs();
+        game.UntilSongMs(noticed + 3000);
+        EXPECT_EQ(game.Screen(), "play_screen");
+        for (const Player* player : TheGame->GetActivePlayers())
+            EXPECT_EQ(player->GetEnabledState(),
+                      player->GetUser()->IsLocal() ? kPlayerEnabled : kPlayerDisconnected);
+    });
 }
 
 TEST(Together, WithoutItsLeaderABandGoesHomeAndCanMeetAgain) {
-    Bereft left(false);
-    Session& game = left.Game();
-    game.UntilScreen("start_screen");
-    game.Frames(30);
-    EXPECT_STREQ(Script("{with event_dialog_panel {note.lbl get text_token}}").Str(), "band_parted_2");
-    game.Tap(0, kPadSouth);
-    game.Frames(30);
-    EXPECT_TRUE(TheServer.IsConnected());
-    EnterLobby(game);
-    EXPECT_EQ(TheNetSession->NumUsers(), 1);
+    PlayUntilTheOtherIsGone(false, [](Session& game) {
+        game.UntilScreen("start_screen");
+        game.Frames(30);
+        EXPECT_STREQ(Script("{with event_dialog_panel {note.lbl get text_token}}").Str(), "band_parted_2");
+        game.Tap(0, kPadSouth);
+        game.Frames(30);
+        EXPECT_TRUE(TheServer.IsConnected());
+        EnterLobby(game);
+        EXPECT_EQ(TheNetSession->NumUsers(), 1);
+    });
 }
 
 TEST(Together, TwoWhoseHostHasLeftMeetAgain) {
-    const Lobby lobby;
-    const auto elsewhere = [](auto play) {
-        const pid_t process = fork();
-        if (process != 0) return process;
-        play();
-        _exit(testing::Test::HasFailure());
-    };
-    const pid_t others[] = {elsewhere(LeaveTheOthers), elsewhere([] { MeetAgain(false); })};
-    MeetAgain(true);
-    for (const pid_t other : others) {
-        int status = 0;
-        waitpid(other, &status, 0);
-        EXPECT_EQ(status, 0);
-    }
+    EXPECT_TRUE(PlayInTurns({[] { LeaveTheOthers(); }, [] { MeetAgain(true); }, [] { MeetAgain(false); }}));
 }
 
 TEST(Together, AnInvitationThatLeadsNowhereSaysSo) {

@@ -2,6 +2,7 @@
 // keyboard, controllers and instruments.
 #include "tests/flow/Visit.h"
 
+#include "char/OutfitLoader.h"
 #include "core/Config.h"
 #include "core/DataUtl.h"
 #include "core/Debug.h"
@@ -114,6 +115,12 @@ TEST(WayIn, WhatIsCalledOutWhileASongLoadsCanBeCutShort) {
         visit.GotoScreen("preload_screen");
         Timer timer;
         timer.Start();
+        visit.Until("who waits", [] { return Script("{loading_panel is_up}").Int() != 0; });
+        for (const char* const who : {"vocals", "guitar", "bass", "drum"}) {
+            const std::string figure = MakeString("{{loading_panel loaded_dir} find %s}", who);
+            auto* const outfits = Script("{" + figure + " find OutfitLoader.outfit}").GetObj();
+            EXPECT_FALSE(dynamic_cast<OutfitLoader*>(outfits)->IsLoading()) << who << " is seen dressing";
+        }
         visit.Until("a way to go on", [] {
             return Script("{&& {loading_panel loaded_dir} {with loading_panel {skip.pxy get showing}}}")
                        .Int() != 0;
@@ -257,6 +264,26 @@ TEST(WayIn, MusicIsAsLoudAsItsOptionSaysWhateverPlaysIt) {
         EXPECT_GT(loud, 0.02) << screen;
         EXPECT_LT(loudness(0), loud / 3) << screen;
     }
+}
+
+TEST(WayIn, EffectsTurnedDownLeaveTheDrumsToBeHeard) {
+    Visit visit;
+    Script("{{meta meta_music} mute}");
+    visit.Frames(60);
+    const auto loudness = [&](const std::string& sound) {
+        Script("{synth play " + sound + "}");
+        return Loudness(visit);
+    };
+    EXPECT_GT(loudness("button_select"), 0.001);
+    const double drums = loudness("snare.cue");
+    visit.GotoScreen("audio_screen");
+    visit.UntilScreen("audio_screen");
+    visit.Plug(PadKind::Plain, PadSource::Controller);
+    visit.Tap(0, kPadDown);
+    for (int step = 0; step < 11; ++step) visit.Tap(0, kPadLeft);
+    visit.Frames(60);
+    EXPECT_LT(loudness("button_select"), 0.0001);
+    EXPECT_NEAR(loudness("snare.cue"), drums, drums / 10);
 }
 
 TEST(WayIn, PausedCreditsStandStillInSilence) {

@@ -108,22 +108,18 @@ TEST(Content, PacksAreListedReadAndDeleted) {
     EXPECT_EQ(CNTList(), std::vector<std::string>{"pack_a"});
 }
 
-TEST(SystemConfiguration, LanguageAndRegionFollowTheLocale) {
+TEST(SystemConfiguration, TheLanguageFollowsTheLocale) {
     struct {
         const char* mLocale;
         SCLanguage mLanguage;
-        SCRegion mRegion;
     } const cases[] = {
-        {"de_AT.UTF-8", SCLanguage::German, SCRegion::Europe},
-        {"ja_JP", SCLanguage::Japanese, SCRegion::Japan},
-        {"es_MX.UTF-8", SCLanguage::Spanish, SCRegion::America},
-        {"nl_NL", SCLanguage::English, SCRegion::Europe},
-        {"C", SCLanguage::English, SCRegion::America},
+        {"de_AT.UTF-8", SCLanguage::German},  {"ja_JP", SCLanguage::Japanese},
+        {"es_MX.UTF-8", SCLanguage::Spanish}, {"nl_NL", SCLanguage::English},
+        {"C", SCLanguage::English},
     };
     for (const auto& row : cases) {
         setenv("LC_ALL", row.mLocale, 1);
         EXPECT_EQ(SCGetLanguage(), row.mLanguage) << row.mLocale;
-        EXPECT_EQ(SCGetRegion(), row.mRegion) << row.mLocale;
     }
     unsetenv("LC_ALL");
 }

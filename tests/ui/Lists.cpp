@@ -353,6 +353,15 @@ TEST_F(Lists, NewRowsInTheMiddleOfAStep) {
         PollAt(2.5f + i, {list});
     }
     EXPECT_EQ(Drawn(list), "3@0 4@50 5@100 ");
+
+    list->SetSelected(3, 3);
+    Press(list, kActionUp);
+    PollAt(6, {list});
+    rows.mPattern = "...."; // two friends have just gone
+    list->RefreshProvider(&rows);
+    Press(list, kActionDown);
+    EXPECT_EQ(Drawn(list), "1@0 2@50 3@100 ");
+    EXPECT_EQ(list->SelectedData(), 3);
 }
 
 TEST_F(Lists, AListScrollsToAndFroByItself) {

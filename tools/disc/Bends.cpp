@@ -59,15 +59,14 @@ void BendVertex(RndMesh::Vert& vertex, const Rule& rule) {
     constexpr float kStep = 0.01f;
     const Vector3 place = vertex.pos, normal = vertex.norm, bent = rule(place);
     Vector3 steps[2];
-    Cross(std::abs(normal.z) < 0.7f ? Vector3(0, 0, 1) : Vector3(1, 0, 0), normal, steps[0]);
-    Cross(normal, steps[0], steps[1]);
+    steps[0] = Cross(std::abs(normal.z) < 0.7f ? Vector3(0, 0, 1) : Vector3(1, 0, 0), normal);
+    steps[1] = Cross(normal, steps[0]);
     for (Vector3& step : steps) {
-        ScaleAdd(place, step, kStep, step);
-        Subtract(rule(step), bent, step);
+        step = place + step * kStep;
+        step = rule(step) - bent;
     }
-    Vector3 turned;
-    Cross(steps[0], steps[1], turned);
-    NormalizeScale(turned, 1, turned);
+    Vector3 turned = Cross(steps[0], steps[1]);
+    turned = WithLength(turned, 1);
     vertex.pos = bent;
     vertex.norm = turned;
 }

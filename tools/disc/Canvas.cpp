@@ -119,10 +119,10 @@ Canvas::Contour Canvas::Curve(const Contour& points, bool closed) {
             const float t = float(step) / kSteps, rest = 1 - t;
             const float leave = t * rest * rest / 2, arrive = t * t * rest / 2, there = Smooth(t);
             Vector2& point = curve.emplace_back();
-            ScaleAddEq(point, at(i - 1), -leave);
-            ScaleAddEq(point, at(i), 1 - there + arrive);
-            ScaleAddEq(point, at(i + 1), there + leave);
-            ScaleAddEq(point, at(i + 2), -arrive);
+            point += at(i - 1) * -leave;
+            point += at(i) * (1 - there + arrive);
+            point += at(i + 1) * (there + leave);
+            point += at(i + 2) * -arrive;
         }
     if (!closed && count > 0) curve.push_back(points.back());
     return curve;

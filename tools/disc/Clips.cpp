@@ -213,7 +213,7 @@ private:
     // The left side's frames are mirror images: there two of the axes turn the other way.
     void Turn(int index, Vector3 degrees) {
         if (IsLeft(index)) degrees = {-degrees.x, -degrees.y, degrees.z};
-        Scale(degrees, kRadians, degrees);
+        degrees *= kRadians;
         Yrn::Matrix3 turn;
         MakeRotMatrix(degrees, turn, false);
         Yrn::Matrix3& axes = mBones[index].local.m;
@@ -250,7 +250,7 @@ private:
         Yrn::Quat turn;
         MakeRotQuat(from, to, turn);
         Apply(turn, shoulder);
-        Normalize(from, from);
+        from = Normalized(from);
         turn.Set(from, (IsLeft(index) ? -swing : swing) * kRadians); // before that, about the way to the hand
         Apply(turn, shoulder);
         Place();
@@ -264,7 +264,7 @@ private:
     void Hold(int index, const std::string& on, Vector3 degrees) {
         Bone& bone = mBones[index];
         if (IsLeft(index)) degrees = {degrees.x, -degrees.y, -degrees.z};
-        Scale(degrees, kRadians, degrees);
+        degrees *= kRadians;
         Yrn::Matrix3 turn, toParent;
         MakeRotMatrix(degrees, turn, false);
         Multiply(bone.restWorld.m, turn, turn);

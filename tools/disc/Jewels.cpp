@@ -131,7 +131,7 @@ Vector3 NormalAt(const Slab& slab, const Vector3& point) {
     Vector3 normal(slab.Distance({point.x + kStep, point.y, point.z}) - here,
                    slab.Distance({point.x, point.y + kStep, point.z}) - here,
                    slab.Distance({point.x, point.y, point.z + kStep}) - here);
-    Normalize(normal, normal);
+    normal = Normalized(normal);
     return normal;
 }
 
@@ -140,8 +140,7 @@ Vector3 NormalAt(const Slab& slab, const Vector3& point) {
 Yrn::Color Shade(const Slab& slab, const Vector3& normal, const Vector3& view) {
     constexpr Vector3 kLamp(-0.2f, -0.25f, 0.947f), kSoftLamp(-0.32f, 0.80f, 0.507f),
         kGround(0.35f, -0.93f, 0.1f);
-    Vector3 mirrored;
-    ScaleAdd(view, normal, -2 * Dot(view, normal), mirrored);
+    const Vector3 mirrored = view + normal * (-2 * Dot(view, normal));
     const float lit = 0.25f + 0.8f * SmoothStep(0.1f, 1, Dot(normal, kLamp));
     const float light = Interp(lit, 1.0f, slab.mGlow);
     const float shine = slab.mGloss * (0.75f * SmoothStep(0.955f, 0.99f, Dot(mirrored, kSoftLamp)) +
@@ -154,8 +153,7 @@ Yrn::Color Shade(const Slab& slab, const Vector3& normal, const Vector3& view) {
 // Walks along the line of sight, each time as far as the nearest slab is away. Alpha 0 where it meets none.
 Yrn::Color Look(const std::vector<Slab>& slabs, const Vector3& through, const Vector3& view) {
     constexpr float kTouching = 0.002f, kCaution = 0.85f; // domes are a little nearer than they say
-    Vector3 point;
-    ScaleAdd(through, view, (kHighest - through.z) / view.z, point);
+    Vector3 point = through + view * ((kHighest - through.z) / view.z);
     while (point.z > 0) {
         float nearest = 1;
         for (const Slab& slab : slabs) {
@@ -163,7 +161,7 @@ Yrn::Color Look(const std::vector<Slab>& slabs, const Vector3& through, const Ve
             if (distance < kTouching) return Shade(slab, NormalAt(slab, point), view);
             nearest = std::min(nearest, distance);
         }
-        ScaleAddEq(point, view, kCaution * nearest);
+        point += view * (kCaution * nearest);
     }
     return {0, 0, 0, 0};
 }
@@ -174,8 +172,7 @@ std::vector<Yrn::Color> LookAtCorners(const std::vector<Slab>& slabs, const Vect
     std::vector<Yrn::Color> seen;
     for (int row = 0; row <= side; ++row) {
         for (int column = 0; column <= side; ++column) {
-            Vector3 through;
-            ScaleAdd(centre, up, kJewelView * (0.5f - float(row) / side), through);
+            Vector3 through = centre + up * (kJewelView * (0.5f - float(row) / side));
             through.x = kJewelView * (float(column) / side - 0.5f);
             seen.push_back(Look(slabs, through, view));
         }

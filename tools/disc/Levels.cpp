@@ -139,7 +139,7 @@ Part MakePart(RndMesh& mesh, const Coarseness& level) {
     for (RndMesh::Vert& vertex : part.mShape.mVerts) {
         Vector3 normal;
         vertex.pos = mesh.SkinVertex(vertex, &normal);
-        Normalize(normal, normal);
+        normal = Normalized(normal);
         vertex.norm = normal;
     }
     if (part.mSmall) Stiffen(part);

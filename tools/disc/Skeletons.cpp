@@ -166,14 +166,14 @@ std::array<float, 4> ShareOut(const std::vector<Vector3>& line, const Vector3& p
         // The last bone goes on the way that the one before it led.
         Vector3 stretch, offset, foot;
         if (i + 1 < count)
-            Subtract(line[i + 1], line[i], stretch);
+            stretch = line[i + 1] - line[i];
         else if (i > 0)
-            Subtract(line[i], line[i - 1], stretch);
-        Subtract(point, line[i], offset);
+            stretch = line[i] - line[i - 1];
+        offset = point - line[i];
         const float whole = LengthSquared(stretch);
         const float end = i + 1 < count ? 1 : 1e6f;
         const float t = whole > 0 ? Clamp(0, end, Dot(offset, stretch) / whole) : 0;
-        ScaleAdd(line[i], stretch, t, foot);
+        foot = line[i] + stretch * t;
         const float distance = DistanceSquared(point, foot);
         if (distance >= best) continue;
         best = distance;

@@ -169,9 +169,8 @@ std::vector<std::array<int, 3>> Triangulate(const Outline& outline) {
         size_t ear = 0;
         for (; ear < count; ++ear) {
             const int a = rest[(ear + count - 1) % count], b = rest[ear], c = rest[(ear + 1) % count];
-            Vector2 ab, bc;
-            Subtract(outline[b], outline[a], ab);
-            Subtract(outline[c], outline[b], bc);
+            const Vector2 ab = outline[b] - outline[a];
+            const Vector2 bc = outline[c] - outline[b];
             const auto blocks = [&](int p) {
                 return p != a && p != b && p != c && Inside(outline[p], outline[a], outline[b], outline[c]);
             };
@@ -190,15 +189,13 @@ Outline Inset(const Outline& outline, float distance) {
     Outline result;
     const size_t count = outline.size();
     for (size_t i = 0; i < count; ++i) {
-        Vector2 in, out;
-        Subtract(outline[i], outline[(i + count - 1) % count], in);
-        Subtract(outline[(i + 1) % count], outline[i], out);
-        Normalize(in, in);
-        Normalize(out, out);
+        Vector2 in = outline[i] - outline[(i + count - 1) % count];
+        Vector2 out = outline[(i + 1) % count] - outline[i];
+        in = Normalized(in);
+        out = Normalized(out);
         const float turn = 1 + Dot(in, out); // sharp corners do not run away
         const Vector2 inwards(-in.y - out.y, in.x + out.x);
-        Vector2 point;
-        ScaleAdd(outline[i], inwards, distance / std::max(turn, 0.3f), point);
+        const Vector2 point = outline[i] + inwards * (distance / std::max(turn, 0.3f));
         result.push_back(point);
     }
     return result;
@@ -259,20 +256,17 @@ struct BevelledBox {
     void Round(Vector3& point) const {
         const Vector3 core(Clamp(-flat.x, flat.x, point.x), Clamp(-flat.y, flat.y, point.y),
                            Clamp(-flat.z, flat.z, point.z));
-        Subtract(point, core, point);
-        NormalizeScale(point, bevel, point);
+        point -= core;
+        point = WithLength(point, bevel);
         point += core;
     }
 
     // Of the side whose texture runs that way.
     void Place(const Vector3& right, const Vector3& up, Corner& corner) const {
-        Vector3 out;
-        Cross(right, up, out);
+        const Vector3 out = Cross(right, up);
         const float a = Stop(right, corner.uv.x), b = -Stop(up, corner.uv.y);
         corner.uv = {0.5f + a / (2 * Reach(right, half)), 0.5f - b / (2 * Reach(up, half))};
-        Scale(out, Reach(out, half), corner.pos);
-        ScaleAddEq(corner.pos, right, a);
-        ScaleAddEq(corner.pos, up, b);
+        corner.pos = out * Reach(out, half) + right * a + up * b;
         if (bevel > 0) Round(corner.pos);
     }
 };
@@ -342,8 +336,8 @@ std::vector<Vector3> RingAbout(const Vector3& middle, const Vector3& right, floa
     for (int s = 0; s < sides; ++s) {
         const float angle = 2 * kPi * s / sides;
         Vector3& point = ring.emplace_back(middle);
-        ScaleAddEq(point, right, a * std::cos(angle));
-        ScaleAddEq(point, up, b * std::sin(angle));
+        point += right * (a * std::cos(angle));
+        point += up * (b * std::sin(angle));
     }
     return ring;
 }
@@ -357,13 +351,11 @@ std::vector<std::vector<Vector3>> RingsAlong(const std::vector<Vector3>& path, b
     for (int i = 0; i < count; ++i) {
         const Vector3& before = path[i > 0 ? i - 1 : closed ? count - 1 : 0];
         const Vector3& after = path[i + 1 < count ? i + 1 : closed ? 0 : i];
-        Vector3 along, side;
-        Subtract(after, before, along);
-        Normalize(along, along);
-        Cross(along, up, side);
-        if (LengthSquared(side) < 1e-4f) Cross(along, {1, 0, 0}, side);
-        Normalize(side, side);
-        Cross(side, along, up);
+        const Vector3 along = Normalized(after - before);
+        Vector3 side = Cross(along, up);
+        if (LengthSquared(side) < 1e-4f) side = Cross(along, {1, 0, 0});
+        side = Normalized(side);
+        up = Cross(side, along);
         rings.push_back(RingAbout(path[i], side, radius, up, radius, sides));
     }
     return rings;
@@ -436,21 +428,19 @@ std::vector<Ring> ReadRings(const DataArray* command) {
 // The ovals, square to the way from one to the next.
 std::vector<std::vector<Vector3>> PlaceRings(const std::vector<Ring>& rings, int sides) {
     const int count = static_cast<int>(rings.size());
-    Vector3 whole;
-    Subtract(rings.back().middle, rings.front().middle, whole);
+    const Vector3 whole = rings.back().middle - rings.front().middle;
     const bool upright = std::abs(whole.z) > std::hypot(whole.x, whole.y);
     std::vector<std::vector<Vector3>> placed;
     for (int i = 0; i < count; ++i) {
-        Vector3 along, side, other;
-        Subtract(rings[std::min(i + 1, count - 1)].middle, rings[std::max(i - 1, 0)].middle, along);
+        Vector3 side, other;
+        Vector3 along = rings[std::min(i + 1, count - 1)].middle - rings[std::max(i - 1, 0)].middle;
         if (LengthSquared(along) < 1e-9f) along = whole;
-        Normalize(along, along);
+        along = Normalized(along);
         if (upright)
-            ScaleAdd({1, 0, 0}, along, -along.x, side);
+            side = Vector3(1, 0, 0) + along * -along.x;
         else
-            Cross(along, {0, 0, 1}, side);
-        Normalize(side, side);
-        Cross(side, along, other);
+            side = Normalized(Cross(along, {0, 0, 1}));
+        other = Cross(side, along);
         const Ring& ring = rings[i];
         placed.push_back(RingAbout(ring.middle, side, ring.width / 2, other, ring.depth / 2, sides));
     }
@@ -468,10 +458,9 @@ Surface MakeLoft(const DataArray* command) {
 Vector3 Normal(const Polygon& polygon) { // as long as twice the area
     Vector3 sum;
     for (size_t i = 2; i < polygon.size(); ++i) {
-        Vector3 a, b, normal;
-        Subtract(polygon[i - 1].pos, polygon[0].pos, a);
-        Subtract(polygon[i].pos, polygon[0].pos, b);
-        Cross(a, b, normal);
+        const Vector3 a = polygon[i - 1].pos - polygon[0].pos;
+        const Vector3 b = polygon[i].pos - polygon[0].pos;
+        const Vector3 normal = Cross(a, b);
         sum += normal;
     }
     return sum;
@@ -558,7 +547,7 @@ public:
         const auto [begin, end] = mAround.equal_range(PlaceOf(pos));
         for (auto at = begin; at != end; ++at)
             if (Dot(at->second, own) >= mLeastCosine * Length(at->second)) sum += at->second;
-        Normalize(sum, sum);
+        sum = Normalized(sum);
         return sum;
     }
 
@@ -571,8 +560,7 @@ void AddToMesh(RndMesh& mesh, const Surface& surface, const Paint& paint, float 
     const Smoother smoother(surface, smooth);
     Welder welder(mesh);
     for (const Polygon& polygon : surface) {
-        Vector3 own;
-        Normalize(Normal(polygon), own);
+        const Vector3 own = Normalized(Normal(polygon));
         std::vector<int> verts;
         for (const Corner& corner : polygon) {
             RndMesh::Vert vertex;
@@ -598,7 +586,7 @@ RndMesh* MeshHere(const DataArray* command) {
 Transform ReadPlace(const DataArray* command, const char* offset) {
     Transform place;
     Vector3 turn = ReadVector(command, "turn", {});
-    Scale(turn, kRadians, turn);
+    turn *= kRadians;
     MakeRotMatrix(turn, place.m, false);
     place.v = ReadVector(command, offset, {});
     return place;
@@ -619,7 +607,7 @@ template <Surface (*Make)(const DataArray*), bool kSized> DataNode AddShape(Data
     Paint paint(command);
     for (Polygon& polygon : surface)
         for (Corner& corner : polygon) {
-            Scale(corner.pos, size, corner.pos);
+            corner.pos = Scaled(corner.pos, size);
             Multiply(corner.pos, place, corner.pos);
             corner.uv = {Interp(from.x, to.x, corner.uv.x), Interp(from.y, to.y, corner.uv.y)};
         }

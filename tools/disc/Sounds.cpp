@@ -1,9 +1,9 @@
 // Sound banks are scenes whose directory is a SynthDir. Most of their cues are one wave file each, which
 //
-//     (SynthDir menu {add_cues "menu"})
+//     (SynthDir menu (uses "levels.tolv") {add_cues "menu" sfx_level.fade})
 //
-// makes of the files in that folder. A file whose name an object of the scene already has is left to that
-// object.
+// makes of the files in that folder, as loud as that fader says. A file whose name an object of the scene
+// already has is left to that object.
 #include "tools/disc/Disc.h"
 
 #include "core/DataFunc.h"
@@ -35,11 +35,12 @@ static SynthSample* AddSample(ObjectDir* bank, const char* name, SynthSample::Pc
     return sample;
 }
 
-static void AddCue(ObjectDir* bank, const char* path) {
+static void AddCue(ObjectDir* bank, const char* path, Fader* level) {
     const std::string name = FileGetBase(path);
     if (bank->FindObject(name.c_str())) return;
     Sfx* const cue = new Sfx;
     cue->SetName(name.c_str(), bank);
+    cue->Faders().Add(level);
     int rate;
     SynthSample::Pcm left = ReadSide(path, 0, rate), right = ReadSide(path, 1, rate);
     if (left == right) {
@@ -53,13 +54,13 @@ static void AddCue(ObjectDir* bank, const char* path) {
 
 static DataNode AddCues(DataArray* command) {
     ObjectDir* const bank = dynamic_cast<ObjectDir*>(DataThis());
+    if (!bank) return DataNode(0);
     const FilePath folder(command->Str(1));
-    if (bank) {
-        FileRecursePattern(
-            MakeString("%s/*.wav", folder.c_str()),
-            [&](const char* path, const char* name) { AddCue(bank, MakeString("%s/%s", path, name)); },
-            false);
-    }
+    Fader* const level = bank->Find<Fader>(command->ForceSym(2).Str());
+    FileRecursePattern(
+        MakeString("%s/*.wav", folder.c_str()),
+        [&](const char* path, const char* name) { AddCue(bank, MakeString("%s/%s", path, name), level); },
+        false);
     return DataNode(0);
 }
 

@@ -145,10 +145,9 @@ void Thinner::Weld() {
 }
 
 Vector3 Thinner::Normal(const Corners& face) const { // as long as twice the area
-    Vector3 a, b, normal;
-    Subtract(PosOf(face[1]), PosOf(face[0]), a);
-    Subtract(PosOf(face[2]), PosOf(face[0]), b);
-    Cross(a, b, normal);
+    const Vector3 a = PosOf(face[1]) - PosOf(face[0]);
+    const Vector3 b = PosOf(face[2]) - PosOf(face[0]);
+    const Vector3 normal = Cross(a, b);
     return normal;
 }
 

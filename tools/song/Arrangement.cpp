@@ -19,14 +19,6 @@ int LowestPitch(const std::string& part) {
     return part == "guitar" || part == "rhythm" ? 40 : 57;
 }
 
-// As the list of words spells them.
-std::string Letters(const std::string& text) {
-    std::string letters;
-    for (char c : text)
-        if (std::isalpha(static_cast<unsigned char>(c)) || c == '\'') letters += char(std::tolower(c));
-    return letters;
-}
-
 // Splits "win- dow, / * we're go- ing + home" into syllables with the word each belongs to. A slash begins a
 // new phrase, a star one that fills the band's energy, and a # one that is spoken.
 struct Syllable {
@@ -75,11 +67,22 @@ class Arranger {
 public:
     explicit Arranger(const Score& score) : mScore(score), mTranspose(int(score.Number("transpose", 0))) {}
 
+    // Whatever cannot be read is refused with the line that it stands in.
     Arrangement Run() {
+        try {
+            return Play();
+        } catch (const std::invalid_argument& error) {
+            Refuse(error.what());
+        }
+    }
+
+private:
+    Arrangement Play() {
         double tempo = mScore.Number("tempo", 120);
         mSong.clock.Add(0, tempo);
         for (const Section& section : mScore.sections) {
             mSection = &section;
+            mLine = section.line;
             mStart = mSong.end;
             mBarTicks = section.metre.Ticks();
             mSong.sections.push_back({mStart, section.name});
@@ -93,16 +96,14 @@ public:
             for (const auto& [voice, melodies] : section.voices) AddVoice(voice, melodies);
             AddTambourine();
             AddRemarks();
+            DivideTurns();
         }
         std::stable_sort(mSong.drums.begin(), mSong.drums.end(),
                          [](const DrumHit& a, const DrumHit& b) { return a.tick < b.tick; });
         return std::move(mSong);
     }
 
-private:
-    [[noreturn]] void Refuse(const std::string& what) const {
-        throw ScoreError(mScore.shortName + ", section " + mSection->name + ": " + what);
-    }
+    [[noreturn]] void Refuse(const std::string& what) const { mScore.Refuse(mLine, what); }
 
     int Tick(int bar, int units) const {
         return mStart + bar * mBarTicks + int(std::lround(double(units) * mBarTicks / kBarUnits));
@@ -122,9 +123,11 @@ private:
 
     void AddChords() {
         for (size_t bar = 0; bar < mSection->chords.size(); ++bar)
-            for (const Token& token : mSection->chords[bar])
+            for (const Token& token : mSection->chords[bar]) {
+                mLine = token.line;
                 if (token.text != ".")
                     mChords.emplace_back(Tick(int(bar), token.start), ReadChord(token.text));
+            }
     }
 
     Chord ReadChord(const std::string& name) const {
@@ -147,6 +150,7 @@ private:
         for (int bar = 0; bar < mSection->Bars() && !bars.empty(); ++bar) {
             for (const Token& token : bars[size_t(bar) % bars.size()]) {
                 const int from = Tick(bar, token.start), to = Tick(bar, token.start + token.length);
+                mLine = token.line;
                 if (token.text == ".") {
                     if (sounding) notes.back().ticks = to - notes.back().tick;
                     continue;
@@ -175,7 +179,7 @@ private:
             note.pitches = frets ? GuitarVoicing(chord) : KeyboardVoicing(chord, mVoicing[part]);
             if (!frets) mVoicing[part] = note.pitches;
         } else if (std::isdigit(static_cast<unsigned char>(first))) {
-            note.pitches = {ChordStep(ChordAt(tick), std::stoi(token.text), LowestPitch(part))};
+            note.pitches = {ChordStep(ChordAt(tick), int(ParseNumber(token.text)), LowestPitch(part))};
         } else {
             for (size_t start = 0; start != std::string::npos;) {
                 const size_t plus = token.text.find('+', start);
@@ -192,6 +196,7 @@ private:
         const std::vector<DrumBar>& drums = mSection->drums;
         for (int bar = 0; bar < mSection->Bars() && !drums.empty(); ++bar) {
             for (const DrumBar::Row& row : drums[size_t(bar) % drums.size()].rows) {
+                mLine = row.line;
                 const Drum drum = ParseDrum(row.piece);
                 const int count = int(row.steps.size());
                 for (int i = 0; i < count; ++i) {
@@ -216,6 +221,7 @@ private:
         int bar = 0;
         for (size_t i = 0; i < melodies.size(); ++i) {
             const Melody& melody = melodies[i];
+            mLine = melody.line;
             std::string lyrics = melody.lyrics;
             const auto lead = mSection->voices.find("lead");
             if (lyrics.empty() && Sounds(melody) && lead != mSection->voices.end() && i < lead->second.size())
@@ -238,15 +244,16 @@ private:
                 if (token.text == ".") continue;
                 sounding = token.text != "-";
                 if (!sounding) continue;
-                if (used == words.size()) Refuse("more notes than syllables at \"" + token.text + "\"");
+                mLine = token.line;
+                if (used == words.size()) Refuse("more notes than syllables, from \"" + token.text + "\" on");
                 const Syllable& syllable = words[used++];
                 const bool spoken = syllable.text.find('#') != std::string::npos;
                 if (syllable.startsPhrase) voice.phrases.push_back({{from, to}, syllable.energy});
                 voice.notes.push_back({from, to - from, mTranspose + ParsePitch(token.text), syllable.text,
-                                       syllable.word, syllable.part, spoken});
+                                       syllable.word, syllable.part, spoken, token.line});
             }
         }
-        if (used != words.size()) Refuse("no note for \"" + words[used].text + "\"");
+        if (used != words.size()) Refuse("more syllables than notes, from \"" + words[used].text + "\" on");
         LeaveRoomToSlide(voice.notes);
         ClosePhrases(voice);
     }
@@ -292,14 +299,21 @@ private:
         for (const auto& [kind, remarks] : mSection->remarks) {
             for (const Remark& remark : remarks) {
                 const Span span = BarsOf(remark);
+                mLine = remark.line;
                 if (kind == "fill")
                     mSong.fills.push_back(span);
                 else if (kind == "ending")
                     mSong.ending = span;
                 else if (kind == "stage")
                     AddStage(remark, span);
+                else if (kind == "range")
+                    mSong.ranges.push_back(span.tick);
+                else if (kind == "audience")
+                    mSong.audience.push_back(span);
                 else if (kind == "energy" || kind == "solo")
-                    AddPhrases(kind == "solo", remark, span);
+                    AddPhrases(kind == "solo" ? mSong.solos : mSong.energy, remark, span);
+                else if (kind == "first" || kind == "second")
+                    AddPhrases(mSong.turns[kind == "second"], remark, span);
                 else
                     AddOverride(kind, remark, span);
             }
@@ -310,9 +324,28 @@ private:
         for (const std::string& word : remark.parts) mSong.stage.push_back({span.tick, word});
     }
 
-    void AddPhrases(bool solo, const Remark& remark, const Span& span) {
-        for (const std::string& part : remark.parts)
-            (solo ? mSong.solos : mSong.energy)[part].push_back(span);
+    static void AddPhrases(std::map<std::string, std::vector<Span>>& phrases, const Remark& remark,
+                           const Span& span) {
+        for (const std::string& part : remark.parts) phrases[part].push_back(span);
+    }
+
+    // Where the text does not say who plays, two players change every few bars. Short sections they play
+    // together, and the big ending.
+    void DivideTurns() {
+        const int bars = mSection->Bars(), turn = bars < 8 ? 2 : 4;
+        if (bars < 4 || mSong.ending.end > mStart) return;
+        for (const std::string part : {"drums", "bass", "guitar"}) {
+            if (HasTurns(part)) continue;
+            for (int bar = 0, player = 0; bar < bars; bar += turn, player = 1 - player)
+                mSong.turns[size_t(player)][part].push_back(
+                    {mStart + bar * mBarTicks, mStart + std::min(bar + turn, bars) * mBarTicks});
+        }
+    }
+
+    bool HasTurns(const std::string& part) {
+        return std::any_of(mSong.turns.begin(), mSong.turns.end(), [&](auto& player) {
+            return !player[part].empty() && player[part].back().tick >= mStart;
+        });
     }
 
     void AddOverride(const std::string& difficulty, const Remark& remark, const Span& span) {
@@ -333,6 +366,7 @@ private:
     const int mTranspose; // semitones from what is written to what sounds
     Arrangement mSong;
     const Section* mSection = nullptr;
+    int mLine = 1; // of the score, where it is being read
     int mStart = 0, mBarTicks = 1920;
     std::vector<std::pair<int, Chord>> mChords;
     std::map<std::string, std::vector<int>> mVoicing;
@@ -354,18 +388,16 @@ double Clock::Seconds(double tick) const {
     return change.seconds + (tick - change.tick) * change.microseconds / 480e6;
 }
 
+bool Contains(const std::vector<Span>& spans, int tick) {
+    return std::any_of(spans.begin(), spans.end(), [&](const Span& span) { return span.Contains(tick); });
+}
+
 Drum ParseDrum(const std::string& name) {
     const auto found = std::find(kDrumNames.begin(), kDrumNames.end(), name);
     if (found == kDrumNames.end()) throw std::invalid_argument("no drum \"" + name + "\"");
     return Drum(found - kDrumNames.begin());
 }
 
-Arrangement Arrange(const Score& score) {
-    try {
-        return Arranger(score).Run();
-    } catch (const std::invalid_argument& error) {
-        throw ScoreError(score.shortName + ": " + error.what());
-    }
-}
+Arrangement Arrange(const Score& score) { return Arranger(score).Run(); }
 
 } // namespace song

@@ -5,6 +5,8 @@
 #include "tools/song/Score.h"
 #include "tools/song/Theory.h"
 
+#include <array>
+
 namespace song {
 
 // Ticks to seconds through the song's tempo changes, with the same whole microseconds that the chart stores.
@@ -67,6 +69,7 @@ struct SungNote {
     std::string word;     // the whole word in lower case, for its pronunciation
     int part = 0;         // which syllable of the word
     bool spoken = false;
+    int line = 0; // of the song's text
 
     int End() const { return tick + ticks; }
     bool Slides() const { return syllable == "+"; }
@@ -77,6 +80,8 @@ struct Span {
 
     bool Contains(int at) const { return at >= tick && at < end; }
 };
+
+bool Contains(const std::vector<Span>& spans, int tick);
 
 struct VocalPhrase : Span {
     bool energy;
@@ -117,6 +122,9 @@ struct Arrangement {
 
     std::map<std::string, std::vector<Span>> energy, solos; // by part
     std::vector<Span> fills;
+    std::array<std::map<std::string, std::vector<Span>>, 2> turns; // what each of two players has, by part
+    std::vector<int> ranges;    // from where the singers' window shows other pitches
+    std::vector<Span> audience; // where the audience sings along
     Span ending = {0, 0}; // the free part of the big ending; empty when there is none
     std::vector<Override> overrides;
 };

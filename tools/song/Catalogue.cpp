@@ -1,7 +1,10 @@
 #include "tools/song/Catalogue.h"
 
+#include "tools/song/Ratings.h"
+
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <set>
 #include <sstream>
 
@@ -39,6 +42,7 @@ std::string Tracks(const std::vector<Channel>& channels) {
 std::string SoundEntry(const std::string& name, const Arrangement& song,
                        const std::vector<Channel>& channels) {
     const std::string path = "songs/" + name + "/" + name;
+    const std::string crowd = ChannelsOf(channels, kAudience);
     std::ostringstream entry;
     entry << "   (song\n"
           << "      (name " << Quoted(path) << ")\n"
@@ -48,17 +52,25 @@ std::string SoundEntry(const std::string& name, const Arrangement& song,
           << "      (vols (" << ForEach(channels, [](const Channel&) { return "0"; }) << "))\n"
           << "      (cores (" << ForEach(channels, [](const Channel& c) { return HasEffects(c) ? 1 : -1; })
           << "))\n"
-          << "      (vocal_parts " << song.voices.size() << ")\n"
+          << (crowd.empty() ? "" : "      (crowd_channels (" + crowd + "))\n") << "      (vocal_parts "
+          << song.voices.size() << ")\n"
           << "      (hopo_threshold 170)\n"
           << "      (drum_solo (seqs (\"kick.cue\" \"snare.cue\" \"tom1.cue\" \"tom2.cue\" \"crash.cue\"))))";
     return entry.str();
 }
 
-std::string Ranks(const Score& score) {
-    const std::vector<std::string> ranks = Words(score.Header("rank"));
-    if (ranks == std::vector<std::string>{"none"}) return "";
+// How hard each part is: by its notes, unless the song's text says otherwise.
+std::string Ranks(const Score& score, const Arrangement& song) {
+    if (score.Header("rank") == "none") return "";
+    std::map<std::string, int> ranks;
+    for (const Rating& rating : Rate(song)) ranks[rating.part] = rating.rank;
+    int sum = 0;
+    for (const auto& [part, rank] : ranks) sum += rank;
+    if (!ranks.empty()) ranks["rovu"] = sum / int(ranks.size()); // the whole band
+    const std::vector<std::string> words = Words(score.Header("rank"));
+    for (size_t i = 0; i + 1 < words.size(); i += 2) ranks[words[i]] = std::stoi(words[i + 1]);
     std::string list = "   (rank";
-    for (size_t i = 0; i + 1 < ranks.size(); i += 2) list += " (" + ranks[i] + " " + ranks[i + 1] + ")";
+    for (const auto& [part, rank] : ranks) list += " (" + part + " " + std::to_string(rank) + ")";
     return list + ")\n";
 }
 
@@ -93,7 +105,7 @@ std::string FaultOf(const std::string& key, const std::string& value) {
         return !text.empty() && text.size() < 10 &&
                text.find_first_not_of("0123456789") == std::string::npos && std::stoi(text) > 0;
     };
-    if (value.empty()) return "the song needs a line \"" + key + "\"";
+    if (value.empty()) return key == "rank" ? "" : "the song needs a line \"" + key + "\"";
     if (key != "rank") return isNumber(value) ? "" : key + " " + value + " is no number from 1 up";
     const std::vector<std::string> words = Words(value);
     if (words == std::vector<std::string>{"none"}) return "";
@@ -108,13 +120,15 @@ std::string FaultOf(const std::string& key, const std::string& value) {
 
 } // namespace
 
-void CheckEntry(const Score& score, const std::string& fileName) {
+bool IsLesson(const Score& score) {
+    return score.Header("rank") == "none" || score.Number("private", 0) != 0;
+}
+
+void CheckEntry(const Score& score) {
     for (const std::string key : {"id", "rank", "tempo"}) {
         const std::string fault = FaultOf(key, score.Header(key));
         if (fault.empty()) continue;
-        const auto line = score.headerLines.find(key);
-        throw ScoreError(fileName + ":" + std::to_string(line == score.headerLines.end() ? 1 : line->second) +
-                         ": " + fault);
+        score.Refuse(score.LineOf(key), fault);
     }
 }
 
@@ -142,7 +156,8 @@ std::string CatalogueEntry(const Score& score, const Arrangement& song,
           << "   (tempo " << int(std::lround(score.Number("tempo", 120))) << ")\n"
           << "   (song_length " << int(std::lround(1000 * song.clock.Seconds(song.end))) << ")\n";
     const int preview = int(std::lround(1000 * PreviewStart(score, song)));
-    entry << Extras(score) << "   (preview " << preview << " " << preview + 15000 << ")\n" << Ranks(score);
+    entry << Extras(score) << "   (preview " << preview << " " << preview + 15000 << ")\n"
+          << Ranks(score, song);
     entry << SoundEntry(name, song, channels) << ")\n";
     return entry.str();
 }

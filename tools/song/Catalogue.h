@@ -9,7 +9,10 @@ namespace song {
 std::string CatalogueEntry(const Score& score, const Arrangement& song, const std::vector<Channel>& channels);
 
 // Refuses, by its line, what the game would leave out: a song without a number, a part or a speed.
-void CheckEntry(const Score& score, const std::string& fileName);
+void CheckEntry(const Score& score);
+
+// What no list shows has no difficulty to choose.
+bool IsLesson(const Score& score);
 
 double PreviewStart(const Score& score, const Arrangement& song); // seconds
 

@@ -1,99 +1,62 @@
 #include "tools/song/Chart.h"
 
 #include "tools/song/Lanes.h"
+#include "tools/song/Thinning.h"
 
 #include <algorithm>
 #include <bit>
 #include <cmath>
 #include <map>
+#include <numeric>
 
 namespace song {
 
 namespace {
 
-// The least between two gems: for the hands in a fast song, and for the ear in a slow one.
-struct Gap {
-    double seconds = 0;
-    int ticks = 0;
-};
-
 // How a difficulty differs from what is played.
-struct Ease {
-    Gap stringGap, drumGap;
+struct Difficulty {
+    Ease strings, drums;
     int lanes;
-    int weakest; // the weakest place in the bar that still gets a gem
     bool chords, hammers;
 };
 
-enum Strength { kAnywhere, kMidBeat, kHalfBeat, kBeat, kBarStart = 5 };
-
-constexpr std::array<Ease, kDifficulties> kEase = {{
-    {{0.50}, {0.36}, 3, kBeat, false, false},
-    {{0.27}, {0.28}, 4, kHalfBeat, true, false},
-    {{0.15, 240}, {0.11}, 5, kAnywhere, true, true},
-    {{}, {}, 5, kAnywhere, true, true},
+constexpr std::array<Difficulty, kDifficulties> kEase = {{
+    {{0.55, 0.60, 0, kBeat}, {0.60, 0.50, 0, kBeat}, 3, false, false},
+    {{0.67, 0.27, 0, kHalfBeat}, {0.67, 0.28, 0, kHalfBeat}, 4, true, false},
+    {{0.75, 0.15, 240, kAnywhere}, {0.80, 0.11, 0, kAnywhere}, 5, true, true},
+    {{1, 0, 0, kAnywhere}, {1, 0, 0, kAnywhere}, 5, true, true},
 }};
 
 constexpr int kHammerThreshold = 170; // ticks within which the game makes a hammer-on by itself
 constexpr int kShortGem = 120;
 constexpr int kSustainGap = 60;
 
-const Arrangement::BarLine& BarAt(const Arrangement& song, int tick) {
-    auto after = std::upper_bound(song.bars.begin(), song.bars.end(), tick,
-                                  [](int t, const Arrangement::BarLine& bar) { return t < bar.tick; });
-    return after == song.bars.begin() ? *after : *std::prev(after);
-}
-
-int StrengthAt(const Arrangement& song, int tick) {
+// Where in the bar a note lies, on a finer scale: the second and the last off-beat lead on to stronger beats.
+double MetreWeight(const Arrangement& song, int tick) {
     const Arrangement::BarLine& bar = BarAt(song, tick);
-    const int unit = 1920 / bar.metre.denominator;
-    int beat = bar.tick;
-    if (tick == beat) return kBarStart;
-    for (int group : bar.metre.groups) {
-        const int length = group * unit;
-        if (tick == beat) return kBeat;
-        if (tick == beat + 240 && length == 720)
-            return kMidBeat; // of three eighths, the last is the stronger
-        if (tick < beat + length) return (tick - beat) % 240 == 0 ? kHalfBeat : kAnywhere;
-        beat += length;
-    }
-    return kAnywhere;
-}
-
-struct Candidate {
-    size_t index;
-    int tick;
-    double weight;
-};
-
-// Keeps the weightiest candidates that leave the gap between each other; answers their indices in order.
-std::vector<size_t> Thin(const Arrangement& song, std::vector<Candidate> candidates, const Gap& gap) {
-    std::stable_sort(candidates.begin(), candidates.end(),
-                     [](const Candidate& a, const Candidate& b) { return a.weight > b.weight; });
-    const auto apart = [&](int from, int to) {
-        return to - from >= gap.ticks && song.clock.Seconds(to) - song.clock.Seconds(from) >= gap.seconds;
-    };
-    std::map<int, size_t> kept;
-    for (const Candidate& candidate : candidates) {
-        const auto next = kept.lower_bound(candidate.tick);
-        const bool clear = (next == kept.end() || apart(candidate.tick, next->first)) &&
-                           (next == kept.begin() || apart(std::prev(next)->first, candidate.tick));
-        if (clear) kept[candidate.tick] = candidate.index;
-    }
-    std::vector<size_t> indices;
-    for (const auto& [tick, index] : kept) indices.push_back(index);
-    return indices;
+    const int into = tick - bar.tick, half = bar.metre.Ticks() / 2;
+    double weight = StrengthAt(song, tick);
+    if (into == half) weight += 0.4;
+    if (into % half > half / 2) weight += 0.2;
+    return weight;
 }
 
 // ---- guitar and bass
 
 class StringCharter {
 public:
-    StringCharter(const Arrangement& song, const std::string& part, int difficulty)
-        : mSong(song), mPart(part), mEase(kEase[size_t(difficulty)]), mDifficulty(difficulty),
-          mNotes(song.parts.at(part)) {}
+    StringCharter(const Arrangement& song, const std::string& part)
+        : mSong(song), mPart(part), mNotes(song.parts.at(part)), mKept(mNotes.size()) {
+        std::iota(mKept.begin(), mKept.end(), 0);
+        std::erase_if(mKept, [&](size_t i) { return song.ending.Contains(mNotes[i].tick); });
+    }
 
-    std::vector<Gem> Run() {
+    // To be called for expert first and then for one difficulty after the other: each takes from the one
+    // above.
+    std::vector<Gem> Run(int difficulty) {
+        mDifficulty = difficulty;
+        mEase = kEase[size_t(difficulty)];
+        mGems.clear();
         ChooseNotes();
         PlaceSingles();
         PlaceChords();
@@ -105,14 +68,15 @@ public:
 private:
     void ChooseNotes() {
         std::vector<Candidate> candidates;
-        for (size_t i = 0; i < mNotes.size(); ++i) {
-            const Note& note = mNotes[i];
-            const int strength = StrengthAt(mSong, note.tick);
-            if (strength < mEase.weakest || mSong.ending.Contains(note.tick)) continue;
+        for (size_t index : mKept) {
+            const Note& note = mNotes[index];
             const double length = std::min(note.ticks, 960) / 1920.0;
-            candidates.push_back({i, note.tick, strength + length + (note.marks & kAccent ? 0.6 : 0)});
+            candidates.push_back(
+                {note.tick, MetreWeight(mSong, note.tick) + length + (note.marks & kAccent ? 0.6 : 0)});
         }
-        mKept = Thin(mSong, candidates, mEase.stringGap);
+        std::vector<size_t> kept;
+        for (size_t i : Thin(mSong, candidates, mEase.strings)) kept.push_back(mKept[i]);
+        mKept = std::move(kept);
         for (size_t index : mKept) mGems.push_back({mNotes[index].tick, kShortGem, 0});
     }
 
@@ -128,19 +92,13 @@ private:
         for (size_t i = 0; i < mKept.size(); ++i) {
             const Note& note = mNotes[mKept[i]];
             if (!chosen(note)) continue;
-            const int now = SectionAt(note.tick);
+            const int now = SectionAt(mSong, note.tick);
             places.push_back({note.pitches[0], BarAt(mSong, note.tick).tick, now != section});
             gems.push_back(i);
             section = now;
         }
         const std::vector<int> slots = ChooseLanes(places, int(shapes.size()));
         for (size_t i = 0; i < gems.size(); ++i) mGems[gems[i]].lanes = shapes[size_t(slots[i])];
-    }
-
-    int SectionAt(int tick) const {
-        int section = -1;
-        for (const Arrangement::Mark& mark : mSong.sections) section += mark.tick <= tick;
-        return section;
     }
 
     void PlaceSingles() {
@@ -204,9 +162,9 @@ private:
 
     const Arrangement& mSong;
     const std::string& mPart;
-    const Ease& mEase;
-    const int mDifficulty;
     const std::vector<Note>& mNotes;
+    Difficulty mEase{};
+    int mDifficulty = 0;
     std::vector<size_t> mKept; // indices into the notes
     std::vector<Gem> mGems;    // one for each kept note
 };
@@ -237,20 +195,15 @@ constexpr std::array<Pad, size_t(Drum::Count)> kPads = {{
 
 constexpr unsigned kKick = 1, kSnare = 2, kYellow = 4, kBlue = 8, kGreen = 16;
 
-struct Strike {
-    int tick;
-    unsigned lanes;
-};
-
-std::vector<Strike> Strikes(const Arrangement& song) {
+std::vector<Gem> Strikes(const Arrangement& song) {
     std::map<int, unsigned> strikes;
     for (const DrumHit& hit : song.drums) {
         const int lane = kPads[size_t(hit.drum)].lane;
         const bool ghost = hit.velocity < 0.5f;
         if (lane >= 0 && !ghost && !song.ending.Contains(hit.tick)) strikes[hit.tick] |= 1u << lane;
     }
-    std::vector<Strike> list;
-    for (auto [tick, lanes] : strikes) list.push_back({tick, lanes});
+    std::vector<Gem> list;
+    for (auto [tick, lanes] : strikes) list.push_back({tick, kShortGem / 2, lanes});
     return list;
 }
 
@@ -267,26 +220,40 @@ unsigned EasierStrike(unsigned lanes, int strength, int difficulty) {
     return lanes & (kYellow | kBlue) ? kYellow : lanes;
 }
 
-std::vector<Gem> EaseDrums(const Arrangement& song, std::vector<Strike> strikes, int difficulty) {
-    const Ease& ease = kEase[size_t(difficulty)];
+// What matters most in a beat. Where a fast song leaves time for every second beat alone, the foot begins and
+// the snare answers in the next bar.
+double DrumWeight(const Arrangement& song, const Gem& strike) {
+    const Arrangement::BarLine& bar = BarAt(song, strike.tick);
+    const int section = song.sections[size_t(SectionAt(song, strike.tick))].tick, length = bar.metre.Ticks();
+    const bool answers = (bar.tick - section) / length % 2 == 1 && strike.tick - bar.tick <= length / 2;
+    double weight = MetreWeight(song, strike.tick);
+    if (strike.lanes & kSnare) weight += answers ? 2.4 : 1.2;
+    if (strike.lanes & kGreen) weight += 1;
+    return weight;
+}
+
+// From the strikes of the difficulty above.
+std::vector<Gem> EaseDrums(const Arrangement& song, std::vector<Gem> strikes, int difficulty) {
+    for (Gem& strike : strikes)
+        strike.lanes = EasierStrike(strike.lanes, StrengthAt(song, strike.tick), difficulty);
+    std::erase_if(strikes, [](const Gem& strike) { return strike.lanes == 0; });
+
     std::vector<Candidate> candidates;
-    for (size_t i = 0; i < strikes.size(); ++i) {
-        auto& [tick, lanes] = strikes[i];
-        const int strength = StrengthAt(song, tick);
-        const double weight = strength + (lanes & kSnare ? 1.2 : 0) + (lanes & kGreen ? 1 : 0);
-        lanes = EasierStrike(lanes, strength, difficulty);
-        if (lanes && strength >= ease.weakest) candidates.push_back({i, tick, weight});
+    for (const Gem& strike : strikes) {
+        const bool endsFill = std::any_of(song.fills.begin(), song.fills.end(),
+                                          [&](const Span& fill) { return fill.end == strike.tick; });
+        candidates.push_back({strike.tick, endsFill ? 10 : DrumWeight(song, strike)});
     }
     std::vector<Gem> gems;
-    for (size_t index : Thin(song, candidates, ease.drumGap))
-        gems.push_back({strikes[index].tick, kShortGem / 2, strikes[index].lanes});
+    for (size_t i : Thin(song, candidates, kEase[size_t(difficulty)].drums)) gems.push_back(strikes[i]);
     return gems;
 }
 
 // ---- the tracks
 
-constexpr int kEnergyNote = 116, kSoloNote = 103, kFillNote = 120, kPhraseNote = 105, kDrumMapNote = 108;
-constexpr int kTambourineNote = 96;
+constexpr int kEnergyNote = 116, kSoloNote = 103, kFillNote = 120, kDrumMapNote = 108;
+constexpr int kPlayerNote = 105; // and the next for the second of two players
+constexpr int kTambourineNote = 96, kRangeNote = 0;
 
 int GemNote(int difficulty) { return 60 + 12 * difficulty; }
 
@@ -343,6 +310,8 @@ MidiTrack InstrumentTrack(const Arrangement& song, const std::string& part, cons
     WriteGems(track, gems, !drums);
     WriteSpans(track, song.energy, part, kEnergyNote);
     WriteSpans(track, song.solos, part, kSoloNote);
+    for (size_t player = 0; player < song.turns.size(); ++player)
+        WriteSpans(track, song.turns[player], part, kPlayerNote + int(player));
     if (song.ending.end > song.ending.tick) WriteFill(track, song.ending);
     WriteMoods(track, gems[3], song);
     if (!drums) return track;
@@ -368,10 +337,34 @@ Span Marked(const Arrangement& song, const std::vector<VocalPhrase>& phrases, si
             std::min(std::max(to + 240, from + 480), (after + to) / 2)};
 }
 
+// The two singers of a duel have every other line, unless the song's text gives it to one of them. A
+// tambourine both play.
+bool Sings(const Arrangement& song, int player, int tick, size_t phrase) {
+    if (Contains(song.tambourinePhrases, tick)) return true;
+    for (size_t i = 0; i < song.turns.size(); ++i) {
+        const auto spans = song.turns[i].find("vocals");
+        if (spans != song.turns[i].end() && Contains(spans->second, tick)) return player == int(i);
+    }
+    return player == int(phrase % 2);
+}
+
+// The pitches in the window change while nobody sings: after the last note before, and before the next.
+Span RangeShift(const Arrangement& song, int tick) {
+    constexpr int kLongest = 1920;
+    Span rest = {0, song.end};
+    for (const auto& [name, voice] : song.voices)
+        for (const SungNote& note : voice.notes) {
+            if (note.tick < tick) rest.tick = std::max(rest.tick, note.End());
+            if (note.tick >= tick) rest.end = std::min(rest.end, note.tick);
+        }
+    rest.end = std::clamp(rest.end, rest.tick + kShortGem, rest.tick + kLongest);
+    return rest;
+}
+
 MidiTrack VocalTrack(const Arrangement& song, const std::string& voiceName, const std::string& trackName) {
     MidiTrack track(trackName);
     for (const SungNote& note : song.voices.at(voiceName).notes) {
-        track.Text(note.tick, note.syllable, MidiTrack::kLyric);
+        track.Text(note.tick, Latin1(note.syllable), MidiTrack::kLyric);
         track.Note(note.tick, note.ticks, note.pitch);
     }
     std::vector<VocalPhrase> phrases = song.voices.at("lead").phrases;
@@ -379,10 +372,16 @@ MidiTrack VocalTrack(const Arrangement& song, const std::string& voiceName, cons
     std::sort(phrases.begin(), phrases.end(), [](const Span& a, const Span& b) { return a.tick < b.tick; });
     for (size_t i = 0; i < phrases.size(); ++i) {
         const Span span = Marked(song, phrases, i);
-        track.Note(span.tick, span.end - span.tick, kPhraseNote);
+        for (int player = 0; player < 2; ++player)
+            if (Sings(song, player, phrases[i].tick, i))
+                track.Note(span.tick, span.end - span.tick, kPlayerNote + player);
         if (phrases[i].energy) track.Note(span.tick, span.end - span.tick, kEnergyNote);
     }
     for (int tick : song.tambourine) track.Note(tick, 60, kTambourineNote);
+    for (int tick : song.ranges) {
+        const Span shift = RangeShift(song, tick);
+        track.Note(shift.tick, shift.end - shift.tick, kRangeNote);
+    }
     return track;
 }
 
@@ -441,16 +440,17 @@ MidiTrack VenueTrack(const Arrangement& song) {
 
 GemsByDifficulty ChartStrings(const Arrangement& song, const std::string& part) {
     GemsByDifficulty gems;
-    for (int difficulty = 0; difficulty < kDifficulties; ++difficulty)
-        gems[size_t(difficulty)] = StringCharter(song, part, difficulty).Run();
+    StringCharter charter(song, part);
+    for (int difficulty = kDifficulties - 1; difficulty >= 0; --difficulty)
+        gems[size_t(difficulty)] = charter.Run(difficulty);
     return gems;
 }
 
 GemsByDifficulty ChartDrums(const Arrangement& song) {
     GemsByDifficulty gems;
-    const std::vector<Strike> strikes = Strikes(song);
-    for (int difficulty = 0; difficulty < kDifficulties; ++difficulty)
-        gems[size_t(difficulty)] = EaseDrums(song, strikes, difficulty);
+    gems.back() = Strikes(song);
+    for (int difficulty = kDifficulties - 2; difficulty >= 0; --difficulty)
+        gems[size_t(difficulty)] = EaseDrums(song, gems[size_t(difficulty) + 1], difficulty);
     return gems;
 }
 

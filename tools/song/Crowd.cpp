@@ -67,6 +67,40 @@ Buffer Hum(double mood, double seconds, Random& random) {
     return hum;
 }
 
+Voice AudienceLines(const Arrangement& song) {
+    Voice lines;
+    const auto lead = song.voices.find("lead");
+    if (lead == song.voices.end()) return lines;
+    for (const SungNote& note : lead->second.notes)
+        if (Contains(song.audience, note.tick)) lines.notes.push_back(note);
+    return lines;
+}
+
+// At the start of every bar in which nobody sings.
+Voice AudienceShouts(const Arrangement& song, const Voice& lines) {
+    Voice shouts;
+    for (const Arrangement::BarLine& bar : song.bars) {
+        const Span span = {bar.tick, bar.tick + bar.metre.Ticks()};
+        const bool sung = std::any_of(lines.notes.begin(), lines.notes.end(), [&](const SungNote& note) {
+            return note.tick < span.end && note.End() > span.tick;
+        });
+        if (!sung && Contains(song.audience, bar.tick))
+            shouts.notes.push_back({bar.tick, 200, 57, "hey", "hey"});
+    }
+    return shouts;
+}
+
+// One recorded voice as a whole row of people, none of whom is quite in time or in tune.
+void AddRow(Stereo& hall, const Buffer& voice, Random& random) {
+    constexpr int kPeople = 5;
+    for (int i = 0; i < kPeople; ++i) {
+        Stereo person = Chorus(voice, random.Between(4, 9), random.Between(0.2, 0.9), 1);
+        const size_t late = Frames(random.Between(0, 0.05));
+        const double gain = random.Between(0.5, 1);
+        hall.Add(person.left, late, gain, random.Signed());
+    }
+}
+
 } // namespace
 
 Stereo Cheer(double mood, double seconds, const std::string& seed) {
@@ -93,6 +127,25 @@ Stereo Cheer(double mood, double seconds, const std::string& seed) {
     crowd.Add(Hum(mood, seconds, random), 0, 0.16 + 0.3 * mood, 0.7);
     crowd.Add(Reverb{2.2, 1, 4200, 0.03}.Run(crowd), 0.8);
     return crowd;
+}
+
+Stereo SingAlong(const Arrangement& song, const Pronunciations& words, size_t frames) {
+    const Voice lines = AudienceLines(song), shouts = AudienceShouts(song, lines);
+    Random random("audience");
+    Stereo hall(frames);
+    for (const std::string name : {"baritone", "alto"}) {
+        Voice own = lines;
+        for (SungNote& note : own.notes) // men sing high melodies an octave down, women low ones up
+            note.pitch += name == "baritone" && note.pitch > 64 ? -12
+                          : name == "alto" && note.pitch < 55   ? 12
+                                                                : 0;
+        const int take = name == "alto" ? 11 : 10;
+        AddRow(hall, Sing(song, own, words, FindSinger(name), take, 0, frames), random);
+        AddRow(hall, Sing(song, shouts, Pronunciations(kWords), FindSinger(name), take, 0, frames), random);
+    }
+    Filter(hall, {Biquad::HighPass(140), Biquad::LowPass(4200)});
+    hall.Add(Reverb{2.4, 1, 4000, 0.03}.Run(hall), 0.6);
+    return hall;
 }
 
 Stereo ClapTogether(int people, const std::string& seed) {

@@ -193,6 +193,8 @@ const std::map<std::string, Preset> kPresets = {
 
 } // namespace
 
+std::string KeyPresetNames() { return KeysOf(kPresets); }
+
 Stereo PlayKeys(const Arrangement& song, const std::vector<Note>& notes, const std::string& name,
                 size_t frames) {
     const auto preset = kPresets.find(name);

@@ -7,6 +7,7 @@
 namespace song {
 
 // Presets: "piano", "epiano", "organ", "clav", "strings", "brass".
+std::string KeyPresetNames();
 Stereo PlayKeys(const Arrangement& song, const std::vector<Note>& notes, const std::string& preset,
                 size_t frames);
 

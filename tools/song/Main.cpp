@@ -2,7 +2,9 @@
 #include "synth/MoggWriter.h"
 #include "tools/song/Catalogue.h"
 #include "tools/song/Chart.h"
+#include "tools/song/Ratings.h"
 #include "tools/song/Recipe.h"
+#include "tools/song/Syllables.h"
 #include "tools/song/Wave.h"
 #include "tools/song/Workers.h"
 
@@ -86,14 +88,21 @@ void WriteWaves(const std::string& path, const Recording& recording) {
 void MakeSong(const std::string& folder, const Options& options) {
     const std::string file = (std::filesystem::path(folder) / "song.txt").string();
     const Score score = ReadScore(file);
-    CheckEntry(score, file);
+    CheckEntry(score);
+    CheckSounds(score);
     const Arrangement arrangement = Arrange(score);
+    const Pronunciations words = Pronunciations::BesideSong(folder);
+    CheckWords(score, arrangement, words);
+    if (!IsLesson(score)) {
+        const std::vector<Rating> ratings = Rate(arrangement);
+        CheckSteps(ratings, file);
+        std::printf("%s\n%s", score.shortName.c_str(), RatingTable(ratings).c_str());
+    }
     const std::string path = options.out + "/songs/" + score.shortName + "/" + score.shortName;
     WriteFile(path + ".mid", MidiFile(WriteChart(arrangement, score.shortName)));
     if (options.chartOnly) return;
 
-    const Recording recording =
-        Record(score, arrangement, Pronunciations::BesideSong(folder), options.threads);
+    const Recording recording = Record(score, arrangement, words, options.threads);
     std::vector<const Buffer*> channels;
     for (const Channel& channel : recording.channels) channels.push_back(&channel.sound);
     WriteMogg(path + ".mogg", channels, options);
@@ -111,6 +120,7 @@ void MakeEffectFile(const std::string& fileName, const Options& options) {
 
 void MakeMusic(const std::string& fileName, const Options& options) {
     const Score score = ReadScore(fileName);
+    CheckSounds(score);
     const Arrangement arrangement = Arrange(score);
     const Recording recording = Record(score, arrangement, Pronunciations(""), options.threads);
     const Stereo loop = Loop(recording, arrangement.clock.Seconds(arrangement.end));

@@ -99,12 +99,25 @@ const Phoneme& FindPhoneme(const std::string& name) {
     return found->second;
 }
 
-Pronunciations::Pronunciations(std::string_view text) {
+// "window  W IH N . D OW": what a syllable lacks to be sung, or nothing.
+static std::string FaultOf(const std::vector<std::string>& syllable) {
+    bool vowel = false;
+    for (const std::string& name : syllable) {
+        const auto phoneme = kPhonemes.find(name);
+        if (phoneme == kPhonemes.end()) return "no sound \"" + name + "\"; there are " + KeysOf(kPhonemes);
+        vowel |= phoneme->second.vowel;
+    }
+    return vowel ? "" : "every syllable needs a vowel";
+}
+
+Pronunciations::Pronunciations(std::string_view text, const std::string& fileName) : mFileName(fileName) {
     std::istringstream lines{std::string(text)};
+    int number = 0;
     for (std::string line; std::getline(lines, line);) {
+        ++number;
         const std::vector<std::string> words = Words(line);
         if (words.size() < 2 || words[0][0] == '#') continue;
-        std::vector<std::vector<std::string>>& syllables = mWords[words[0]];
+        std::vector<std::vector<std::string>>& syllables = mWords[Letters(words[0])];
         syllables.assign(1, {});
         for (size_t i = 1; i < words.size(); ++i) {
             if (words[i] == ".")
@@ -112,20 +125,25 @@ Pronunciations::Pronunciations(std::string_view text) {
             else
                 syllables.back().push_back(words[i]);
         }
+        for (const std::vector<std::string>& syllable : syllables)
+            if (const std::string fault = FaultOf(syllable); !fault.empty())
+                throw ScoreError(fileName + ":" + std::to_string(number) + ": " + fault);
     }
 }
 
 Pronunciations Pronunciations::BesideSong(const std::string& folder) {
-    const std::filesystem::path list = std::filesystem::path(folder) / "../words.txt";
-    return Pronunciations(std::filesystem::exists(list) ? ReadTextFile(list.string()) : "");
+    const std::filesystem::path list = (std::filesystem::path(folder) / "../words.txt").lexically_normal();
+    return Pronunciations(std::filesystem::exists(list) ? ReadTextFile(list.string()) : "", list.string());
+}
+
+int Pronunciations::Syllables(const std::string& word) const {
+    const auto found = mWords.find(word);
+    return found == mWords.end() ? 0 : int(found->second.size());
 }
 
 const std::vector<std::string>& Pronunciations::Syllable(const std::string& word, int part) const {
-    const auto found = mWords.find(word);
-    if (found == mWords.end()) throw ScoreError("no pronunciation of \"" + word + "\"");
-    if (part >= int(found->second.size()))
-        throw ScoreError("\"" + word + "\" has fewer syllables than its lyrics");
-    return found->second[size_t(part)];
+    if (part >= Syllables(word)) throw ScoreError("no pronunciation of \"" + word + "\"");
+    return mWords.find(word)->second[size_t(part)];
 }
 
 } // namespace song

@@ -31,14 +31,18 @@ const Phoneme& FindPhoneme(const std::string& name);
 
 class Pronunciations {
 public:
-    explicit Pronunciations(std::string_view text);
+    // fileName is for complaints about what the text says.
+    explicit Pronunciations(std::string_view text, const std::string& fileName = "words.txt");
     // From the list that lies beside a song's folder. Without a singer there need not be one.
     static Pronunciations BesideSong(const std::string& folder);
 
-    // The phonemes of one syllable; throws ScoreError for a word that is not listed.
+    int Syllables(const std::string& word) const; // 0 for a word that is not listed
+    // The phonemes of one syllable; throws ScoreError when it is not listed.
     const std::vector<std::string>& Syllable(const std::string& word, int part) const;
+    const std::string& FileName() const { return mFileName; }
 
 private:
+    std::string mFileName;
     std::map<std::string, std::vector<std::vector<std::string>>, std::less<>> mWords;
 };
 

@@ -23,11 +23,16 @@ std::pair<std::string, std::string_view> SplitKey(std::string_view line) {
 }
 
 int Integer(const std::string& text) {
-    size_t used = 0;
-    const int value = std::stoi(text, &used);
-    if (used != text.size()) throw std::invalid_argument("not a number: " + text);
-    return value;
+    const double value = ParseNumber(text);
+    if (value != int(value)) throw std::invalid_argument("\"" + text + "\" is no whole number");
+    return int(value);
 }
+
+// What the lines at the top of a file may say. Catalogue.cpp puts most of it on the disc.
+const std::set<std::string> kHeader = {
+    "album",   "artist",  "genre",     "id",         "keynote",  "loading_sounds", "medley",
+    "preview", "private", "rank",      "recorded",   "released", "scroll",         "tempo",
+    "title",   "track",   "transpose", "unlockable", "venue",    "visualizer",     "video"};
 
 unsigned TakeMarks(std::string& text) {
     constexpr std::string_view kMarks = "!_'~^,";
@@ -112,18 +117,18 @@ public:
         } else if (mBlock == "drums") {
             AddDrumRow(key, rest);
         } else if (mBlock == "riff") {
-            Append(mRiffs[mName], ParseBars(Trim(line)));
+            Append(mRiffs[mName], ReadBars(Trim(line)));
         } else if (mBlock == "section") {
             SectionLine(key, rest, Trim(line));
         } else {
-            throw std::invalid_argument("indented line outside a block");
+            throw std::invalid_argument("this line is indented, but belongs to no block");
         }
     }
 
     void Finish() {
         for (const Section& section : mScore.sections)
             if (section.chords.empty())
-                throw std::invalid_argument("section " + section.name + " has no chords");
+                mScore.Refuse(section.line, "section " + section.name + " has no chords");
     }
 
 private:
@@ -139,10 +144,20 @@ private:
         } else if (key == "sound") {
             const auto [part, preset] = SplitKey(rest);
             mScore.sounds[part] = preset;
-        } else if (key != "drums" && key != "riff") {
+            mScore.lines["sound " + part] = mLine;
+        } else if (kHeader.contains(key)) {
             mScore.header[key] = rest;
-            mScore.headerLines[key] = mLine;
+            mScore.lines[key] = mLine;
+        } else if (key != "drums" && key != "riff") {
+            throw std::invalid_argument("\"" + key + "\" begins nothing: blocks are drums, riff and section");
         }
+    }
+
+    std::vector<Bar> ReadBars(std::string_view text) const {
+        std::vector<Bar> bars = ParseBars(text);
+        for (Bar& bar : bars)
+            for (Token& token : bar) token.line = mLine;
+        return bars;
     }
 
     // "section NAME" or "section NAME like OTHER", which then only says what differs.
@@ -152,12 +167,14 @@ private:
         if (words.size() == 3 && words[1] == "like") {
             const auto other = std::find_if(mScore.sections.begin(), mScore.sections.end(),
                                             [&](const Section& s) { return s.name == words[2]; });
-            if (other == mScore.sections.end()) throw std::invalid_argument("no section " + words[2]);
+            if (other == mScore.sections.end())
+                throw std::invalid_argument("no section \"" + words[2] + "\" above");
             section = *other;
         } else if (!mScore.sections.empty()) {
             section.metre = mScore.sections.back().metre;
         }
         section.name = words[0];
+        section.line = mLine;
         section.tempo = section.tempoEnd = 0;
         mScore.sections.push_back(section);
         mReplaced.clear();
@@ -187,6 +204,10 @@ private:
             {"fill", &ScoreParser::AddRemark},
             {"ending", &ScoreParser::AddRemark},
             {"stage", &ScoreParser::AddRemark},
+            {"first", &ScoreParser::AddRemark},
+            {"second", &ScoreParser::AddRemark},
+            {"range", &ScoreParser::AddRemark},
+            {"audience", &ScoreParser::AddRemark},
             {"easy", &ScoreParser::AddRemark},
             {"medium", &ScoreParser::AddRemark},
             {"hard", &ScoreParser::AddRemark},
@@ -196,24 +217,30 @@ private:
         };
         const auto handler = kHandlers.find(key);
         if (handler != kHandlers.end()) return (this->*handler->second)(section, key, rest);
+        if (key != "guitar" && key != "bass" && !mScore.sounds.contains(key))
+            throw std::invalid_argument("no \"" + key +
+                                        "\" in a section; a part of the backing needs a line \"sound " + key +
+                                        " organ\" at the top");
         Append(Fresh(key, section.parts[key]), Riffs(rest));
     }
 
     void Tempo(Section& section, const std::string&, std::string_view rest) {
         const std::vector<std::string> words = Words(rest);
-        section.tempo = section.tempoEnd = std::stod(words.at(0));
-        if (words.size() == 3 && words[1] == ">") section.tempoEnd = std::stod(words[2]);
+        if (words.empty()) throw std::invalid_argument("tempo needs beats a minute");
+        section.tempo = section.tempoEnd = ParseNumber(words[0]);
+        if (words.size() == 3 && words[1] == ">") section.tempoEnd = ParseNumber(words[2]);
     }
 
     // "7/8 2+2+3"; without groups every unit of the denominator is a beat.
     void MetreLine(Section& section, const std::string&, std::string_view rest) {
+        constexpr const char* kForm = "a metre is written as 4/4, or 7/8 2+2+3 with its beats";
         const std::vector<std::string> words = Words(rest);
-        const size_t slash = words.at(0).find('/');
-        if (slash == std::string::npos) throw std::invalid_argument("metre");
+        const size_t slash = words.empty() ? std::string::npos : words[0].find('/');
+        if (slash == std::string::npos) throw std::invalid_argument(kForm);
         Metre metre{Integer(words[0].substr(0, slash)), Integer(words[0].substr(slash + 1)), {}};
         const int d = metre.denominator;
         if (metre.numerator < 1 || metre.numerator > 32 || (d != 2 && d != 4 && d != 8 && d != 16))
-            throw std::invalid_argument("metre");
+            throw std::invalid_argument(kForm);
         if (words.size() > 1) {
             std::istringstream groups(words[1]);
             for (std::string group; std::getline(groups, group, '+');) metre.groups.push_back(Integer(group));
@@ -226,7 +253,7 @@ private:
     }
 
     void Chords(Section& section, const std::string& key, std::string_view rest) {
-        Append(Fresh(key, section.chords), ParseBars(rest));
+        Append(Fresh(key, section.chords), ReadBars(rest));
     }
 
     void Tambourine(Section& section, const std::string&, std::string_view rest) {
@@ -237,7 +264,7 @@ private:
         std::vector<DrumBar>& drums = Fresh(key, section.drums);
         for (const auto& [name, times] : Repeated(rest)) {
             const auto pattern = mDrums.find(name);
-            if (pattern == mDrums.end()) throw std::invalid_argument("no drums " + name);
+            if (pattern == mDrums.end()) throw std::invalid_argument("no block \"drums " + name + "\" above");
             for (int i = 0; i < times; ++i) Append(drums, pattern->second);
         }
     }
@@ -245,7 +272,7 @@ private:
     void Voice(Section& section, const std::string& key, std::string_view rest) {
         if (!mReplaced.count("lead")) section.voices.clear();
         mVoice = &Fresh(key, section.voices[key]);
-        if (!rest.empty()) mVoice->push_back({ParseBars(rest), ""});
+        if (!rest.empty()) mVoice->push_back({ReadBars(rest), "", mLine});
     }
 
     void AddLyrics(std::string_view whole) {
@@ -263,8 +290,9 @@ private:
         if (rest == "none") return;
         Remark remark;
         remark.last = section.Bars();
+        remark.line = mLine;
         const size_t bars = std::min(rest.find('|'), rest.size());
-        if (bars < rest.size()) remark.bars = ParseBars(rest.substr(bars));
+        if (bars < rest.size()) remark.bars = ReadBars(rest.substr(bars));
         for (const std::string& word : Words(rest.substr(0, bars))) {
             if (word[0] < '0' || word[0] > '9') {
                 remark.parts.push_back(word);
@@ -277,7 +305,8 @@ private:
         }
         if (remark.first < 1 || remark.last < remark.first || remark.last > section.Bars() ||
             remark.beat < 1 || remark.beat > int(section.metre.groups.size()))
-            throw std::invalid_argument("no such bars in section " + section.name);
+            throw std::invalid_argument("section " + section.name + " has " + std::to_string(section.Bars()) +
+                                        " bars of " + std::to_string(section.metre.groups.size()) + " beats");
         remarks.push_back(remark);
     }
 
@@ -289,7 +318,7 @@ private:
             std::erase_if(steps, [](char c) { return c == ' ' || c == '\t'; });
             if (steps.empty()) continue;
             if (bar == bars.size()) bars.emplace_back();
-            bars[bar++].rows.push_back({piece, steps});
+            bars[bar++].rows.push_back({piece, steps, mLine});
         }
     }
 
@@ -299,10 +328,10 @@ private:
         std::vector<Bar> bars;
         for (const auto& [name, times] : Repeated(rest.substr(0, inlined))) {
             const auto riff = mRiffs.find(name);
-            if (riff == mRiffs.end()) throw std::invalid_argument("no riff " + name);
+            if (riff == mRiffs.end()) throw std::invalid_argument("no block \"riff " + name + "\" above");
             for (int i = 0; i < times; ++i) Append(bars, riff->second);
         }
-        if (inlined < rest.size()) Append(bars, ParseBars(rest.substr(inlined)));
+        if (inlined < rest.size()) Append(bars, ReadBars(rest.substr(inlined)));
         return bars;
     }
 
@@ -335,7 +364,21 @@ std::string Score::Header(const std::string& key, const std::string& otherwise) 
 
 double Score::Number(const std::string& key, double otherwise) const {
     const auto found = header.find(key);
-    return found == header.end() ? otherwise : std::stod(found->second);
+    if (found == header.end()) return otherwise;
+    try {
+        return ParseNumber(found->second);
+    } catch (const std::invalid_argument& error) {
+        Refuse(LineOf(key), key + ": " + error.what());
+    }
+}
+
+int Score::LineOf(const std::string& key) const {
+    const auto found = lines.find(key);
+    return found == lines.end() ? 1 : found->second;
+}
+
+void Score::Refuse(int line, const std::string& what) const {
+    throw ScoreError(fileName + ":" + std::to_string(line) + ": " + what);
 }
 
 std::vector<Bar> ParseBars(std::string_view text) {
@@ -357,6 +400,7 @@ std::vector<Bar> ParseBars(std::string_view text) {
 
 Score ParseScore(std::string_view text, std::string_view fileName) {
     Score score;
+    score.fileName = fileName;
     ScoreParser parser(score);
     int number = 0;
     try {
@@ -368,7 +412,7 @@ Score ParseScore(std::string_view text, std::string_view fileName) {
         }
         parser.Finish();
     } catch (const std::logic_error& error) {
-        throw ScoreError(std::string(fileName) + ":" + std::to_string(number) + ": " + error.what());
+        score.Refuse(number, error.what());
     }
     return score;
 }

@@ -25,6 +25,7 @@ struct Token {
     int start = 0, length = 0; // in units of its bar
     std::string text;          // "." at a bar's start goes on with the note before the bar
     unsigned marks = 0;
+    int line = 0; // of the file, as everywhere below
 };
 
 using Bar = std::vector<Token>;
@@ -33,6 +34,7 @@ struct DrumBar {
     struct Row {
         std::string piece;
         std::string steps; // x normal, X hard, o soft, anything else nothing
+        int line = 0;
     };
     std::vector<Row> rows;
 };
@@ -47,6 +49,7 @@ struct Metre {
 struct Melody {
     std::vector<Bar> bars;
     std::string lyrics;
+    int line = 0;
 };
 
 // "energy guitar bass 1-2", "fill 8.3", "easy guitar 1-2 | g . r . |": something said about bars of a
@@ -56,10 +59,12 @@ struct Remark {
     int first = 1, last = 1; // bars of the section, from 1
     int beat = 1;            // where in the first bar it starts, from 1
     std::vector<Bar> bars;
+    int line = 0;
 };
 
 struct Section {
     std::string name;
+    int line = 0;
     double tempo = 0, tempoEnd = 0; // 0 = as before
     Metre metre;
     std::vector<Bar> chords;
@@ -73,14 +78,17 @@ struct Section {
 };
 
 struct Score {
+    std::string fileName;
     std::string shortName;                     // the folder's name
     std::map<std::string, std::string> header; // title, artist, ...
-    std::map<std::string, int> headerLines;    // where in the file they stand
     std::map<std::string, std::string> sounds; // part -> preset and settings
+    std::map<std::string, int> lines;          // of the header, and of the sounds as "sound guitar"
     std::vector<Section> sections;
 
     std::string Header(const std::string& key, const std::string& otherwise = "") const;
     double Number(const std::string& key, double otherwise) const;
+    int LineOf(const std::string& key) const;
+    [[noreturn]] void Refuse(int line, const std::string& what) const;
 };
 
 Score ParseScore(std::string_view text, std::string_view fileName);

@@ -16,6 +16,7 @@ struct SingerSound {
     double breath = 0.25;  // how much air is heard
 };
 const SingerSound& FindSinger(const std::string& name); // "tenor", "baritone", "alto", "soprano"
+std::string SingerNames();
 
 // take tells several recordings of the same voice apart; detune is in cents.
 Buffer Sing(const Arrangement& song, const Voice& voice, const Pronunciations& words,

@@ -189,6 +189,8 @@ const StringPreset* FindStringPreset(const std::string& name) {
     return found == kPresets.end() ? nullptr : &found->second;
 }
 
+std::string StringPresetNames() { return KeysOf(kPresets); }
+
 Buffer PlayStrings(const Arrangement& song, const std::vector<Note>& notes, const StringPreset& preset,
                    int take, size_t frames) {
     Buffer strings(frames);

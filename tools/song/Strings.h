@@ -30,6 +30,8 @@ struct StringPreset {
 };
 const StringPreset* FindStringPreset(const std::string& name); // null when it is no string sound
 
+std::string StringPresetNames();
+
 // One player's take of the notes, through the amplifier.
 Buffer PlayStrings(const Arrangement& song, const std::vector<Note>& notes, const StringPreset& preset,
                    int take, size_t frames);

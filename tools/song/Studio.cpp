@@ -1,5 +1,6 @@
 #include "tools/song/Studio.h"
 
+#include "tools/song/Crowd.h"
 #include "tools/song/Drums.h"
 #include "tools/song/Keys.h"
 #include "tools/song/Singer.h"
@@ -19,8 +20,9 @@ constexpr double kCeiling = 0.72; // leaves room for the crowd and the game's ow
 constexpr double kMixLevel = -16; // loudness of the whole song
 
 // Where each part sits when the score says nothing else, in loudness.
-const std::map<std::string, double> kLevels = {{"drums", -17},  {"bass", -20.5}, {"guitar", -19.5},
-                                               {"solo", -18.5}, {"lead", -20.5}, {"harmony", -21.5}};
+const std::map<std::string, double> kLevels = {{"drums", -17},   {"bass", -20.5}, {"guitar", -19.5},
+                                               {"solo", -18.5},  {"lead", -20.5}, {"harmony", -21.5},
+                                               {"audience", -22}};
 constexpr double kBackingLevel = -23.5;
 
 // "crunch -2 0.3" after "sound guitar": a preset, then decibels and a place between left and right.
@@ -35,9 +37,16 @@ SoundLine FindSound(const Score& score, const std::string& part, const std::stri
     if (found == score.sounds.end()) return line;
     const std::vector<std::string> words = Words(found->second);
     if (!words.empty()) line.preset = words[0];
-    if (words.size() > 1) line.level = std::stod(words[1]);
-    if (words.size() > 2) line.pan = std::stod(words[2]);
+    if (words.size() > 1) line.level = ParseNumber(words[1]);
+    if (words.size() > 2) line.pan = ParseNumber(words[2]);
     return line;
+}
+
+std::string PresetsFor(const std::string& part) {
+    if (part == "drums") return "room hall";
+    if (part == "lead" || part == "high" || part == "low") return SingerNames();
+    if (part == "guitar" || part == "solo" || part == "bass") return StringPresetNames();
+    return StringPresetNames() + " " + KeyPresetNames();
 }
 
 // Rounds off what sticks out above the limit and leaves the rest alone: the first instant of a plucked
@@ -78,6 +87,7 @@ public:
         if (mSong.voices.size() > 1) takes.push_back([this] { Harmony(); });
         for (const auto& [part, notes] : mSong.parts)
             if (part != "bass" && part != "guitar") takes.push_back([this, &part = part] { Backing(part); });
+        if (!mSong.audience.empty()) takes.push_back([this] { Audience(); });
         if (!mSong.tambourine.empty()) takes.push_back([this] { Tambourine(); });
         RunAll(takes, threads);
 
@@ -86,7 +96,7 @@ public:
         KeepPair("backing", "", std::move(backing));
 
         Recording recording;
-        for (const char* place : {"drums", "bass", "guitar", "lead", "harmony", "backing"})
+        for (const char* place : {"drums", "bass", "guitar", "lead", "harmony", "backing", "audience"})
             for (Channel& channel : mChannels[place]) recording.channels.push_back(std::move(channel));
         return recording;
     }
@@ -122,16 +132,11 @@ private:
         Keep("drums", {"kit right", "drum", 1, std::move(drums.kit.right)});
     }
 
-    const StringPreset& Strings(const SoundLine& line) const {
-        const StringPreset* preset = FindStringPreset(line.preset);
-        if (!preset) throw ScoreError("no string sound " + line.preset);
-        return *preset;
-    }
-
     void Bass() {
         const SoundLine line = FindSound(mScore, "bass", "pick");
         Stereo bass(mFrames);
-        bass.Add(PlayStrings(mSong, mSong.parts.at("bass"), Strings(line), 0, mFrames), 0, 1, 0);
+        bass.Add(PlayStrings(mSong, mSong.parts.at("bass"), *FindStringPreset(line.preset), 0, mFrames), 0, 1,
+                 0);
         SetLoudness(bass, LevelOf("bass") + line.level);
         Scale(bass.left, std::sqrt(2.0));
         Keep("bass", {"bass", "bass", 0, std::move(bass.left)});
@@ -146,13 +151,13 @@ private:
             (InSolo(note.tick) ? alone : rhythm).push_back(note);
 
         Stereo guitar(mFrames);
-        guitar.left = PlayStrings(mSong, rhythm, Strings(line), 1, mFrames);
-        guitar.right = PlayStrings(mSong, rhythm, Strings(line), 2, mFrames);
+        guitar.left = PlayStrings(mSong, rhythm, *FindStringPreset(line.preset), 1, mFrames);
+        guitar.right = PlayStrings(mSong, rhythm, *FindStringPreset(line.preset), 2, mFrames);
         guitar.Add(Reverb{0.5, 0.35, 4000, 0.004}.Run(guitar), 0.16);
         SetLoudness(guitar, LevelOf("guitar") + line.level);
         if (!alone.empty()) {
             Stereo lead(mFrames);
-            lead.Add(PlayStrings(mSong, alone, Strings(solo), 3, mFrames), 0, 1, 0);
+            lead.Add(PlayStrings(mSong, alone, *FindStringPreset(solo.preset), 3, mFrames), 0, 1, 0);
             lead.Add(Reverb{1.5, 0.8, 4500, 0.03}.Run(lead), 0.3);
             SetLoudness(lead, LevelOf("solo") + solo.level);
             guitar.Add(lead);
@@ -162,9 +167,7 @@ private:
 
     bool InSolo(int tick) const {
         const auto solos = mSong.solos.find("guitar");
-        return solos != mSong.solos.end() &&
-               std::any_of(solos->second.begin(), solos->second.end(),
-                           [&](const Span& solo) { return solo.Contains(tick); });
+        return solos != mSong.solos.end() && Contains(solos->second, tick);
     }
 
     Buffer Voice(const std::string& name, const SoundLine& line, int take, double detune) const {
@@ -207,6 +210,12 @@ private:
         choir.Add(Reverb{2.2, 0.9, 5000, 0.03}.Run(choir), 0.35);
         SetLoudness(choir, LevelOf("harmony"));
         KeepPair("harmony", "vocals", std::move(choir));
+    }
+
+    void Audience() {
+        Stereo hall = SingAlong(mSong, mWords, mFrames);
+        SetLoudness(hall, LevelOf("audience"));
+        KeepPair("audience", kAudience, std::move(hall));
     }
 
     void KeepBacking(const std::string& part, Stereo sound) {
@@ -263,8 +272,24 @@ void Master(Recording& recording) {
 
 Stereo Recording::Mix() const {
     Stereo mix(channels.empty() ? 0 : channels[0].sound.size());
-    for (const Channel& channel : channels) mix.Add(channel.sound, 0, 1, channel.pan);
+    for (const Channel& channel : channels)
+        if (channel.instrument != kAudience) mix.Add(channel.sound, 0, 1, channel.pan);
     return mix;
+}
+
+void CheckSounds(const Score& score) {
+    for (const auto& [part, text] : score.sounds) {
+        const int line = score.LineOf("sound " + part);
+        const std::vector<std::string> words = Words(text), presets = Words(PresetsFor(part));
+        if (words.empty() || std::find(presets.begin(), presets.end(), words[0]) == presets.end())
+            score.Refuse(line, "no sound \"" + text + "\" for " + part + "; there are " + PresetsFor(part));
+        try {
+            FindSound(score, part, "");
+        } catch (const std::invalid_argument& error) {
+            score.Refuse(line, "after the sound come decibels and a place from -1 to 1, but " +
+                                   std::string(error.what()));
+        }
+    }
 }
 
 Recording Record(const Score& score, const Arrangement& song, const Pronunciations& words, int threads) {
@@ -273,18 +298,30 @@ Recording Record(const Score& score, const Arrangement& song, const Pronunciatio
     return recording;
 }
 
-double Loudness(const Stereo& sound) {
-    Stereo weighted = sound;
-    Filter(weighted, {Biquad::HighPass(38, 0.5), Biquad::HighShelf(1500, 4)});
+// The power of each moment, a tenth of a second apart, as the ear weighs it.
+static std::vector<double> Moments(Stereo sound) {
+    Filter(sound, {Biquad::HighPass(38, 0.5), Biquad::HighShelf(1500, 4)});
     const size_t window = Frames(0.4), step = Frames(0.1);
     std::vector<double> powers;
     for (size_t at = 0; at + window <= sound.left.size(); at += step) {
         double sum = 0;
         for (size_t i = at; i < at + window; ++i)
-            sum +=
-                double(weighted.left[i]) * weighted.left[i] + double(weighted.right[i]) * weighted.right[i];
+            sum += double(sound.left[i]) * sound.left[i] + double(sound.right[i]) * sound.right[i];
         powers.push_back(sum / double(window));
     }
+    return powers;
+}
+
+static double Level(double power) { return 10 * std::log10(power + 1e-12) - 0.7; }
+
+double LoudestMoment(Stereo sound) {
+    for (Buffer* side : {&sound.left, &sound.right}) side->resize(side->size() + Frames(0.4));
+    const std::vector<double> powers = Moments(std::move(sound));
+    return Level(*std::max_element(powers.begin(), powers.end()));
+}
+
+double Loudness(const Stereo& sound) {
+    const std::vector<double> powers = Moments(sound);
     // Silence does not count, nor what lies ten decibels below the rest.
     double gate = 1e-7, mean = 0;
     for (int pass = 0; pass < 2; ++pass) {
@@ -297,7 +334,7 @@ double Loudness(const Stereo& sound) {
         mean = sum / count;
         gate = std::max(gate, mean / 10);
     }
-    return 10 * std::log10(mean + 1e-12) - 0.7;
+    return Level(mean);
 }
 
 Stereo Loop(const Recording& recording, double seconds) {

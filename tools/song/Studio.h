@@ -8,9 +8,11 @@
 
 namespace song {
 
+constexpr const char* kAudience = "audience"; // sings along only while the band is at its best
+
 struct Channel {
     std::string name;       // "kick", "guitar left" ...
-    std::string instrument; // drum, bass, guitar, vocals; empty for the backing
+    std::string instrument; // drum, bass, guitar, vocals, the audience; empty for the backing
     float pan;              // -1 left to 1 right
     Buffer sound;
 };
@@ -18,13 +20,17 @@ struct Channel {
 struct Recording {
     std::vector<Channel> channels;
 
-    Stereo Mix() const;
+    Stereo Mix() const; // without the audience
 };
+
+// Refuses, by its line, a sound that no instrument has.
+void CheckSounds(const Score& score);
 
 Recording Record(const Score& score, const Arrangement& song, const Pronunciations& words, int threads);
 
 // Loudness over the parts that sound, in decibels below full scale, weighted as the ear does.
 double Loudness(const Stereo& sound);
+double LoudestMoment(Stereo sound); // of 0.4 seconds
 
 // A piece of so many seconds whose end runs on into its beginning.
 Stereo Loop(const Recording& recording, double seconds);

@@ -16,4 +16,7 @@ struct Syllable {
 
 std::vector<Syllable> Pronounce(const Clock& clock, const Voice& voice, const Pronunciations& words);
 
+// Refuses a song whose words are not all listed, and names them.
+void CheckWords(const Score& score, const Arrangement& song, const Pronunciations& words);
+
 } // namespace song

@@ -20,6 +20,20 @@ void WriteFile(const std::string& fileName, std::string_view text);
 void WriteFile(const std::string& fileName, const std::vector<uint8_t>& bytes);
 
 std::vector<std::string> Words(std::string_view text);
+double ParseNumber(const std::string& text); // throws std::invalid_argument
+
+// What a word is looked up as: its letters, of whatever alphabet, small, and its apostrophes.
+std::string Letters(std::string_view utf8);
+// As charts hold text: a byte for each letter of western Europe, and a question mark for any other.
+std::string Latin1(std::string_view utf8);
+
+// The keys of a table, for a complaint that lists what there is.
+template <class Table> std::string KeysOf(const Table& table) {
+    std::string keys;
+    for (const auto& [key, value] : table) keys += (keys.empty() ? "" : " ") + std::string(key);
+    return keys;
+}
+
 std::string Quoted(std::string_view text);
 
 } // namespace song

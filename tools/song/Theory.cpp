@@ -37,8 +37,14 @@ const std::array<Quality, 17> kQualities = {{
 
 constexpr std::array<int, 6> kGuitarStrings = {40, 45, 50, 55, 59, 64};
 
-[[noreturn]] void Refuse(const char* kind, std::string_view name) {
-    throw std::invalid_argument(std::string(kind) + " \"" + std::string(name) + "\"");
+[[noreturn]] void Refuse(const std::string& what, std::string_view name, const std::string& form) {
+    throw std::invalid_argument(what + " \"" + std::string(name) + "\"; write " + form);
+}
+
+[[noreturn]] void RefuseChord(std::string_view name) {
+    std::string qualities;
+    for (const Quality& quality : kQualities) qualities += " " + std::string(quality.name);
+    Refuse("no chord", name, "a letter from A to G, # or b, then nothing or one of" + qualities);
 }
 
 // Reads a letter and its sharps and flats from the front of name; -1 when there is no letter.
@@ -68,7 +74,8 @@ bool Chord::Contains(int pitch) const {
 int ParsePitch(std::string_view name) {
     std::string_view rest = name;
     const int pitchClass = TakePitchClass(rest);
-    if (pitchClass < 0 || rest.size() != 1 || rest[0] < '0' || rest[0] > '8') Refuse("no such note:", name);
+    if (pitchClass < 0 || rest.size() != 1 || rest[0] < '0' || rest[0] > '8')
+        Refuse("no note", name, "a letter from a to g, # or b, and an octave: f#3");
     return (rest[0] - '0' + 1) * 12 + pitchClass;
 }
 
@@ -77,18 +84,18 @@ Chord ParseChord(std::string_view name) {
     Chord chord;
     chord.name = name;
     chord.root = TakePitchClass(rest);
-    if (chord.root < 0) Refuse("no such chord:", name);
+    if (chord.root < 0) RefuseChord(name);
     const size_t slash = rest.find('/');
     const std::string_view quality = rest.substr(0, slash);
     const auto found = std::find_if(kQualities.begin(), kQualities.end(),
                                     [&](const Quality& q) { return q.name == quality; });
-    if (found == kQualities.end()) Refuse("no such chord:", name);
+    if (found == kQualities.end()) RefuseChord(name);
     chord.steps = found->steps;
     chord.bass = chord.root;
     if (slash != std::string_view::npos) {
         std::string_view bass = rest.substr(slash + 1);
         chord.bass = TakePitchClass(bass);
-        if (chord.bass < 0 || !bass.empty()) Refuse("no such chord:", name);
+        if (chord.bass < 0 || !bass.empty()) RefuseChord(name);
     }
     return chord;
 }

@@ -88,12 +88,11 @@ float FarthestOff(RndMesh& skin, const Vector3& elbow, const Vector3& hand) {
     for (const RndMesh::Face& face : skin.Faces()) {
         Vector3 middle;
         for (const int corner : {face.v1, face.v2, face.v3})
-            ScaleAddEq(middle, skin.SkinVertex(skin.Verts(corner), nullptr), 1 / 3.0f);
+            middle += skin.SkinVertex(skin.Verts(corner), nullptr) * (1 / 3.0f);
         const auto distance = [&](const Vector3& from, const Vector3& to) {
-            Vector3 way, offset, foot;
-            Subtract(to, from, way);
-            Subtract(middle, from, offset);
-            ScaleAdd(from, way, Clamp(0, 1, Dot(offset, way) / LengthSquared(way)), foot);
+            const Vector3 way = to - from;
+            const Vector3 offset = middle - from;
+            const Vector3 foot = from + way * Clamp(0, 1, Dot(offset, way) / LengthSquared(way));
             return Distance(middle, foot);
         };
         farthest = std::max(farthest, std::abs(std::min(distance({}, elbow), distance(elbow, hand)) - 2));

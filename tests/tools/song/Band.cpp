@@ -10,7 +10,7 @@ namespace {
 
 class PerfectBand : public testing::TestWithParam<std::string> {};
 INSTANTIATE_TEST_SUITE_P(Songs, PerfectBand,
-                         testing::ValuesIn(song::SongNames({"guitar", "bass", "drum", "vocals"})),
+                         testing::ValuesIn(song::SongNames({"guitar", "bass", "drums", "vocals"})),
                          [](const auto& info) { return info.param; });
 
 TEST_P(PerfectBand, EarnsEverythingThereIs) {

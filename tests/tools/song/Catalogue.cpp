@@ -34,7 +34,7 @@ TEST(CatalogueTest, RefusesByLineWhatTheGameWouldLeaveOut) {
     const auto refusal = [](const char* header) -> std::string {
         const std::string text = std::string(header) + "\nsection one\n  chords | C |\n";
         try {
-            CheckEntry(ParseScore(text, "song.txt"), "song.txt");
+            CheckEntry(ParseScore(text, "song.txt"));
             return "";
         } catch (const ScoreError& error) {
             return error.what();
@@ -43,6 +43,7 @@ TEST(CatalogueTest, RefusesByLineWhatTheGameWouldLeaveOut) {
     EXPECT_EQ(refusal("id 7\nrank guitar 100 drum 80\ntempo 120"), "");
     EXPECT_EQ(refusal("id 7\nrank none\ntempo 120"), "") << "a lesson";
     EXPECT_EQ(refusal("rank guitar 100\ntempo 120"), "song.txt:1: the song needs a line \"id\"");
+    EXPECT_EQ(refusal("id 7\ntempo 120"), "") << "rated by its notes";
     EXPECT_EQ(refusal("id 7\ntempo 120\nrank guitar"), "song.txt:3: rank guitar needs a number from 1 up");
     EXPECT_EQ(refusal("id 7\nrank flute 9\ntempo 120"),
               "song.txt:2: rank knows drum, bass, guitar, vocals and rovu, but no flute");

@@ -9,6 +9,7 @@
 #include "core/Config.h"
 #include "core/DataFile.h"
 #include "core/TempoMap.h"
+#include "tools/song/Ratings.h"
 
 #include <cmath>
 #include <gtest/gtest.h>
@@ -22,7 +23,7 @@ class EachSong : public testing::TestWithParam<std::string> {
 protected:
     const Arrangement mSong = Arrange(ReadSong(GetParam()));
 };
-INSTANTIATE_TEST_SUITE_P(Songs, EachSong, testing::ValuesIn(SongNames({"guitar", "bass", "drum"})),
+INSTANTIATE_TEST_SUITE_P(Songs, EachSong, testing::ValuesIn(SongNames({"guitar", "bass", "drums"})),
                          [](const auto& info) { return info.param; });
 
 std::set<int> Ticks(const std::vector<Gem>& gems) {
@@ -40,19 +41,12 @@ TEST_P(EachSong, ChartsOnlyWhatIsPlayed) {
     }
 }
 
-int Presses(const std::vector<Gem>& gems) {
-    int presses = 0;
-    for (const Gem& gem : gems) presses += __builtin_popcount(gem.lanes);
-    return presses;
-}
-
 TEST_P(EachSong, GrowsHarderStepByStep) {
-    for (const auto& [part, gems] : {std::pair("guitar", ChartStrings(mSong, "guitar")),
-                                     {"bass", ChartStrings(mSong, "bass")},
-                                     {"drums", ChartDrums(mSong)}}) {
-        for (size_t i = 0; i + 1 < gems.size(); ++i)
-            EXPECT_LT(Presses(gems[i]), Presses(gems[i + 1])) << part << " " << i;
-        EXPECT_LT(Presses(gems[0]) * 2, Presses(gems[3])) << part;
+    for (const Rating& rating : Rate(mSong)) {
+        if (rating.part == "vocals") continue;
+        for (size_t i = 0; i + 1 < kDifficulties; ++i)
+            EXPECT_LE(double(rating.notes[i]), 0.85 * double(rating.notes[i + 1])) << rating.part << " " << i;
+        EXPECT_LE(double(rating.notes[0]), 1.6 * rating.seconds) << rating.part << " is easy on easy";
     }
 }
 
@@ -84,6 +78,45 @@ TEST_P(EachSong, EndsEveryFillOnTheCrash) {
                 << "fill that ends at " << fill.end;
 }
 
+// How often somebody who hits everything can spend energy: half a meter is needed, and a full one lasts 32
+// beats.
+int ChancesToDeploy(std::vector<Span> phrases, std::vector<Span> chances) {
+    const auto inOrder = [](const Span& a, const Span& b) { return a.tick < b.tick; };
+    std::sort(phrases.begin(), phrases.end(), inOrder);
+    std::sort(chances.begin(), chances.end(), inOrder);
+    int deployed = 0, until = 0;
+    size_t phrase = 0;
+    double energy = 0;
+    for (const Span& chance : chances) {
+        for (; phrase < phrases.size() && phrases[phrase].end <= chance.tick; ++phrase)
+            energy = std::min(energy + 0.25, 1.0);
+        if (energy < 0.5 || chance.tick < until) continue;
+        ++deployed;
+        until = chance.tick + int(32 * 480 * energy);
+        energy = 0;
+    }
+    return deployed;
+}
+
+TEST_P(EachSong, LetsDrummersAndSingersSpendTheirEnergy) {
+    const int expected = std::max(int(mSong.clock.Seconds(mSong.end) / 60), 1);
+    const auto drums = mSong.energy.find("drums");
+    ASSERT_NE(drums, mSong.energy.end());
+    EXPECT_GE(ChancesToDeploy(drums->second, mSong.fills), expected);
+    if (!Has(mSong, "vocals")) return;
+
+    constexpr double kRest = 1.1; // seconds, in which a shout counts
+    const Voice& lead = mSong.voices.at("lead");
+    std::vector<Span> lines, rests;
+    for (const VocalPhrase& phrase : lead.phrases)
+        if (phrase.energy) lines.push_back(phrase);
+    for (size_t i = 1; i < lead.notes.size(); ++i) {
+        const Span rest = {lead.notes[i - 1].End(), lead.notes[i].tick};
+        if (mSong.clock.Seconds(rest.end) - mSong.clock.Seconds(rest.tick) > kRest) rests.push_back(rest);
+    }
+    EXPECT_GE(ChancesToDeploy(lines, rests), expected);
+}
+
 // Reads the chart as the game does.
 class GameReader : public InternalSongParserSink {
 public:
@@ -94,6 +127,7 @@ public:
         SongParser parser(*this, kDifficulties, true, Symbol(), mTempoMap, mMeasureMap);
         const DataNode tracks = DataNode::Adopt(
             DataReadString("(drum (0)) (bass (1)) (guitar (2)) (vocals (3))", ScriptTrust::kDisc));
+        parser.SetNumPlayers(2);
         parser.ReadMidiFile(stream, "test.mid", tracks.LiteralArray());
         while (!parser.IsDone()) parser.Poll();
         mFailed = parser.Failed();
@@ -114,7 +148,13 @@ public:
         mRefused += !mGems.back()[size_t(difficulty)].AddMultiGem(gem);
     }
     void AddVocalNote(const VocalNote& note) override { mNotes.push_back(note); }
-    void StartVocalPlayerPhrase(int tick, int) override { mPhrases.push_back({tick, -1}); }
+    void StartVocalPlayerPhrase(int tick, int player) override {
+        if (mPhrases.empty() || mPhrases.back().tick != tick) {
+            mPhrases.push_back({tick, -1});
+            mSingers.push_back(0);
+        }
+        mSingers.back() |= 1 << player;
+    }
     void EndVocalPlayerPhrase(int tick, int) override { mPhrases.back().end = tick; }
     void OnTambourineGem(int) override { ++mTambourine; }
     void AddPhrase(BeatmatchPhraseType type, int, int, float, int, float, int) override {
@@ -128,7 +168,7 @@ public:
     void AddLyricShift(int) override {}
     void AddLyricEvent(int, int, const char*) override {}
     void DrumMapLane(int, int, int, bool) override {}
-    void AddRangeShift(int, float) override {}
+    void AddRangeShift(int tick, float ms) override { mRanges.push_back({tick, int(ms)}); }
 
     const DataNode mConfig = DataNode::Adopt(DataReadString(R"(
         (beatmatcher
@@ -144,7 +184,8 @@ public:
     std::vector<std::string> mTracks;
     std::vector<std::vector<GameGemList>> mGems;
     std::vector<VocalNote> mNotes;
-    std::vector<Span> mPhrases;
+    std::vector<Span> mPhrases, mRanges; // a range with its milliseconds
+    std::vector<int> mSingers;           // of each phrase: bit n = player n
     std::vector<int> mBeats;
     std::map<int, int> mKinds;
     int mRefused = 0, mTambourine = 0, mFills = 0, mMixes = 0;
@@ -189,6 +230,42 @@ TEST_P(EachSong, SingsInsideItsPhrases) {
             << note.mLyric.c_str() << " at " << note.mTick;
 }
 
+// A duel in which players take turns: every few bars, and every other line.
+TEST(ChartTest, DividesASongBetweenTwoPlayers) {
+    const std::string line = "  lead | c4 . d4 - |\n         \"la la\"\n";
+    GameReader game(Arrange(ParseScore("section a\n  chords | C | C | C | C |\n  bass | 1 . 3 . |\n" + line +
+                                           line + line + line +
+                                           "  second vocals 1\n"
+                                           "section b like a\n  first bass 1\n  range 2\n",
+                                       "x")));
+    std::string players, singers;
+    const GameGemList& bass = game.mGems.at(1)[3];
+    for (int i = 0; i < bass.NumGems(); ++i) players += std::to_string(bass.GetGem(i).mPlayers);
+    EXPECT_EQ(players, "1111222211000000") << "by hand in the second section, where the rest is for both";
+    for (int singer : game.mSingers) singers += std::to_string(singer);
+    EXPECT_EQ(singers, "22122212");
+    ASSERT_EQ(game.mRanges.size(), 1u);
+    EXPECT_EQ(game.mRanges[0].tick, 4 * 1920 + 1440) << "after the last note before";
+    EXPECT_EQ(game.mRanges[0].end, 500);
+}
+
+TEST(ChartTest, RefusesAPartWhoseDifficultiesAreNoSteps) {
+    const char* const kSong = "riff walk\n  | 1 . 3 . 5 . 3 . |\n"
+                              "section a\n  chords | C | G | C | G |\n  bass walk\n";
+    const auto ratings = [&](const std::string& more) {
+        return Rate(Arrange(ParseScore(kSong + more, "x")));
+    };
+    EXPECT_NO_THROW(CheckSteps(ratings(""), "x"));
+    try {
+        CheckSteps(ratings("  hard bass | g . r . y . r . |\n"), "x");
+        ADD_FAILURE() << "accepted";
+    } catch (const ScoreError& error) {
+        EXPECT_STREQ(error.what(),
+                     "x: bass has 16 notes on hard and 16 on expert, which is no step: write fewer in "
+                     "lines that begin with \"hard\"");
+    }
+}
+
 // Between them the songs show everything that a chart can ask of the game.
 TEST(AllSongs, UseWhatTheGameKnows) {
     std::set<std::string> solos, metres;
@@ -216,7 +293,7 @@ TEST(AllSongs, UseWhatTheGameKnows) {
         voices = std::max(voices, song.voices.size());
         tempos = std::max(tempos, song.clock.Changes().size());
     }
-    EXPECT_EQ(solos, (std::set<std::string>{"drums", "guitar"}));
+    EXPECT_EQ(solos, (std::set<std::string>{"bass", "drums", "guitar"}));
     EXPECT_GE(metres.size(), 4u);
     EXPECT_EQ(voices, 3u);
     for (size_t count : {fills, endings, tambourine, spoken, slides, together, tempos}) EXPECT_GT(count, 0u);

@@ -1,6 +1,7 @@
 #include "tools/song/Score.h"
 
 #include "tools/song/Arrangement.h"
+#include "tools/song/Syllables.h"
 
 #include <gtest/gtest.h>
 
@@ -34,16 +35,25 @@ TEST(ScoreTest, TellsWhereAScoreIsWrong) {
         const char* text;
         const char* complaint;
     } kCases[] = {
-        {"section a\n  chords | C |\n  drums nobody\n", "x:3: no drums nobody"},
+        {"section a\n  chords | C |\n  drums nobody\n", "x:3: no block \"drums nobody\" above"},
         {"section a\n  chords | C (D |\n", "x:2: parentheses do not match"},
-        {"section a\n  chords | C |\n  fill 2\n", "x:3: no such bars in section a"},
-        {"section a like b\n", "x:1: no section b"},
-        {"section a\n  metre 0/4\n", "x:2: metre"},
+        {"section a\n  chords | C |\n  fill 2\n", "x:3: section a has 1 bars of 4 beats"},
+        {"section a like b\n", "x:1: no section \"b\" above"},
         {"section a\n  metre 7/8 2+2+2\n", "x:2: the beats do not fill the metre"},
+        {"tempo 120\nsectoin a\n", "x:2: \"sectoin\" begins nothing: blocks are drums, riff and section"},
+        {"section a\n  chords | C |\n  gutiar | 1 |\n",
+         "x:3: no \"gutiar\" in a section; a part of the backing needs a line \"sound gutiar organ\" at the "
+         "top"},
+        {"section a\n\nsection b\n  chords | C |\n", "x:1: section a has no chords"},
+        {"tempo fast\nsection a\n  chords | C |\n", "x:1: tempo: \"fast\" is no number"},
+        {"riff r\n  | h2 |\nsection a\n  chords | C |\n  bass r\n",
+         "x:2: no note \"h2\"; write a letter from a to g, # or b, and an octave: f#3"},
+        {"section a\n  chords | C |\n  lead | c4 d4 |\n         \"one\"\n",
+         "x:3: more notes than syllables, from \"d4\" on"},
     };
     for (const auto& [text, complaint] : kCases) {
         try {
-            ParseScore(text, "x");
+            Arrange(ParseScore(text, "x"));
             ADD_FAILURE() << "accepted: " << text;
         } catch (const ScoreError& error) {
             EXPECT_STREQ(error.what(), complaint);
@@ -76,6 +86,24 @@ TEST(ScoreTest, LyricsFollowTheMelody) {
     EXPECT_EQ(voice.notes[3].syllable, "gone#");
     ASSERT_EQ(voice.phrases.size(), 2u);
     EXPECT_EQ(voice.phrases[1].tick, 1920);
+}
+
+TEST(ScoreTest, WordsHaveTheirAccents) {
+    const Pronunciations words("où UW\nétoile EY . T W AA L\n");
+    const Score score = ParseScore(
+        "section a\n  chords | C |\n  lead | c4 d4 e4 f4 |\n         \"OÙ, é- toile… noël\"\n", "x");
+    const Arrangement song = Arrange(score);
+    const std::vector<SungNote>& notes = song.voices.at("lead").notes;
+    EXPECT_EQ(words.Syllable(notes[0].word, 0), std::vector<std::string>{"UW"});
+    EXPECT_EQ(words.Syllables(notes[2].word), 2);
+    EXPECT_EQ(Latin1(notes[1].syllable), "\xE9-") << "as the game reads it";
+    try {
+        CheckWords(score, song, words);
+        ADD_FAILURE() << "noël is not listed";
+    } catch (const ScoreError& error) {
+        EXPECT_TRUE(std::string_view(error.what()).starts_with("x:3: how is this sung: noël?"))
+            << error.what();
+    }
 }
 
 TEST(ScoreTest, TempoChangesAddUp) {

@@ -100,7 +100,7 @@ protected:
     Arrangement mSong;
     size_t mFrames = 0;
 };
-INSTANTIATE_TEST_SUITE_P(Songs, Opening, testing::ValuesIn(SongNames({"guitar", "bass", "drum", "vocals"})),
+INSTANTIATE_TEST_SUITE_P(Songs, Opening, testing::ValuesIn(SongNames({"guitar", "bass", "drums", "vocals"})),
                          [](const auto& info) { return info.param; });
 
 TEST_P(Opening, SoundsEveryGemAtItsTime) {

@@ -1,0 +1,107 @@
+// An evening of friends at one machine, by their keys alone: they come and go between the songs, and lose
+// their controllers.
+#include "tests/flow/Visit.h"
+
+#include "meta/shell/UIEventMgr.h"
+
+namespace {
+
+constexpr SDL_Scancode kJoinsSecond = SDL_SCANCODE_F2, kJoinsThird = SDL_SCANCODE_F3,
+                       kJoinsFourth = SDL_SCANCODE_F4, kSecond = SDL_SCANCODE_Z, kThird = SDL_SCANCODE_Q;
+
+RovuUser* PlayerAt(int pad) { return TheRovuUserMgr->GetRovuUser(TheUserMgr->GetLocalUserFromPadNum(pad)); }
+
+class Party : public testing::Test {
+protected:
+    void GoToTheLobby() {
+        mVisit.UseKeyboard();
+        mVisit.Keys({kEnter});
+        mVisit.UntilScreen("matchmaking_screen");
+    }
+    void Press(SDL_Scancode key) {
+        mVisit.Keys({key});
+        mVisit.Frames(15);
+    }
+    static std::string Hint() { return Shown("matchmaking_panel", {"hint.lbl"}); }
+
+    Visit mVisit;
+};
+
+TEST_F(Party, WhoeverOpenedTheLobbyFindsAPlaceAfterAllFriends) {
+    GoToTheLobby();
+    for (const SDL_Scancode key : {kJoinsSecond, kJoinsThird, kJoinsFourth}) Press(key);
+    EXPECT_EQ(TheRovuUserMgr->GetNumParticipants(), 2) << "nobody sings without a microphone";
+    EXPECT_FALSE(PlayerAt(0)->IsParticipating());
+    mVisit.TakePicture("lobby_place_kept");
+    Press(kEnter);
+    EXPECT_TRUE(PlayerAt(0)->IsParticipating());
+    EXPECT_EQ(TheRovuUserMgr->GetNumParticipants(), 3);
+    EXPECT_EQ(Hint(), "Everybody here? Then off we go!") << "no key lets anybody in";
+    mVisit.TakePicture("lobby_no_more_places");
+}
+
+TEST_F(Party, ABystanderAsksBeforeTheBandEnds) {
+    GoToTheLobby();
+    Press(kJoinsSecond);
+    Press(kEscape);
+    EXPECT_EQ(TheUIEventMgr->CurrentEvent(), "abandon_band");
+    mVisit.Look("lobby_bystander");
+    Press(kEnter); // stays
+    EXPECT_EQ(mVisit.Screen(), "matchmaking_screen");
+    EXPECT_TRUE(PlayerAt(1)->IsParticipating());
+    Press(kEscape);
+    mVisit.Keys({kUp, kEnter});
+    mVisit.UntilScreen("start_screen");
+}
+
+TEST_F(Party, WhoeverGoesBetweenSongsHoldsNobodyUp) {
+    GoToTheLobby();
+    Press(kEnter);
+    const int kit = mVisit.Plug(PadKind::Drums, PadSource::Instrument);
+    mVisit.Join(kit);
+    Press(kJoinsSecond);
+    ASSERT_EQ(TheRovuUserMgr->GetNumParticipants(), 3);
+    Press(kEnter);
+    mVisit.UntilScreen("song_select_screen");
+
+    Press(kJoinsSecond); // the second player leaves
+    EXPECT_EQ(TheUIEventMgr->CurrentEvent(), "pad_lost");
+    mVisit.Look("song_select_pad_lost");
+    Press(kJoinsSecond); // and is back
+    EXPECT_TRUE(TheUIEventMgr->CurrentEvent().Null());
+    Press(kJoinsSecond);
+    Press(kEnter); // without
+    mVisit.UntilScreen("matchmaking_screen");
+    mVisit.Frames(15);
+    EXPECT_EQ(TheRovuUserMgr->GetNumParticipants(), 2);
+    mVisit.Look("lobby_without");
+    Press(kEnter);
+    mVisit.UntilScreen("song_select_screen");
+    mVisit.Frames(15);
+    Press(kEnter);
+    mVisit.UntilScreen("part_screen");
+
+    PadsDisconnect(kit);
+    mVisit.Frames(15);
+    EXPECT_EQ(TheUIEventMgr->CurrentEvent(), "pad_lost");
+    mVisit.Look("parts_pad_lost");
+    Press(kEnter);
+    mVisit.UntilScreen("matchmaking_screen");
+    mVisit.Frames(15);
+    EXPECT_EQ(TheRovuUserMgr->GetNumParticipants(), 1) << "drums that are gone are not ready";
+    Press(kEnter);
+    mVisit.UntilScreen("song_select_screen");
+    mVisit.Frames(15);
+
+    // Friends who come now find the band in the lobby.
+    Press(kJoinsThird);
+    Press(kThird);
+    EXPECT_EQ(mVisit.Screen(), "song_select_screen") << "a stranger chooses nothing";
+    mVisit.TakePicture("songs_newcomer");
+    Press(kEscape);
+    mVisit.UntilScreen("matchmaking_screen");
+    mVisit.Frames(30);
+    EXPECT_EQ(TheRovuUserMgr->GetNumParticipants(), 2);
+}
+
+} // namespace
