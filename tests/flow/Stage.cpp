@@ -24,6 +24,7 @@
 #include "render/Cam.h"
 #include "render/Dir.h"
 #include "render/Group.h"
+#include "render/Part.h"
 #include "stage/V6Character.h"
 #include "stage/V6CrowdAudio.h"
 #include "stage/V6Director.h"
@@ -212,6 +213,21 @@ TEST(Stage, TheAudienceIsHeardAsItFeels) {
     TheV6Director->SetProperty("shot", Symbol("win1.shot")); // which is taken from among them
     session.Frames(5);
     EXPECT_TRUE(closeup->IsPlaying());
+}
+
+// What goes off is the song's word or suits its lights.
+TEST(Stage, SparksFlyAtAChorus) {
+    Session session;
+    session.Play("gaslight", {{"guitar"}});
+    const auto* const sparks = Stage().Find<RndParticleSys>("sparks0.part");
+    session.UntilSongMs(31'000);
+    session.DrawnFrames();
+    EXPECT_EQ(sparks->NumParticles(), 0);
+    const auto atChorus = [] { return TheV6Director->Property("trigger_group")->ForceSym() == "sparks.grp"; };
+    for (int i = 0; i < 180 && !atChorus(); ++i) session.DrawnFrames();
+    session.DrawnFrames(50);
+    session.TakePicture("stage_sparks");
+    EXPECT_GT(sparks->NumParticles(), 20);
 }
 
 // What the venue's bank says of it counts, and the option of hearing the crowd as the band does.

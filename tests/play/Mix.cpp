@@ -115,7 +115,7 @@ TEST(Mix, LeavesWhoPractisesOnTheirOwnWithNobodyElse) {
 TEST(Mix, AnswersAKeyWithinTwoFrames) {
     Stage stage("lanterns", kDifficultyEasy, {{"guitar", false}});
     const Player& player = *stage.GetGame().GetActivePlayer(0);
-    const GameGem& gem = TheSongDB->GetGem(player.GetTrackNum(), 4);
+    const GameGem& gem = TheSongDB->GetGem(player.GetTrackNum(), 1); // while the others rest
     stage.Screen().StartGame();
     stage.PlayTo(gem.mMs - 50);
     const float muted = Decibels(Listen(stage, gem.mMs));
