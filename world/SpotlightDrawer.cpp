@@ -6,6 +6,7 @@
 #include "render/Rnd.h"
 
 #include <algorithm>
+#include <cmath>
 
 SpotlightDrawer* SpotlightDrawer::sCurrent = nullptr;
 SpotlightDrawer* SpotlightDrawer::sDefault = nullptr;
@@ -89,12 +90,17 @@ std::array<int, 3> ColorKey(const Yrn::Color& light) {
     return {Truncate(light.b * 255), Truncate(light.g * 255), Truncate(light.r * 255)};
 }
 
-// A mesh without a sphere is always drawn.
+float LargestScale(const Yrn::Matrix3& m) {
+    return std::sqrt(std::max({LengthSquared(m.x), LengthSquared(m.y), LengthSquared(m.z)}));
+}
+
+// A mesh without a sphere is always drawn. Boards are of unit size, and the place makes them large.
 bool NotCulled(const RndMesh& mesh, const Transform& place) {
     if (!mesh.Showing()) return false;
     if (mesh.GetSphere().radius <= 0 || !RndCam::sCurrent) return true;
     Sphere sphere;
     Multiply(mesh.GetSphere(), place, sphere);
+    sphere.radius *= LargestScale(place.m);
     return !(sphere > RndCam::sCurrent->WorldFrustum());
 }
 

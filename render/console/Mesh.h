@@ -24,6 +24,7 @@ public:
 
 protected:
     void OnSync(int flags) override;
+    void UpdatedWorldXfm() override { mSkinnedFrame = -1; } // it moved, and its bones with it
 
 private:
     struct Look {

@@ -2,10 +2,12 @@
 #include "tests/flow/Visit.h"
 
 #include "char/CharDriverMidi.h"
+#include "char/CharEyes.h"
 #include "char/CollideablePercussion.h"
 #include "char/Contact.h"
 #include "core/MakeString.h"
 #include "core/TempoMap.h"
+#include "core/Trig.h"
 #include "game/Game.h"
 #include "game/SongDB.h"
 #include "render/PropAnim.h"
@@ -19,6 +21,7 @@
 #include <bit>
 #include <cmath>
 #include <map>
+#include <set>
 
 namespace {
 
@@ -209,6 +212,49 @@ TEST(Musicians, PlayTheNotesOfAWholeSong) {
         EXPECT_GT(highest - heel.lower_bound(kick + kTwoFrames)->second, 0.5f)
             << "the pedal at " << kick << " ms";
     }
+}
+
+// How far her head is turned away from somebody, in degrees to either side.
+static float TurnedFrom(const char* looker, const char* whom) {
+    const Transform& head = Member(looker).Find<RndTransformable>("bone_head.mesh")->WorldXfm();
+    const Vector3 way = PlaceOf(Member(whom), "bone_head.mesh") - head.v;
+    return std::abs(LimitAng(std::atan2(way.y, way.x) - std::atan2(head.m.y.y, head.m.y.x))) *
+           kDegreesPerRadian;
+}
+
+TEST(Musicians, MakeRoomForASoloistAndTurnToHer) {
+    Session session;
+    session.Play("gaslight", {{"guitar"}});
+    std::map<std::string, std::set<std::string>> looks;
+    std::map<std::string, float> blank; // seconds without an expression
+    const auto watch = [&](int seconds) {
+        for (int frame = 0; frame < 60 * seconds; ++frame) {
+            session.Frames();
+            for (const char* const name : kBand) {
+                V6Character& member = Member(name);
+                if (const CharInterest* const at =
+                        member.Find<CharEyes>("CharEyes.eyes")->GetCurrentInterest())
+                    looks[name].insert(at->Name());
+                const char* const weight = MakeString("add_face_weight_%s", name);
+                if (TheV6Director->Property(Symbol(weight))->Float() < 0.05f) blank[name] += 1 / 60.0f;
+            }
+        }
+    };
+    watch(30);
+    for (const char* const name : kBand) {
+        EXPECT_GT(looks[name].size(), 1u) << name << " looks at the audience, the camera or the others";
+        EXPECT_LT(blank[name], 1) << name;
+    }
+
+    const Vector3 microphone = PlaceOf(Member("kestovane"), "bone_pelvis.mesh");
+    session.UntilSongMs(68'000);
+    const float before[] = {TurnedFrom("rudhallex", "kestovane"), TurnedFrom("pomberl", "kestovane")};
+    session.UntilSongMs(73'000);
+    EXPECT_LT(TurnedFrom("rudhallex", "kestovane"), before[0] - 20);
+    EXPECT_LT(TurnedFrom("pomberl", "kestovane"), before[1] - 10);
+    EXPECT_GT(Distance(PlaceOf(Member("kestovane"), "bone_pelvis.mesh"), microphone), 30);
+    session.UntilSongMs(86'000);
+    EXPECT_LT(Distance(PlaceOf(Member("kestovane"), "bone_pelvis.mesh"), microphone), 10);
 }
 
 // What a song's keys write to a member is what she does from then on, and what editors read.

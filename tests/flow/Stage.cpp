@@ -1,5 +1,7 @@
 // The stage behind the tracks.
+#include "tests/Download.h"
 #include "tests/MemoryFile.h"
+#include "tests/Script.h"
 #include "tests/flow/Session.h"
 
 #include "core/ChunkStream.h"
@@ -22,6 +24,8 @@
 #include "render/Anim.h"
 #include "render/Cam.h"
 #include "render/Dir.h"
+#include "render/Group.h"
+#include "render/Part.h"
 #include "stage/V6Character.h"
 #include "stage/V6CrowdAudio.h"
 #include "stage/V6Director.h"
@@ -31,6 +35,10 @@
 #include "ui/UIPanel.h"
 
 #include <gtest/gtest.h>
+
+#include <algorithm>
+#include <array>
+#include <set>
 
 namespace {
 
@@ -79,6 +87,72 @@ TEST(Stage, TheBandStandsAsideForALoneRoad) {
         cam.WorldToScreen(Stage().Find<RndDir>(musician)->WorldXfm().v, feet);
         EXPECT_GT(std::abs(feet.x - 0.5f), kRoad) << musician;
     }
+}
+
+namespace {
+
+// The pixels in a part of the picture that anybody would tell apart.
+std::set<std::pair<int, int>> Differences(const VIPicture& a, const VIPicture& b, const Yrn::Rect& part) {
+    const auto along = [](float share, int size) { return int(share * float(size)); };
+    std::set<std::pair<int, int>> differences;
+    for (int y = along(part.y, a.mHeight); y < along(part.y + part.h, a.mHeight); ++y)
+        for (int x = along(part.x, a.mWidth); x < along(part.x + part.w, a.mWidth); ++x)
+            for (int color = 0; color < 3; ++color)
+                if (std::abs(a.At(x, y)[color] - b.At(x, y)[color]) > 2) differences.emplace(x, y);
+    return differences;
+}
+
+// Whether a part of a lamp's lens is in the picture, but not its middle.
+bool IsAtTheEdge(const Spotlight& lamp) {
+    RndCam& camera = *Stage().Find<RndCam>("venue.cam");
+    camera.WorldXfm();
+    const Vector3 middle = lamp.Lens().mPlace.v;
+    return lamp.Light().r > 0.4f && Sphere(middle, 1) > camera.WorldFrustum() &&
+           !(Sphere(middle, 6) > camera.WorldFrustum());
+}
+
+} // namespace
+
+// The song stands still, so that only what the test changes differs from picture to picture.
+TEST(Stage, LampsAreSeenUpToTheEdgeAndThrowAShadowEach) {
+    Session session;
+    session.Play("gaslight", {{"guitar"}});
+    const auto pause = [&] {
+        session.Tap(0, kPadStart);
+        session.UntilScreen("pause_screen");
+        session.DrawnFrames(60);
+    };
+    session.UntilSongMs(91'000); // both lamps over the guitarist are on
+    pause();
+    constexpr Yrn::Rect kFloor = {0.72f, 0.75f, 0.28f, 0.25f}, kTruss = {0, 0, 1, 0.05f};
+    const auto shadows = [&](int guitar, int singer) {
+        Stage().Find<Spotlight>("guitar.spot")->SetProperty("target_shadow", guitar);
+        Stage().Find<Spotlight>("singer.spot")->SetProperty("target_shadow", singer);
+        return session.TakePicture(MakeString("shadows_%d%d", guitar, singer));
+    };
+    const VIPicture none = shadows(0, 0);
+    const auto both = Differences(none, shadows(1, 1), kFloor);
+    for (const bool guitar : {true, false}) {
+        const auto one = Differences(none, shadows(guitar, !guitar), kFloor);
+        EXPECT_GT(one.size(), 100u);
+        EXPECT_TRUE(std::ranges::includes(both, one))
+            << "beside the other lamp's shadow it has another shape";
+    }
+    session.Tap(0, kPadEast);
+    session.UntilScreen("play_screen");
+
+    Spotlight* lamp = nullptr;
+    session.Until("a lamp at the picture's edge", [&] {
+        for (int i = 0; i < 6 && !lamp; ++i) {
+            lamp = Stage().Find<Spotlight>(MakeString("lamp%d.spot", i));
+            if (!IsAtTheEdge(*lamp)) lamp = nullptr;
+        }
+        return lamp;
+    });
+    pause();
+    const VIPicture lit = session.TakePicture("lens");
+    lamp->SetProperty("lens_material", 0);
+    EXPECT_FALSE(Differences(lit, session.TakePicture("lens_out"), kTruss).empty());
 }
 
 TEST(Stage, CutsAgainWhenALostSongIsPlayedOnceMore) {
@@ -143,6 +217,21 @@ TEST(Stage, TheAudienceIsHeardAsItFeels) {
     EXPECT_TRUE(closeup->IsPlaying());
 }
 
+// What goes off is the song's word or suits its lights.
+TEST(Stage, SparksFlyAtAChorus) {
+    Session session;
+    session.Play("gaslight", {{"guitar"}});
+    const auto* const sparks = Stage().Find<RndParticleSys>("sparks0.part");
+    session.UntilSongMs(31'000);
+    session.DrawnFrames();
+    EXPECT_EQ(sparks->NumParticles(), 0);
+    const auto atChorus = [] { return TheV6Director->Property("trigger_group")->ForceSym() == "sparks.grp"; };
+    for (int i = 0; i < 180 && !atChorus(); ++i) session.DrawnFrames();
+    session.DrawnFrames(50);
+    session.TakePicture("stage_sparks");
+    EXPECT_GT(sparks->NumParticles(), 20);
+}
+
 // What the venue's bank says of it counts, and the option of hearing the crowd as the band does.
 TEST(Stage, TheAudienceSwellsForEnergyAndClapsWithTheSong) {
     Session session;
@@ -183,6 +272,8 @@ TEST(Stage, TheAudienceSwellsForEnergyAndClapsWithTheSong) {
 TEST(Stage, TheAudienceDancesOnAfterAWonSong) {
     Session session;
     session.Play("teacup", {{"guitar"}});
+    session.UntilSongMs(1000);
+    EXPECT_FALSE(Stage().Find<RndGroup>("mic_stand.grp")->Showing()) << "nobody sings in this one";
     session.UntilScreen("results_screen");
     const float beat = TheTaskMgr.Beat();
     session.Frames(200);
@@ -238,6 +329,62 @@ TEST(Stage, TheBandIsDressedForTheSongAndTheVenue) {
     calm.GetWind({}, 1, still);
     TheV6Director->GetCharacter(0)->Find<RndWind>("world.wind")->GetWind({}, 1, wind);
     EXPECT_NE(wind, still);
+}
+
+namespace {
+
+// The words of a chart get lost, and its notes stay.
+void Silence(const std::filesystem::path& chart, std::initializer_list<const char*> words) {
+    std::string bytes = ReadFile(chart);
+    for (const std::string word : words)
+        for (std::size_t at; (at = bytes.find(word)) != bytes.npos;)
+            bytes.replace(at, word.size(), word.size(), '_');
+    std::ofstream(chart, std::ios::binary) << bytes;
+}
+
+} // namespace
+
+// Packs need no more than a chart and its sound.
+TEST(Stage, ASongThatBringsNoShowGetsOneFromItsChart) {
+    Session session;
+    DownloadMoonlight();
+    Silence(Download("dark", 20003) / "songs/lanterns/lanterns.mid",
+            {"VENUE", "[play]", "[idle]", "[mellow]", "[intense]"});
+    session.Frames(5);
+    TheContentMgr->StartRefresh();
+    session.Until("the downloads", [] { return TheContentMgr->RefreshDone(); });
+    for (const char* const song : {"moonlight", "darklight"}) {
+        session.Play(song, {{"guitar"}});
+        EXPECT_STREQ(Stage().Name(), "ellisport");
+        std::set<Symbol> shots, lights;
+        std::array<std::set<std::string>, 3> played;
+        for (int second = 1; second < 80; ++second) {
+            session.UntilSongMs(1000.0f * second);
+            shots.insert(TheWorld->GetCameraManager().CurrentShot()->Category());
+            lights.insert(TheV6Director->Property("lighting_preset")->Sym());
+            for (int member = 0; member < 3; ++member)
+                played[member].insert(TheV6Director->GetCharacter(member)->GroupName().c_str());
+        }
+        EXPECT_GE(shots.size(), 4u) << song;
+        EXPECT_GE(lights.size(), 3u) << song;
+        for (const auto& groups : played) EXPECT_GE(groups.size(), 2u) << song << ": she plays, and rests";
+        session.GotoScreen("song_select_screen");
+        session.UntilScreen("song_select_screen");
+    }
+}
+
+TEST(Stage, ABandTravelsWithItsSet) {
+    Session session;
+    session.StartBand({{"guitar"}});
+    static_cast<QuickplayPerformer*>(MetaPerformer::Current())->SetSongs({"gaslight", "teacup"});
+    session.GotoScreen("preload_screen");
+    session.UntilScreen("play_screen");
+    EXPECT_STREQ(Stage().Name(), "brackwane");
+    session.UntilScreen("results_screen");
+    session.Frames(300);
+    session.Tap(0, kPadSouth);
+    session.UntilScreen("play_screen");
+    EXPECT_STREQ(Stage().Name(), "dreamscape");
 }
 
 // A pack's show is somebody else's file. It may key the director, but not bring one.
@@ -326,6 +473,54 @@ TEST_P(Films, HideTheStageWhileTheirSongIsPlayed) {
     EXPECT_TRUE(panel("song_film")->Paused());
 }
 INSTANTIATE_TEST_SUITE_P(Songs, Films, testing::Values("wireless", "saltrope"));
+
+namespace {
+
+// Of the upper half of a picture, where a film can be seen: how bright and how colourful it is, 0 to 1.
+struct Impression {
+    float mBrightness = 0, mColor = 0;
+};
+Impression Look(const VIPicture& picture) {
+    Impression sum;
+    constexpr int kStep = 8;
+    int dots = 0;
+    for (int y = picture.mHeight / 6; y < picture.mHeight / 2; y += kStep)
+        for (int x = 0; x < picture.mWidth; x += kStep, ++dots) {
+            const uint8_t* const dot = picture.At(x, y);
+            const auto [least, most] = std::minmax({dot[0], dot[1], dot[2]});
+            sum.mBrightness += most / 255.0f;
+            sum.mColor += (most - least) / 255.0f;
+        }
+    return {sum.mBrightness / dots, sum.mColor / dots};
+}
+
+} // namespace
+
+TEST(Stage, AFilmStaysAfterItsSongPlaysAgainAndPalesForAFailingPlayer) {
+    Session session;
+    session.Play("wireless", {{"guitar", kDifficultyMedium}});
+    session.UntilSongMs(12'000);
+    EXPECT_GT(Look(session.TakePicture("film_first")).mBrightness, 0.1f);
+    session.UntilScreen("results_screen");
+    session.Frames(120); // while the points count up
+    EXPECT_GT(Look(session.TakePicture("film_results")).mBrightness, 0.05f);
+
+    Script("{with results_panel {next.lst set_selected play_again}}");
+    session.Tap(0, kPadSouth);
+    session.UntilScreen("play_screen");
+    session.UntilSongMs(12'000);
+    EXPECT_GT(Look(session.TakePicture("film_again")).mBrightness, 0.1f);
+
+    Player& player = *TheGame->GetActivePlayer(0);
+    player.SetAutoplay(false);
+    const auto colorAfter = [&](int frames) {
+        session.Frames(frames);
+        return Look(session.TakePicture("film_warning")).mColor;
+    };
+    session.Until("danger", [&] { return player.GetCrowd().GetExcitement() <= kExcitementBad; });
+    const float before = colorAfter(0), after = colorAfter(40);
+    EXPECT_LT(after, 0.7f * before);
+}
 
 TEST(Stage, AFilmGoesWhereTheSongGoes) {
     struct Film : SongFilm {

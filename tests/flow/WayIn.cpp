@@ -2,6 +2,7 @@
 // keyboard, controllers and instruments.
 #include "tests/flow/Visit.h"
 
+#include "char/OutfitLoader.h"
 #include "core/Config.h"
 #include "core/DataUtl.h"
 #include "core/Debug.h"
@@ -114,6 +115,12 @@ TEST(WayIn, WhatIsCalledOutWhileASongLoadsCanBeCutShort) {
         visit.GotoScreen("preload_screen");
         Timer timer;
         timer.Start();
+        visit.Until("who waits", [] { return Script("{loading_panel is_up}").Int() != 0; });
+        for (const char* const who : {"vocals", "guitar", "bass", "drum"}) {
+            const std::string figure = MakeString("{{loading_panel loaded_dir} find %s}", who);
+            auto* const outfits = Script("{" + figure + " find OutfitLoader.outfit}").GetObj();
+            EXPECT_FALSE(dynamic_cast<OutfitLoader*>(outfits)->IsLoading()) << who << " is seen dressing";
+        }
         visit.Until("a way to go on", [] {
             return Script("{&& {loading_panel loaded_dir} {with loading_panel {skip.pxy get showing}}}")
                        .Int() != 0;
@@ -274,6 +281,7 @@ TEST(WayIn, EffectsTurnedDownLeaveTheDrumsToBeHeard) {
     visit.Plug(PadKind::Plain, PadSource::Controller);
     visit.Tap(0, kPadDown);
     for (int step = 0; step < 11; ++step) visit.Tap(0, kPadLeft);
+    visit.Look("options_sound");
     visit.Frames(60);
     EXPECT_LT(loudness("button_select"), 0.0001);
     EXPECT_NEAR(loudness("snare.cue"), drums, drums / 10);

@@ -179,6 +179,37 @@ Track WriteAccents(const song::Arrangement& arrangement) {
     return track;
 }
 
+// The first moment from `tick` on after which a member has time for a few steps.
+int TimeForSteps(const std::map<int, std::string>& states, int tick) {
+    constexpr int kBeat = 480, kSteps = 6 * kBeat;
+    auto state = states.lower_bound(tick);
+    while (state != states.end() && std::next(state) != states.end() &&
+           std::next(state)->first < state->first + kSteps)
+        ++state;
+    return (state != states.end() ? state->first : tick) + kBeat / 4;
+}
+
+// What goes off on stage: "burst_sparks" in the song's text and so on. A song that says nothing about it has
+// what suits its lights, and a big ending ends with a bang.
+Track WriteBursts(const song::Arrangement& arrangement) {
+    static const std::map<std::string, std::string> kByLight = {
+        {"chorus", "sparks"}, {"strobe", "flames"}, {"end", "confetti"}};
+    std::map<double, std::string> bursts;
+    std::string word;
+    for (const song::Arrangement::Mark& mark : arrangement.stage)
+        if (TakeWord(mark.text, "burst_", word)) bursts[arrangement.clock.Seconds(mark.tick)] = word;
+    if (bursts.empty()) {
+        for (const Light& light : Lights(arrangement))
+            if (const auto burst = kByLight.find(light.word); burst != kByLight.end())
+                bursts[light.at] = burst->second;
+        if (arrangement.ending.end > 0) bursts[arrangement.clock.Seconds(arrangement.ending.end)] = "flames";
+    }
+    Track track("symbol", "trigger_group");
+    track.Add(0, "''");
+    for (const auto& [at, burst] : bursts) track.Add(std::max(at, 0.01), burst + ".grp");
+    return track;
+}
+
 // What a member of the band does, by tick: idle while the part is silent for a bar or more, otherwise as the
 // song's marks say, and more in a solo.
 std::map<int, std::string> States(const song::Arrangement& arrangement, const std::string& part) {
@@ -215,15 +246,21 @@ std::map<int, std::string> States(const song::Arrangement& arrangement, const st
             states[solo.tick] = "solo";
             if (!states.contains(solo.end)) states[solo.end] = moodAt(solo.end);
         }
+        // Whoever stands leaves the microphone for a solo.
+        for (const song::Span& solo : solos->second) {
+            const int away = TimeForSteps(states, solo.tick), back = TimeForSteps(states, solo.end);
+            if (part == "drums" || away >= solo.end || back <= away) continue;
+            states[away] = "step_out";
+            states[back] = "step_in";
+        }
     }
     return states;
 }
 
-std::string WriteBody(const song::Arrangement& arrangement, const std::string& member,
-                      const std::string& part) {
-    Track body("symbol", "body_" + member);
-    body.Add(0, "idle");
-    // The face goes with it: from one expression to the next through none.
+// The face goes with it: from one expression to the next through none. One for which there is no time is left
+// out, and the one before it stays.
+std::string WriteFace(const song::Arrangement& arrangement, const std::string& member,
+                      const std::map<int, std::string>& states) {
     static const std::map<std::string, std::pair<std::string, std::string>> kFaces = {
         {"idle", {"ADD_smile", "0.3"}},
         {"mellow", {"ADD_brows_up", "0.4"}},
@@ -231,24 +268,38 @@ std::string WriteBody(const song::Arrangement& arrangement, const std::string& m
         {"intense", {"ADD_grit", "0.8"}},
         {"solo", {"ADD_squint", "0.8"}}};
     constexpr double kFade = 0.4; // seconds
+    std::vector<std::pair<double, const std::pair<std::string, std::string>*>> faces;
+    for (const auto& [tick, state] : states)
+        if (const auto face = kFaces.find(state); face != kFaces.end())
+            faces.emplace_back(arrangement.clock.Seconds(tick), &face->second);
+
+    const auto& first = kFaces.at("idle");
     Track clip("symbol", "add_face_clip_" + member), weight("float", "add_face_weight_" + member);
-    clip.Add(0, "''");
-    weight.Add(0, "0");
-    double last = 0;
-    std::string shown = "0";
-    for (const auto& [tick, state] : States(arrangement, part)) {
-        const double at = std::max(arrangement.clock.Seconds(tick), 0.01);
-        body.Add(at, state);
-        const auto face = kFaces.find(state);
-        if (face == kFaces.end() || at - last < 3 * kFade) continue;
-        weight.Add(at - kFade, shown);
+    clip.Add(0, first.first);
+    weight.Add(0, first.second);
+    const auto* shown = &first;
+    double last = 0.01;
+    for (auto face = faces.begin(); face != faces.end(); ++face) {
+        const double at = std::max(face->first, last + kFade);
+        const bool isShort = face + 1 != faces.end() && face[1].first < at + kFade;
+        if (face->second == shown || isShort) continue;
+        weight.Add(at - kFade, shown->second);
         weight.Add(at, "0");
-        clip.Add(at, face->second.first);
-        shown = face->second.second;
+        shown = face->second;
+        clip.Add(at, shown->first);
         last = at + kFade;
-        weight.Add(last, shown);
+        weight.Add(last, shown->second);
     }
-    return body.Text() + clip.Text() + weight.Text();
+    return clip.Text() + weight.Text();
+}
+
+std::string WriteBody(const song::Arrangement& arrangement, const std::string& member,
+                      const std::string& part) {
+    const std::map<int, std::string> states = States(arrangement, part);
+    Track body("symbol", "body_" + member);
+    body.Add(0, "idle");
+    for (const auto& [tick, state] : states) body.Add(std::max(arrangement.clock.Seconds(tick), 0.01), state);
+    return body.Text() + WriteFace(arrangement, member, states);
 }
 
 // Everybody turns to whoever begins a solo, for a while.
@@ -256,12 +307,13 @@ std::string WriteGlances(const song::Arrangement& arrangement, const std::string
                          const std::string& part) {
     constexpr double kTurn = 0.5, kLook = 5; // seconds
     static const std::map<std::string, std::string> kSoloists = {
-        {"guitar", "FILTER_singer"}, {"bass", "FILTER_bassist"}, {"drums", "FILTER_drummer"}};
+        {"guitar", "kestovane"}, {"bass", "rudhallex"}, {"drums", "pomberl"}};
     std::map<double, std::string> looks;
     for (const auto& [soloist, whom] : kSoloists)
         if (const auto solos = arrangement.solos.find(soloist);
             solos != arrangement.solos.end() && soloist != part)
-            for (const song::Span& solo : solos->second) looks[arrangement.clock.Seconds(solo.tick)] = whom;
+            for (const song::Span& solo : solos->second)
+                looks[arrangement.clock.Seconds(solo.tick)] = "FOCUS_" + whom + "_face.interest";
     if (looks.empty()) return "";
     Track attention("symbol", "attention_" + member), turn("float", "lookat_" + member);
     attention.Add(0, "''");
@@ -296,7 +348,7 @@ std::string WriteSpot(const song::Arrangement& arrangement, const std::string& p
 }
 
 // Where the band dresses up.
-bool IsGrand(const std::string& venue) { return venue == "dreamscape" || venue == "saltmarrowfen"; }
+bool IsGrand(const std::string& venue) { return venue == "dreamscape"; }
 
 // How far the singer leans to her microphone: she is there when a phrase begins, and stays for the next one
 // if it is near.
@@ -324,6 +376,13 @@ Track WriteSinging(const song::Arrangement& arrangement) {
     return track;
 }
 
+// The microphone's stand is in the way of a guitarist who has nothing to sing.
+Track WriteMicStand(const song::Arrangement& arrangement) {
+    Track track("symbol", "mic_stand_visibility");
+    track.Add(0, arrangement.voices.contains("lead") ? "mic_stand_on" : "mic_stand_off");
+    return track;
+}
+
 } // namespace
 
 std::string WriteStaging(const song::Score& score, const song::Arrangement& arrangement,
@@ -340,12 +399,12 @@ std::string WriteStaging(const song::Score& score, const song::Arrangement& arra
     text += "(PropAnim song.anim\n";
     text +=
         WriteShots(arrangement).Text() + WriteLights(arrangement).Text() + WriteAccents(arrangement).Text();
-    text += WriteLooks(arrangement);
+    text += WriteBursts(arrangement).Text() + WriteLooks(arrangement);
     for (const auto& [member, part] :
          {std::pair("rudhallex", "bass"), std::pair("kestovane", "guitar"), std::pair("pomberl", "drums")})
         text += WriteBody(arrangement, member, part) + WriteGlances(arrangement, member, part) +
                 WriteSpot(arrangement, part);
-    text += WriteSinging(arrangement).Text();
+    text += WriteSinging(arrangement).Text() + WriteMicStand(arrangement).Text();
     return text + "   )\n#include " + song + "_lips.dta\n";
 }
 
