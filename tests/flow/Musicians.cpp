@@ -217,8 +217,7 @@ TEST(Musicians, PlayTheNotesOfAWholeSong) {
 // How far her head is turned away from somebody, in degrees to either side.
 static float TurnedFrom(const char* looker, const char* whom) {
     const Transform& head = Member(looker).Find<RndTransformable>("bone_head.mesh")->WorldXfm();
-    Vector3 way;
-    Subtract(PlaceOf(Member(whom), "bone_head.mesh"), head.v, way);
+    const Vector3 way = PlaceOf(Member(whom), "bone_head.mesh") - head.v;
     return std::abs(LimitAng(std::atan2(way.y, way.x) - std::atan2(head.m.y.y, head.m.y.x))) *
            kDegreesPerRadian;
 }
