@@ -285,6 +285,7 @@ TEST(WayIn, EffectsTurnedDownLeaveTheDrumsToBeHeard) {
     visit.Plug(PadKind::Plain, PadSource::Controller);
     visit.Tap(0, kPadDown);
     for (int step = 0; step < 11; ++step) visit.Tap(0, kPadLeft);
+    visit.Look("options_sound");
     visit.Frames(60);
     EXPECT_LT(loudness("button_select"), 0.0001);
     EXPECT_NEAR(loudness("snare.cue"), drums, drums / 10);
