@@ -71,8 +71,10 @@ constexpr int kMaxVocalParts = 3;
 // Where the files of a downloaded song are while its pack is mounted.
 constexpr const char* kPackFolder = "dlc/content/%s";
 
-// Whether a path stays in the folder of its catalogue.
-bool IsInside(std::string_view path) {
+// Whether a path stays in the folder of its catalogue. Folders may be parted by either slash
+// (core/FileUtil.h).
+bool IsInside(std::string path) {
+    std::ranges::replace(path, '\\', '/');
     return !path.empty() && path[0] != '/' && path.find(':') == path.npos && path != ".." &&
            !path.starts_with("../") && path.find("/../") == path.npos && !path.ends_with("/..");
 }

@@ -31,10 +31,17 @@ void RegisterGameMessages() {
 PlayerGameplayMsg::PlayerGameplayMsg(const User* user, int opcode, int a, int b, int c)
     : mUser(user->GetUserGuid()), mOpcode(static_cast<unsigned char>(opcode)), mA(a), mB(b), mC(c) {}
 
+// A player understands nothing before its track is there, and a machine may be slower to load than others.
+static RovuUser* FindPlayingUser(const UserGuid& id) {
+    RovuUser* const user = TheRovuUserMgr->GetRovuUser(id, false);
+    const bool hasLoaded = TheGame && (!TheGame->IsWaiting() || TheGame->IsReady());
+    return hasLoaded && user && user->GetPlayer() ? user : nullptr;
+}
+
 void PlayerGameplayMsg::Dispatch() {
-    RovuUser* user = TheRovuUserMgr->GetRovuUser(mUser, false);
+    RovuUser* user = FindPlayingUser(mUser);
     auto* delegator = ObjectDir::sMainDir->TryFind<Yrn::Object>("net_gameplay_delegator");
-    if (!user || !user->GetPlayer() || !delegator) return;
+    if (!user || !delegator) return;
     const DataArrayPtr message(new DataArray(7));
     message->Node(1) = DataNode(Symbol("incoming_msg"));
     message->Node(2) = DataNode(mOpcode);
@@ -63,8 +70,7 @@ void PlayerStatsMsg::SyncRecord(Record& record) {
 }
 
 void PlayerStatsMsg::Dispatch() {
-    const RovuUser* user = TheRovuUserMgr->GetRovuUser(mUser, false);
-    if (user && user->GetPlayer()) user->GetPlayer()->SetStats(mScore, mStats);
+    if (const RovuUser* user = FindPlayingUser(mUser)) user->GetPlayer()->SetStats(mScore, mStats);
 }
 
 // ---- Who plays what. That stands while a song is played.

@@ -9,6 +9,7 @@
 #include "net/NetGameData.h"
 #include "net/NetMessenger.h"
 #include "net/NetSession.h"
+#include "net/Synchronizable.h"
 #include "system/User.h"
 
 static constexpr unsigned kWholeUser = ~0u;
@@ -130,34 +131,38 @@ void EndGameMsg::Dispatch() { TheNetSession->OnMsg(*this); }
 DataArrayMsg::DataArrayMsg(const DataArray* array)
     : mArray([array](BinStream& stream) { array->Save(stream); }) {}
 
-// The array, if it says something that other consoles may say.
-static DataArrayPtr ReadCommand(const NetBlock& block) {
+// Empty, if it is damaged.
+static DataArrayPtr ReadArray(const NetBlock& block) {
     NetBlock::Reader stream(block);
-    DataArrayPtr command;
-    command->Load(stream, ScriptTrust::kOutside);
-    const DataArray* allowed = SystemConfig("net", "remote_commands");
-    const DataArray* messages = allowed ? allowed->FindArray(command->LiteralSym(0)) : nullptr;
-    bool sound =
-        !stream.Fail() && messages && command->Type(1) == kDataSymbol && messages->Contains(command->Node(1));
-    for (int i = 2; i < command->Size(); ++i) {
-        const DataType type = command->Type(i);
-        sound &= type == kDataInt || type == kDataFloat || type == kDataSymbol || type == kDataString;
-    }
-    return sound ? command : DataArrayPtr();
+    DataArrayPtr array;
+    array->Load(stream, ScriptTrust::kOutside);
+    return stream.Fail() ? DataArrayPtr() : array;
+}
+
+static bool IsPlainValue(const DataNode& node) {
+    const DataType type = node.Type();
+    return type == kDataInt || type == kDataFloat || type == kDataSymbol || type == kDataString;
+}
+
+bool DataArrayMsg::IsAllowedFrom(unsigned station) const {
+    const DataArrayPtr command = ReadArray(mArray);
+    const DataArray* const list = SystemConfig("net", "remote_commands");
+    const DataArray* const rule = list ? list->FindArray(command->LiteralSym(0)) : nullptr;
+    if (!rule || command->Type(1) != kDataSymbol || !rule->Array(2)->Contains(command->Node(1))) return false;
+    for (int i = 2; i < command->Size(); ++i)
+        if (!IsPlainValue(command->Node(i))) return false;
+    const Synchronizable* const governing = TheSyncStore.GetSyncObj(rule->Str(1));
+    return governing && governing->IsSyncAllowedFrom(station);
 }
 
 void DataArrayMsg::Dispatch() {
-    const DataArrayPtr command = ReadCommand(mArray);
-    if (command->Size() == 0) return;
+    const DataArrayPtr command = ReadArray(mArray);
     Yrn::Object* object = ObjectDir::sMainDir->FindObject(command->Sym(0).Str());
     if (object) object->Offer(command);
 }
 
 void DataArrayMsg::Print(TextStream& stream) const {
-    NetBlock::Reader copy(mArray);
-    DataArrayPtr array;
-    array->Load(copy, ScriptTrust::kOutside);
-    array->Print(stream, kDataArray, false);
+    ReadArray(mArray)->Print(stream, kDataArray, false);
     stream << "\n";
 }
 

@@ -171,14 +171,16 @@ struct VoiceDataMsg : NetMessage {
     NetBlock mData;
 };
 
-// A message for an object of the other console: (object message values...). It is no script to run there: the
-// first two words must stand in `net` `remote_commands`, and the values are numbers, texts and symbols.
+// A message for an object of the other console: (object message values...). It is no script to run there:
+// `net` `remote_commands` lists the first two words and who may say them, and the values are numbers, texts
+// and symbols.
 struct DataArrayMsg : NetMessage {
     NET_MESSAGE(DataArrayMsg);
     DataArrayMsg() = default;
     explicit DataArrayMsg(const DataArray* array); // as it is now
     void SyncRecord(Record& record) override { mArray.SyncRecord(record); }
     void Dispatch() override;
+    bool IsAllowedFrom(unsigned station) const override;
     void Print(TextStream& stream) const override;
 
     NetBlock mArray;

@@ -41,7 +41,7 @@ void* HostFile::ServeReads(void*) {
 bool HostFile::Open(const std::string& path) {
     Close();
     if (path.empty()) return false;
-    mFile = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    mFile = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK); // a pipe would wait for somebody to write
     struct stat status;
     if (mFile < 0 || fstat(mFile, &status) != 0 || !S_ISREG(status.st_mode)) {
         Close();

@@ -40,6 +40,8 @@ TEST_F(Catalogue, RefusesBrokenEntriesAndKeepsTheRest) {
         "(broken (song_id 2) (song (name 5)))",
         "(broken (song_id 2) (song (name \"/etc/passwd\")))",
         "(broken (song_id 2) (song (name \"songs/../../save\")))",
+        "(broken (song_id 2) (song (name \"songs\\..\\..\\save\")))",
+        "(broken (song_id 2) (song (name \"\\save\")))",
         "(broken (song_id 2) (song (name \"songs/x/x\") (midi_file \"..\")))",
         "(broken (song_id 2) (song (name \"songs/x/x\") (name_alt \"c:x\")))",
         "(here (song_id 2) (name \"Impostor\") " SOUND ")",

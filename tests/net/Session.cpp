@@ -280,9 +280,17 @@ TEST_F(Session, DamagedPacketsAreDropped) {
     EXPECT_EQ(Sent() + Log(), "");
 }
 
-TEST_F(Session, OnlyListedMessagesReachObjects) {
+TEST_F(Session, OnlyListedMessagesReachObjectsAndOnlyFromWhoMaySendThem) {
+    struct Setlist : Synchronizable {
+        Setlist() : Synchronizable("quickplay_performer") {}
+        void SyncSave(BinStream&, unsigned) const override {}
+        void SyncLoad(BinStream&, unsigned) override {}
+        bool HasSyncPermission() const override { return false; }
+        bool IsSyncAllowedFrom(unsigned station) const override { return station == kFriend; }
+    } setlist;
     Host();
     Join(kFriend, 5);
+    Join(kOther, 6, kControllerMic);
     Listener panel;
     panel.SetName("song_select_panel", ObjectDir::sMainDir);
     const char* const commands[] = {
@@ -295,7 +303,7 @@ TEST_F(Session, OnlyListedMessagesReachObjects) {
     };
     for (const char* command : commands) {
         const DataArrayPtr array(DataReadString(command, ScriptTrust::kDisc));
-        Receive(kFriend, DataArrayMsg(array->Array(0)));
+        for (const unsigned station : {kFriend, kOther}) Receive(station, DataArrayMsg(array->Array(0)));
     }
     EXPECT_EQ(panel.mLog, "move_on_quickplay; ");
     EXPECT_EQ(mMode.Mode(), "qp_online");

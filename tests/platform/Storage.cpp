@@ -6,6 +6,8 @@
 
 #include <gtest/gtest.h>
 
+#include <sys/stat.h>
+
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
@@ -95,6 +97,9 @@ TEST(Content, PacksAreListedReadAndDeleted) {
     HostFile file;
     ASSERT_TRUE(CNTOpen(file, "pack_b", "songs/tune/tune.mid"));
     EXPECT_FALSE(CNTOpen(file, "pack_b", "../../save.dat"));
+    ASSERT_TRUE(CNTOpen(file, "pack_b", "songs/tune/tune.mid"));
+    ASSERT_EQ(mkfifo((song + "/pipe.mid").c_str(), 0600), 0);
+    EXPECT_FALSE(CNTOpen(file, "pack_b", "songs/tune/pipe.mid")) << "nobody waits for its writer";
     ASSERT_TRUE(CNTOpen(file, "pack_b", "songs/tune/tune.mid"));
     char tail[10] = {};
     file.ReadAsync(tail, sizeof tail, file.Size() - 3);
