@@ -3,6 +3,7 @@
 #include "tests/flow/Visit.h"
 
 #include "core/Dir.h"
+#include "game/ContentMgr.h"
 #include "game/Game.h"
 #include "game/Player.h"
 #include "meta/profile/ProfileMgr.h"
@@ -16,6 +17,8 @@
 #include "world/Dir.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <filesystem>
 #include <set>
 
 namespace {
@@ -303,6 +306,40 @@ TEST(Story, OpensAChallengeAndPlaysItAsOneSet) {
     tour.Look("story_prize");
     EXPECT_TRUE(Script("{prize_panel is_showing_closeup}").Int());
     for (const char* screen : {"prize_screen", "story_screen"}) tour.Go(kCancel, screen);
+}
+
+// A pack brings one of its own, when all others are open already.
+TEST(Story, OpensTheChallengeOfAPack) {
+    Tour tour;
+    const std::filesystem::path storage = std::getenv("FALWEN_STORAGE");
+    std::filesystem::create_directories(storage / "content");
+    std::filesystem::copy(FALWEN_BINARY_DIR "/packs/attic", storage / "content/attic",
+                          std::filesystem::copy_options::recursive);
+    TheContentMgr->StartRefresh();
+    tour.Until("the pack", [] { return TheContentMgr->RefreshDone(); });
+    tour.BeginStory();
+    int open = 0;
+    for (const auto& chapter : TheStory->GetChapterData())
+        if (chapter->IsChallenge() && !chapter->IsDownload()) Save().UnlockChapter(*chapter), ++open;
+    tour.Choose("story_panel", "story_challenges", "challenge_screen");
+    tour.PassWords("challenge_screen");
+    tour.Go(kPadNorth, "cred_store_screen");
+    tour.Look("story_store_pack");
+    const int price = 20 * (open + 1);
+    EXPECT_EQ(Shown("cred_store_panel", {"name.lbl"}), "The Moth Hour");
+    EXPECT_EQ(Shown("cred_store_panel", {"price.lbl"}), std::to_string(price) + " lamplight");
+    Save().AddCreditsEarned(price - 1);
+    tour.Tap(0, kConfirm);
+    tour.Frames(20);
+    EXPECT_EQ(tour.Screen(), "cred_store_screen");
+    Save().AddCreditsEarned(1);
+    tour.Go(kConfirm, "challenge_screen");
+    tour.PassWords("challenge_screen");
+    tour.Highlight("challenge_panel", "challenges.lst", "moth_hour");
+    tour.Look("story_challenge_pack");
+    tour.Tap(0, kConfirm);
+    tour.TakePart();
+    EXPECT_EQ(TheStory->GetPerformer()->NumSongs(), 3);
 }
 
 // The crowd throws the band out at the second song: the first one no longer counts, and the challenge has
