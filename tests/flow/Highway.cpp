@@ -266,6 +266,9 @@ TEST(Highway, ArrivesShowsEnergySoloAndEndingAndLeaves) {
     session.TakePicture("highway_arriving");
     session.Frames(45);
     EXPECT_EQ(highway.Mood(session.TakePicture("highway_arrived")), "plain");
+    session.Until("a new multiplier", [&] { return player.GetIndividualMultiplier() == 2; });
+    session.Frames();
+    EXPECT_TRUE(TheSynth->Find<Sequence>("new_multiplier")->IsPlaying());
 
     session.Until("enough energy", [&] { return player.CanDeployStarPower(); });
     session.Frames(4);
