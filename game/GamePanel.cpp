@@ -13,6 +13,8 @@ GamePanel* TheGamePanel = nullptr;
 const Messages<GamePanel> GamePanel::kMessages = {
     {"song_failed", [](GamePanel& panel) { return panel.mPlay.HasSongFailed(); }},
     {"restart", [](GamePanel& panel) { panel.mPlay.Restart(); }},
+    {"lengthen_intro", // by so many seconds
+     [](GamePanel& panel, Args args) { panel.mPlay.LengthenIntro(1000 * args.Float(0)); }},
     {"game_state", [](GamePanel& panel) { return panel.mPlay.GetState(); }},
     {"is_game_over", [](GamePanel& panel) { return panel.mPlay.IsGameOver(); }},
     {"check_instruments", &GamePanel::CheckInstruments},

@@ -169,6 +169,7 @@ void GemPlayer::JumpReset(float now) {
 
 void GemPlayer::Jump(float now, bool matcherToo) {
     JumpReset(now);
+    Display().SetInCoda(false);
     Display().Jump(now);
     if (!matcherToo) return;
     mMatcher->Jump(now);

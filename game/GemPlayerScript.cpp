@@ -202,13 +202,13 @@ FxSendPitchShift* GemPlayer::GetPitchShift() {
     return mPitchShift;
 }
 
-// A slowed song plays the player's own instrument only, unless practice wants them all.
+// Who practises alone hears no other instrument.
 void GemPlayer::SetPitchShiftRatio(float ratio) {
     constexpr float kSilent = -96;
     if (FxSendPitchShift* shift = GetPitchShift()) shift->SetPitchShift(ratio);
     Stream* stream = Mixer().GetStream();
     if (!stream) return;
-    const bool all = ratio == 1 || TheTeacher->PlayAllTracks();
+    const bool all = TheTeacher->PlayAllTracks();
     for (int i = 0; i < stream->GetNumChanParams(); ++i) stream->SetVolume(i, all ? 0 : kSilent);
     std::vector<int> own;
     Mixer().FillChannelList(own, GetTrackNum());

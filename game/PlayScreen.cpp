@@ -32,6 +32,7 @@ void PlayScreen::UnloadSong() {
     mGame.reset();
     HoldClock();
     mState = kLoading;
+    mOpeningMs = 0;
     mResult = 0;
 }
 
@@ -52,25 +53,36 @@ void PlayScreen::StartGame() {
     TheSetlist->OnSongStarts();
     const PersistentGameData* data = TheSetlist->GetPersistentGameData();
     mCarriedOver = data ? std::optional(*data) : std::nullopt;
-    Begin(&Game::Start);
+    Begin(&Game::Start, GetStartMs() - std::exchange(mOpeningMs, 0.0f));
 }
 
 void PlayScreen::Restart() {
-    if (mGame && !mGame->IsWaiting()) Begin(&Game::Restart);
+    if (mGame && !mGame->IsWaiting()) Begin(&Game::Restart, GetStartMs());
 }
 
-void PlayScreen::Begin(void (Game::*start)(float)) {
+void PlayScreen::Begin(void (Game::*start)(float), float ms) {
     mState = kIntro;
     mResult = 0;
     mTrackIntroEndMs = GetStartMs();
-    (*mGame.*start)(GetStartMs());
+    (*mGame.*start)(ms);
     if (mCarriedOver) mGame->LoadPersistentGameData(*mCarriedOver);
     OnJump();
 }
 
+// Sets the song's clocks and takes along whatever plays on them or waits: a task that was started late in a
+// song would otherwise stand still until the next one is as late.
+static void MoveSongTo(float seconds) {
+    const float oldSeconds = TheTaskMgr.Seconds(TaskMgr::kSet), oldBeat = TheTaskMgr.Beat();
+    TheTaskMgr.SetSeconds(seconds, true);
+    const float beat = TheTaskMgr.Beat();
+    TheTaskMgr.SetSecondsAndBeat(oldSeconds - seconds, oldBeat - beat, true); // how far each goes back,
+    TheTaskMgr.ResetTaskTime(0);                                              // and the tasks with it
+    TheTaskMgr.SetSecondsAndBeat(seconds, beat, true);
+}
+
 void PlayScreen::OnJump() {
     mClock.Reset();
-    if (mDrivesClock) TheTaskMgr.SetSeconds(ShownMs() / 1000, true);
+    if (mDrivesClock) MoveSongTo(ShownMs() / 1000);
 }
 
 void PlayScreen::SetPaused(bool paused) {

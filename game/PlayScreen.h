@@ -27,6 +27,7 @@ public:
     bool IsSongReady() const;
     bool HasSongFailed() const;
     void StartGame(); // the intro, and after it the song; at once in practice
+    void LengthenIntro(float ms) { mOpeningMs = ms; } // of the next start, by what the venue shows first
     void Restart();
     void UnloadSong();
     Game* GetGame() const { return mGame.get(); }
@@ -51,7 +52,7 @@ public:
     bool IsPlayingTrackIntro() const;
 
 private:
-    void Begin(void (Game::*start)(float));
+    void Begin(void (Game::*start)(float), float ms);
     float GetStartMs() const;
     void HoldClock();
     float ShownMs(); // of this frame
@@ -63,6 +64,7 @@ private:
     State mState = kLoading;
     int mResult = 0;       // of the game that has ended, as OnGameEnded takes it
     bool mSettled = false; // and it is final
+    float mOpeningMs = 0;
     SongClock mClock;
     bool mDrivesClock = true;
     float mTrackIntroEndMs = 0;

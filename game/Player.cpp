@@ -59,6 +59,9 @@ const Messages<Player> Player::kMessages = {
          p.Hud().BreakStreak(true);
      }},
 
+    // The coda
+    {"has_won_coda", &Player::HasWonCoda},
+
     // The enabled state
     {"enabled_state", &Player::GetEnabledState},
     {"enable_time", &Player::GetEnableMs},
@@ -177,7 +180,7 @@ void Player::Restart() {
     Performer::Restart();
     if (!mNet) mStats.SetFinalized(true);
     if (mDisconnectedAtStart) mCrowd.SetDisplayValue(0);
-    mCodaFinished = mCodaBlown = false;
+    ReopenCoda();
     GetTrackDisplay().RefreshPlayerHUD();
 }
 

@@ -213,6 +213,8 @@ public:
     bool IsCodaDecided() const { return IsCodaFinished() || mCodaBlown; }
     void SetCodaFinished() { mCodaFinished = true; }
     void SetCodaBlown() { mCodaBlown = true; }
+    bool HasWonCoda() const { return IsCodaFinished() && !mCodaBlown; }
+    void ReopenCoda() { mCodaFinished = mCodaBlown = false; }
 
     // Messages that only tell what happened at the user's own machine are for net players.
     DataNode Handle(DataArray* message, bool warn) override;

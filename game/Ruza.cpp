@@ -1,5 +1,6 @@
 #include "game/Ruza.h"
 
+#include "beatmatch/TimeConversion.h"
 #include "core/Dir.h"
 #include "core/MakeString.h"
 #include "core/Msg.h"
@@ -90,14 +91,15 @@ void Ruza::Restart() {
     mPerformer->Restart();
     mMaxMultiplier = 1;
     mLongestMultiplierMs = mDeployStartMs = 0;
-    mCodaDone = mResultsSent = false;
-    mCodaState = kCodaOpen;
+    mResultsSent = false;
+    ReopenCoda();
     mCapturer.Reset();
     UpdateBonusLevel(0);
 }
 
 void Ruza::Jump(float ms, bool matcherToo) {
     for (Player* player : mActivePlayers) player->Jump(ms, matcherToo);
+    if (MsToTick(ms) <= static_cast<float>(TheSongDB->GetCodaStartTick())) ReopenCoda();
     mCapturer.Reopen();
 }
 
@@ -242,6 +244,13 @@ void Ruza::WinCoda() {
         if (TheGameMode->InMode("tutorial")) player->Offer(Message("coda_success"));
     }
     mCodaState = kCodaWon;
+}
+
+// It lies ahead again.
+void Ruza::ReopenCoda() {
+    for (Player* player : mActivePlayers) player->ReopenCoda();
+    mCodaDone = false;
+    mCodaState = kCodaOpen;
 }
 
 void Ruza::EndCoda(const SongPos& position) {

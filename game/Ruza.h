@@ -82,6 +82,7 @@ private:
     bool IsEndOfCoda(int tick) const;
     bool EveryoneFinishedCoda() const;
     void WinCoda();
+    void ReopenCoda();
     void TellScreen(Symbol message) const;
 
     CommonPhraseCapturer mCapturer;

@@ -12,3 +12,6 @@ public:
 };
 
 extern Provided<SongFilm> TheSongFilm;
+
+// Tells the disc's scripts that films are to take on another look: {video_postproc_signal look}.
+void SignalFilmLook(Symbol look);

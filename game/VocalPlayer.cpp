@@ -465,9 +465,9 @@ VocalPlayer::PhraseSummary VocalPlayer::EndPhraseOfParts() {
         summary.mPoints += result.mPoints;
         if (scored) summary.mRating = std::max(summary.mRating, result.mRating);
         summary.mGoodParts += result.mRating >= kGoodRating;
-        if (part->Index() < 3)
-            summary.mNextParts[part->Index()] =
-                part->ScoringEnabled() && !part->InEmptyPhrase() && part->InPlayablePhrase();
+        const bool next = part->ScoringEnabled() && !part->InEmptyPhrase() && part->InPlayablePhrase();
+        if (part->Index() < 3) summary.mNextParts[part->Index()] = next;
+        summary.mNextVoices += next && !part->InTambourinePhrase();
         mStats.SetVocalPartPercentage(part->Index(), part->GetOverallPartHitPercentage());
         mStats.UpdateMaxVocalPhrasePercentage(part->Index(), meter);
     }
@@ -481,7 +481,7 @@ void VocalPlayer::CountHarmonies(const PhraseSummary& phrase) {
     mStats.mDoubleHarmonyHit += parts >= 2 && phrase.mGoodParts >= 2;
     mStats.mTripleHarmonyTotal += parts == 3;
     mStats.mTripleHarmonyHit += parts == 3 && phrase.mGoodParts == 3;
-    mNextPartCount = static_cast<int>(std::count(phrase.mNextParts.begin(), phrase.mNextParts.end(), true));
+    mNextPartCount = phrase.mNextVoices;
 }
 
 void VocalPlayer::UpdateCrowdMeter(int rating) {

@@ -132,7 +132,8 @@ private:
         float mNextEnd = 0;
         float mAfterNextEnd = 0;
         std::vector<float> mMaxima;                           // by part
-        std::vector<bool> mNextParts = {false, false, false}; // who sings next
+        std::vector<bool> mNextParts = {false, false, false}; // who has something to do next
+        int mNextVoices = 0; // who sings then, and doesn't shake the tambourine
     };
     void HandlePhraseEnd();
     void RankParts();

@@ -1,8 +1,8 @@
 #include "hud/RovuTrack.h"
 
-#include "core/DataFunc.h"
 #include "core/MakeString.h"
 #include "core/Record.h"
+#include "game/SongFilm.h"
 #include "hud/CrowdMeterIcon.h"
 #include "hud/RovuCrowdMeter.h"
 #include "hud/TrackPanelDirBase.h"
@@ -313,9 +313,7 @@ void RovuTrack::WarnOfCrowd(CrowdMeterState state) {
     if (!mTrack || mTrack->IsNoFailActive()) return;
     if (mTrack->GetPlayerDifficulty() == kDifficultyEasy && !mTrack->InGameMode("tutorial")) return;
     Fire(ThisDir(), warning ? "indv_player_warning.trig" : "indv_player_warning_off.trig");
-    static const Symbol kSignal("video_postproc_signal");
-    if (DataFindFunc(kSignal))
-        DataArrayPtr(kSignal, Symbol(warning ? "crowd_good_to_bad" : "crowd_bad_to_good"))->Execute();
+    SignalFilmLook(warning ? "crowd_good_to_bad" : "crowd_bad_to_good");
     mCrowdWarning = warning;
 }
 

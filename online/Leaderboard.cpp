@@ -86,7 +86,7 @@ bool Leaderboard::OnEnumComplete() {
         const bool ranPastTheEnd = mMode == kByRank && mUserPos > 0 && mFirstRank > pageSize;
         if (ranPastTheEnd) {
             mFirstRank -= pageSize;
-            mPagedUp = true;
+            mRowsUp = pageSize;
             mData->EnumerateFromRank(mFirstRank, pageSize);
             return false;
         }
@@ -125,8 +125,8 @@ void Leaderboard::LayOutAroundPlayer(int pageSize) {
 void Leaderboard::LayOutByRank(int pageSize) {
     mShown = std::min(NumReceived(), pageSize);
     mOffset = 0;
-    mUserPos = mPagedUp ? mShown - 1 : 0;
-    mPagedUp = false;
+    mUserPos = std::max(std::min(mRowsUp, mShown) - 1, 0); // just above the row that was the first
+    mRowsUp = 0;
 }
 
 void Leaderboard::ShowData() const {
@@ -240,8 +240,9 @@ void LeaderboardLive::RequestNewPage(bool down) {
     const int pageSize = TheLeaderboards.GetPageSize();
     const bool isLast = mShown < pageSize || mFirstRank + pageSize > TheLeaderboards.GetBoardLimit();
     if (down ? isLast : mFirstRank <= 1) return;
-    mPagedUp = !down;
+    const int before = mFirstRank;
     mFirstRank = std::max(down ? mFirstRank + pageSize : mFirstRank - pageSize, 1);
+    mRowsUp = std::max(before - mFirstRank, 0);
     mMode = kByRank;
     mData->EnumerateFromRank(mFirstRank, pageSize);
 }
@@ -285,9 +286,10 @@ bool LeaderboardCached::EnumComplete() {
 void LeaderboardCached::RequestNewPage(bool down) {
     const int pageSize = TheLeaderboards.GetPageSize();
     if (down ? mOffset + pageSize >= NumReceived() : mOffset <= 0) return;
+    const int before = mOffset;
     mOffset = std::max(down ? mOffset + pageSize : mOffset - pageSize, 0);
     mShown = std::min(NumReceived() - mOffset, pageSize);
-    mUserPos = down ? 0 : mShown - 1;
+    mUserPos = std::max(before - mOffset - 1, 0); // just above the row that was the first
     mMode = kByRank;
     ShowData();
 }

@@ -79,7 +79,7 @@ protected:
     unsigned mPlayer;
     Mode mMode = kAroundPlayer;
     int mFirstRank = 1; // of the page
-    bool mPagedUp = false;
+    int mRowsUp = 0;    // that the page has moved up by
     int mShown = 0;
     int mOffset = 0;   // of the page, in the data
     int mUserPos = -1; // the row to select

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cstring>
 #include <map>
+#include <span>
 
 // Controllers that the host has a layout for ("game controllers"), and USB instruments without one, whose
 // buttons follow the order that such instruments share.
@@ -30,8 +31,13 @@ constexpr JoypadButton kControllerButtons[] = {kPadSouth,    kPadEast,  kPadWest
                                                kPadNoButton, kPadStart, kPadL3,   kPadR3,    kPadL1,
                                                kPadR1,       kPadUp,    kPadDown, kPadLeft,  kPadRight};
 
-constexpr JoypadButton kInstrumentButtons[] = {kPadWest, kPadSouth, kPadEast, kPadNorth,  kPadL1,
-                                               kPadR1,   kPadL2,    kPadR2,   kPadSelect, kPadStart};
+// The frets or drums; then a guitar tells that it is held upright and that its solo frets are pressed, and
+// drums whether a pad or a cymbal was struck.
+constexpr JoypadButton kGuitarButtons[] = {kPadWest,     kPadSouth, kPadEast, kPadNorth,  kPadL1,
+                                           kPadNoButton, kPadL3,    kPadR2,   kPadSelect, kPadStart};
+constexpr JoypadButton kDrumButtons[] = {kPadWest, kPadSouth, kPadEast,   kPadNorth, kPadL1, kPadR1,
+                                         kPadL2,   kPadR2,    kPadSelect, kPadStart, kPadL3, kPadR3};
+constexpr int kTiltButton = 5;
 
 struct HatButton {
     Uint8 mBit;
@@ -143,8 +149,13 @@ void OnControllerAxis(const SDL_ControllerAxisEvent& event) {
 
 void OnInstrumentButton(const SDL_JoyButtonEvent& event) {
     const Device* device = Find(event.which, false);
-    if (!device || event.button >= std::size(kInstrumentButtons)) return;
-    PadsSetButton(device->mPad, kInstrumentButtons[event.button], event.state == SDL_PRESSED);
+    if (!device) return;
+    const bool down = event.state == SDL_PRESSED;
+    const bool guitar = device->mKind == PadKind::Guitar;
+    if (guitar && event.button == kTiltButton) return PadsSetAxis(device->mPad, kAxisRY, down ? -1 : 0);
+    const std::span<const JoypadButton> buttons =
+        guitar ? std::span<const JoypadButton>(kGuitarButtons) : std::span<const JoypadButton>(kDrumButtons);
+    if (event.button < buttons.size()) PadsSetButton(device->mPad, buttons[event.button], down);
 }
 
 void OnInstrumentHat(const SDL_JoyHatEvent& event) {

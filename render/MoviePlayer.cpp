@@ -92,6 +92,7 @@ bool Movie::Rewind() {
         return size;
     };
     mFrame = 0;
+    mEnded = false;
     mNewPicture = mReader->Open(read);
     return mNewPicture;
 }
@@ -127,7 +128,7 @@ bool Movie::Poll() {
         End();
         ThePlatformMgr.Export(DiskErrorMsg(DiskErrorMsg::kMovieStopped), false);
     }
-    if (!mReader) return false;
+    if (!mReader || mEnded) return false;
     if (mPaused || !Ready()) return true;
     mBegun = true;
     Run(true);
@@ -140,7 +141,9 @@ bool Movie::Poll() {
             SetFrame(0);
             return mReader != nullptr;
         } else {
-            End();
+            Run(false);
+            mBegun = false;
+            mEnded = true;
             return false;
         }
     }

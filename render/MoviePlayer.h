@@ -40,7 +40,7 @@ public:
     void End();
 
     bool Ready() const; // picture and sound can begin
-    bool Poll();        // false once it has stopped
+    bool Poll();        // false once it has stopped; its last picture stays
     void Draw(RndTex* tex);
 
     void SetPaused(bool paused);
@@ -66,7 +66,7 @@ private:
     Timer mTimer;
     float mStart = 0; // seconds of the film at which the timer began
     float mAspect = 0, mFrameRate = 30;
-    bool mLoop = false, mFillWidth = false, mPaused = false, mBegun = false;
+    bool mLoop = false, mFillWidth = false, mPaused = false, mBegun = false, mEnded = false;
     int mFrame = 0;
     std::vector<GXColor> mPixels;
     bool mNewPicture = false;

@@ -29,7 +29,7 @@ void TexMovie::SetPaused(bool paused) {
     mMovie.SetPaused(paused);
 }
 
-// A film that has played to its end is closed.
+// A film that the disc has failed is closed.
 void TexMovie::Reset() {
     if (mMovie.Ready())
         mMovie.SetFrame(0);

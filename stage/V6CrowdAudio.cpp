@@ -293,10 +293,10 @@ bool V6CrowdAudio::StartLoop(Loops& loops, StreamClip& clip, const DataArray& en
 }
 
 void V6CrowdAudio::AddFaders(StreamClip& clip, bool video) {
-    for (Fader* const fader : {&mOutroFader, &mDeployFader}) clip.AddFader(fader);
+    for (Fader* const fader : {&mVolumeFader, &mOutroFader, &mDeployFader}) clip.AddFader(fader);
     if (mInFader) clip.AddFader(mInFader.get());
     if (video) return;
-    for (Fader* const fader : {&mVolumeFader, &mLoadingFader, &mRealisticFader}) clip.AddFader(fader);
+    for (Fader* const fader : {&mLoadingFader, &mRealisticFader}) clip.AddFader(fader);
     if (mOutFader) clip.RemoveFader(mOutFader.get());
 }
 

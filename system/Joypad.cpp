@@ -65,9 +65,22 @@ void SetControllerType(int index) {
         data.mType = row.mType;
         data.mControllerType = row.mName;
     }
-    int cymbals = 0;
-    if (const DataArray* config = TypeConfig(data.mControllerType)) config->FindData("cymbal_mask", cymbals);
-    data.mCymbalMask = cymbals;
+    data.mCymbalMask = 0;
+}
+
+// The lanes that have cymbals, while one is struck: a kit tells of them by the first stroke.
+int LanesOfStruckCymbals(const JoypadData& data) {
+    int lanes = 0, flag = kPadNoButton;
+    const DataArray* const config = data.mNewPressed ? TypeConfig(data.mControllerType) : nullptr;
+    if (!config || !config->FindData("cymbal_mask", lanes)) return 0;
+    config->FindData("cymbal_shift_button", flag);
+    return data.IsHeld(JoypadButton(flag)) ? lanes : 0;
+}
+
+// Up and down say which of the cymbals it was, and are no presses then.
+bool TellsWhichCymbal(const PadEvent& event) {
+    const bool upOrDown = event.mButton == kPadUp || event.mButton == kPadDown;
+    return upOrDown && event.mDown && LanesOfStruckCymbals(sPads[event.mPad].mData) != 0;
 }
 
 // Tells of a controller that came, went, or was changed for another. On a locked pad each is the same one.
@@ -212,8 +225,10 @@ void JoypadPoll() {
             data.mPressures[event.mButton] = event.mPressure;
         }
         data.mButtons = HeldButtons(index) | data.mNewPressed;
+        if (const int cymbals = LanesOfStruckCymbals(data)) data.mCymbalMask = cymbals;
     }
-    for (const PadEvent& event : events) Send(event);
+    for (const PadEvent& event : events)
+        if (!TellsWhichCymbal(event)) Send(event);
     for (int index = 0; index < kNumPads; index++) sPads[index].mData.mButtons = HeldButtons(index);
     JoypadClient::PollAll();
 }

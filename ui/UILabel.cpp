@@ -188,7 +188,10 @@ void UILabel::LabelUpdate(bool force, bool lookOnly) {
     const auto capsMode = RndText::CapsMode(std::clamp<int>(mCapsMode, 0, RndText::kCapsUpper));
     mText->SetData(alignment, mDisplayText.c_str(), font, mLeading, mWidth, mTextSize, mItalics,
                    mText->GetColor(), mMarkup, capsMode, mFixedLength);
-    if (mFitType != kFitStretch) FitText();
+    if (mFitType != kFitStretch) {
+        mText->SetLocalXfm(Transform()); // as before it was stretched, if ever
+        FitText();
+    }
     if (force) mText->UpdateText(true);
     mText->ResolveUpdateText();
     if (mFitType == kFitStretch) FitText(); // which needs the finished layout

@@ -6,6 +6,7 @@
 #include "meta/profile/ProfileMgr.h"
 #include "system/JoypadMsgs.h"
 #include "system/PlatformMgr.h"
+#include "ui/UI.h"
 #include "ui/UIMsgs.h"
 
 #include <algorithm>
@@ -253,6 +254,7 @@ void SaveScreen::ActOnResult(MCResult result) {
 // ---- The players' answers
 
 void SaveScreen::Answer(bool first) {
+    TheUI->BottomScreen()->Offer(Message("clear_button_press")); // of before the question
     const Step* const step = FindStep(mState);
     const State next = first ? step->mFirst : step->mSecond;
     if (next == kContinueWithoutSave) mQuestion = mState;
@@ -276,7 +278,15 @@ DataNode SaveScreen::OnSelectDone(Args args) {
     return 1;
 }
 
+// Whoever is in a hurry has meant the menu beneath, which gets the press once the players' data is there.
+void SaveScreen::KeepConfirmation(const ButtonDownMsg& press) {
+    const bool loads = mState == kStart || mState == kAutoload;
+    if (mMode == kModeAutoload && loads && press.GetAction() == kActionConfirm)
+        TheUI->BottomScreen()->Offer(Message("register_user_confirm", DataNode(press.GetUser())));
+}
+
 DataNode SaveScreen::OnButtonDown(Args args) {
+    KeepConfirmation(ButtonDownMsg(args.Message()));
     if (mState == kStart || mState == kExiting || mState == kIdle || mState == kDone) return 1;
     if (!CanBackOut() || ButtonDownMsg(args.Message()).GetAction() != kActionCancel)
         return DataNode::Unhandled();

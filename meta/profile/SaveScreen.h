@@ -14,6 +14,8 @@
 
 #include <array>
 
+class ButtonDownMsg;
+
 class SaveScreen : public RovuScreen {
     OBJECT_CLASS(SaveScreen, "SaveScreen", RovuScreen);
 
@@ -103,6 +105,7 @@ private:
     void InitFirstTimeFlags();
     void LoadFirstTimeFlags();
 
+    void KeepConfirmation(const ButtonDownMsg& press);
     DataNode OnButtonDown(Args args);
     DataNode OnSelect();
     DataNode OnSelectDone(Args args);

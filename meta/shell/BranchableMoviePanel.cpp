@@ -2,7 +2,6 @@
 
 #include "beatmatch/TimeConversion.h"
 #include "core/Config.h"
-#include "core/DataFunc.h"
 #include "core/MakeString.h"
 #include "game/Game.h"
 #include "game/Player.h"
@@ -125,10 +124,7 @@ void BranchableMoviePanel::PollVisualizer() {
         if (const VizClip* const clip = mTimeline.GetClip(tick)) StartClip(clip->mName);
         UnloadUnneededClips(tick);
     }
-    // The name comes from a chart, so it is an argument and no message.
-    static const Symbol kSignal("video_postproc_signal");
-    if (mTimeline.PostProcChangedInRange(mLastTick, tick) && DataFindFunc(kSignal))
-        DataArrayPtr(kSignal, mTimeline.GetPostProc(tick))->Execute();
+    if (mTimeline.PostProcChangedInRange(mLastTick, tick)) SignalFilmLook(mTimeline.GetPostProc(tick));
     std::vector<const VizClip*> soon;
     mTimeline.GetClipsInRange(soon, mLastTick + kLookAhead, tick + kLookAhead);
     for (const VizClip* clip : soon) PreloadClip(clip);

@@ -3,6 +3,7 @@
 #include "core/Config.h"
 #include "core/DataUtl.h"
 #include "core/DateTime.h"
+#include "core/Locale.h"
 #include "core/Rand.h"
 #include "game/GameMode.h"
 #include "game/SongMgr.h"
@@ -20,6 +21,7 @@
 const Messages<LoadingPanel> LoadingPanel::kMessages = {
     {"initialize", &LoadingPanel::Initialize},
     {"choose_loading_screen", &LoadingPanel::ChooseLoadingScreen},
+    {"caption", &LoadingPanel::Caption},
     {"update_recorded_date", &LoadingPanel::UpdateRecordedDateLabel},
     {"button_down", &LoadingPanel::OnButtonDown},
 };
@@ -114,6 +116,13 @@ Symbol LoadingPanel::ChooseLoadingScreen() {
     const Symbol key = Pick(mTip.Null() ? "audio_loading_screen_context" : "tip_loading_screen_context");
     const DataArray* const screen = SystemConfig("loading_screens", key);
     return screen ? screen->ForceSym(1) : Symbol();
+}
+
+// Songs of packs may bring lines without words to read.
+Symbol LoadingPanel::Caption() const {
+    bool hasWords = false;
+    Localize(mAudio, &hasWords);
+    return hasWords ? mAudio : Pick("tips");
 }
 
 void LoadingPanel::UpdateRecordedDateLabel() {

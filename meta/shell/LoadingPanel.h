@@ -14,6 +14,7 @@ public:
 
     void Initialize();            // decides between a tip and a line
     Symbol ChooseLoadingScreen(); // the scene's file
+    Symbol Caption() const; // of the line: its words, or a tip
 
     bool IsLoaded() override;
     void Enter() override;

@@ -100,7 +100,9 @@ void SongSortMgr::OnEnter() {
     for (const auto& sort : mSorts) sort->BuildTree();
     GetCurrentSort().BuildSongList();
     OnSetlistModeChanged();
-    if (!mSavedHighlight.empty()) GetCurrentSort().SetHighlightID(mSavedHighlight);
+    // A song may stand under another header by now, as when another part's difficulty counts.
+    if (!mSavedHighlight.empty() && !GetCurrentSort().SetHighlightID(mSavedHighlight))
+        GetCurrentSort().SetHighlightItem(GetCurrentSort().GetNode(mSavedHighlight.back(), false));
     mSavedHighlight.clear();
     GetCurrentSort().UpdateHighlight();
 }

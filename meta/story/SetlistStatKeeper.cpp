@@ -29,7 +29,7 @@ CriteriaStats CriteriaStats::Of(const Player& player) {
     facts.mUsedOverdrive = stats.mDeployed;
     facts.mFailedOverdrive = stats.mFailedDeploy;
     facts.mMissedUnison = stats.mMissedUnisonPhrase;
-    facts.mWonEnding = player.IsCodaFinished() && !player.IsCodaBlown();
+    facts.mWonEnding = player.HasWonCoda();
 
     facts.mAllSolosPerfect = stats.mAllSolosPerfect;
     facts.mBestSolo = stats.mSoloPercentage;

@@ -12,6 +12,11 @@ const Messages<GuitarTutorialPanel> GuitarTutorialPanel::kMessages = {
      [](GuitarTutorialPanel& panel, Args args) { panel.SetTuningMode(true, args.Obj(0)); }},
     {"end_tuning_mode", [](GuitarTutorialPanel& panel) { panel.SetTuningMode(false, nullptr); }},
     {"is_tuning", [](GuitarTutorialPanel& panel) { return panel.mTuning; }},
+    {"get_tune_count", // of a fret's strums
+     [](GuitarTutorialPanel& panel, Args args) {
+         const int fret = args.Int(0);
+         return fret >= 0 && fret < kFrets ? panel.mTuneCounts[fret] : 0;
+     }},
     {"start_hopo_train",
      [](GuitarTutorialPanel& panel, Args args) { panel.SetHopoTraining(true, args.Obj(0)); }},
     {"end_hopo_train", [](GuitarTutorialPanel& panel) { panel.SetHopoTraining(false, nullptr); }},

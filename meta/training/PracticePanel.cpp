@@ -103,7 +103,7 @@ void PracticePanel::PracticeMetronome(Symbol kind) {
     static constexpr const char* kClicks[][2] = {{"metronome_kick", "click_kick.cue"},
                                                  {"metronome_snare", "click_snare.cue"},
                                                  {"metronome_hat", "click_hat.cue"}};
-    if (mInVocalMode || mPitchShiftRatio == 1 || mPlayAllTracks) return;
+    if (mInVocalMode || mPlayAllTracks) return;
     for (const auto& [name, cue] : kClicks)
         if (kind == name)
             if (auto* const click = TheSynth->TryFind<Sequence>(cue)) click->Play(0, 0, 0);

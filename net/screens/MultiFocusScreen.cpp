@@ -4,6 +4,7 @@
 #include "core/Contains.h"
 #include "game/RovuUserMgr.h"
 #include "meta/shell/UIEventMgr.h"
+#include "meta/songselect/SongSortMgr.h"
 #include "net/NetSession.h"
 #include "system/JoypadMsgs.h"
 #include "ui/PanelDir.h"
@@ -30,6 +31,10 @@ const Messages<MultiFocusScreen> MultiFocusScreen::kMessages = {
     {"all_ready", &MultiFocusScreen::AllReady},
     {"guitar_parts_locked", &MultiFocusScreen::GuitarPartsLocked},
     {"locals_can_select", &MultiFocusScreen::LocalsCanSelect},
+    {"set_prefer_bass_leaderboard",
+     [](MultiFocusScreen&, Args args) { TheSongSortMgr->mPreferBass = args.Bool(0); }},
+    {"set_prefer_harmony_leaderboard",
+     [](MultiFocusScreen&, Args args) { TheSongSortMgr->mPreferHarmony = args.Bool(0); }},
 };
 const Properties<MultiFocusScreen> MultiFocusScreen::kProperties;
 

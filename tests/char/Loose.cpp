@@ -194,9 +194,7 @@ public:
     explicit Ball(float radius) : Collideable(kCapsule), mRadius(radius) {}
     Vector3 GetLocalCenter() const override { return {}; }
     Vector3 GetLocalSupport(const Vector3& direction) const override {
-        Vector3 point;
-        NormalizeScale(direction, mRadius, point);
-        return point;
+        return WithLength(direction, mRadius);
     }
     const float mRadius;
 };

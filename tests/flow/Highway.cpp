@@ -8,12 +8,17 @@
 #include "game/SongDB.h"
 #include "hud/GemTrackDir.h"
 #include "platform/PadSources.h"
+#include "render/Mat.h"
+#include "synth/Sequence.h"
+#include "synth/Synth.h"
 #include "track/TrackPanel.h"
 #include "ui/UILabel.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstring>
+#include <set>
 #include <stdexcept>
 
 namespace {
@@ -283,11 +288,13 @@ TEST(Highway, ArrivesShowsEnergySoloAndEndingAndLeaves) {
 
     session.UntilSongMs(TickToMs(TheSongDB->GetCodaStartTick()) + 700);
     const VIPicture ending = TakeLivePicture(session, "highway_ending");
-    float x = -2;
-    for (const Rgb& color : {kGreen, kRed, kYellow, kBlue, kOrange}) {
+    float x = -1;
+    for (const Rgb& color : {kRed, kYellow, kBlue, kOrange}) {
         EXPECT_GT(highway.Share(ending, x - 0.45f, x + 0.45f, 5, color), 0.2f) << x;
         x += 1;
     }
+    EXPECT_LT(highway.Share(ending, -2.45f, -1.55f, 5, kGreen), 0.1f)
+        << "it flashes: the computer plays it all the time";
     session.Until("the last note", [&] {
         return player.IsCodaFinished() && highway.Scene().Find<RndDrawable>("flash.mesh")->Showing();
     });
@@ -337,7 +344,14 @@ TEST(Highway, BeginsAfreshWhenTheSongDoes) {
     ASSERT_TRUE(highway.GetPlayer().DeployRovuEnergyIfPossible());
     session.Frames(20);
     ObjectDir::sMainDir->FindObject("game_panel")->Send(Message("start_over"));
-    session.Frames(60);
+    session.Frames(20);
+    EXPECT_FALSE(highway.Scene().Find<RndDrawable>("flash.mesh")->Showing());
+    std::set<float> pulse;
+    for (int frame = 0; frame < 40; ++frame) {
+        session.Frames();
+        pulse.insert(highway.Scene().Find<RndMat>("rails.mat")->Alpha());
+    }
+    EXPECT_GT(pulse.size(), 10u) << "the rails glow to the beat in the intro, too";
     session.UntilSongMs(1000);
     EXPECT_EQ(highway.Mood(session.TakePicture("highway_again")), "plain");
     EXPECT_FALSE(highway.Shows("player_feedback", "solo.grp"));
@@ -359,6 +373,20 @@ TEST(Highway, AControllerTurnsTheCameraWhileItIsTweaked) {
     EXPECT_NEAR(cam.YFov() - designed, 3 * kRadiansPerDegree, 0.005f);
     GetTrackPanel()->ToggleCamTweaking();
     EXPECT_EQ(cam.YFov(), designed);
+}
+
+TEST(Highway, ThePhrasesOfTheWholeBandLookDifferent) {
+    Session session;
+    session.Play("gaslight", {{"guitar"}, {"drum"}});
+    const auto shown = [](int slot, const char* look) {
+        int gems = 0;
+        for (ObjDirItr<TrackWidget> widget(&Highway(slot).Scene(), false); widget; ++widget)
+            if (std::strstr(widget->Name(), look)) gems += static_cast<int>(widget->Instances().size());
+        return gems;
+    };
+    session.Until("a phrase of one player", [&] { return shown(0, "_star.") + shown(1, "_star.") > 0; });
+    session.Until("a phrase of both", [&] { return shown(0, "_unison.") > 0 && shown(1, "_unison.") > 0; });
+    session.TakePicture("highway_unison");
 }
 
 TEST(Highway, ABassFindsItsGroove) {
@@ -390,11 +418,18 @@ TEST(Highway, ADrummerPlaysAFillToItsCymbal) {
     const float crashMs = 1000 * highway.Scene().YToSeconds(crash.Instances().front().xfm.v.y);
     session.UntilSongMs(crashMs - 750);
     player.SetAutoplay(false);
-    for (const JoypadButton pad : {kPadEast, kPadNorth, kPadWest, kPadEast, kPadNorth}) {
+    session.Tap(0, kPadSouth);
+    EXPECT_TRUE(TheSynth->Find<Sequence>("tom3.cue")->IsPlaying());
+    EXPECT_FALSE(TheSynth->Find<Sequence>("crash.cue")->IsPlaying()) << "which only ends a fill";
+    const auto greenLane = [&](const char* name) {
+        return highway.Share(session.TakePicture(name), 1.4f, 2.3f, 1.2f, kGreen);
+    };
+    EXPECT_LT(greenLane("highway_lane"), 0.1f) << "it flashes";
+    for (const JoypadButton pad : {kPadEast, kPadNorth, kPadWest, kPadEast}) {
         session.Frames(3);
         session.Tap(0, pad);
     }
-    EXPECT_GT(highway.Share(session.TakePicture("highway_fill"), 1.4f, 2.3f, 1.2f, kGreen), 0.2f);
+    EXPECT_GT(greenLane("highway_fill"), 0.2f);
     session.UntilSongMs(crashMs - kFrameMs);
     session.Tap(0, kPadSouth);
     session.Frames(6);

@@ -2,6 +2,7 @@
 #include "tests/flow/Visit.h"
 
 #include "game/PlayScreen.h"
+#include "meta/shell/UIEventMgr.h"
 #include "platform/Mic.h"
 #include "system/PlatformMgr.h"
 
@@ -85,6 +86,8 @@ void GoBackToTheStart(Visit& visit) {
         if (screen == "pause_screen" || screen.ends_with("results_screen")) {
             const bool leaves = std::string_view(Script(row).Sym().Str()).starts_with("leave_");
             visit.Tap(0, leaves ? kConfirm : onwards);
+        } else if (TheUIEventMgr->HasActiveDialogEvent()) { // asks to go on without those who have gone
+            visit.Tap(0, kConfirm);
         } else {
             visit.Tap(0, screen == "play_screen" ? kPadStart : kCancel);
         }

@@ -71,7 +71,7 @@ void LeadOn(Session& game) {
     } while (game.Screen() == here);
 }
 
-void TakeParts(Session& game, bool computerPlays) {
+void ChooseParts(Session& game, bool computerPlays) {
     game.UntilScreen("part_screen");
     RovuUser& player = *TheRovuUserMgr->GetRovuUsers()[0];
     player.SetAutoplay(computerPlays);
@@ -87,6 +87,10 @@ void TakeParts(Session& game, bool computerPlays) {
     game.Until("everybody's choice", [] { return Script("{part_screen all_ready}").Int() != 0; });
     game.Frames(30);
     Look(game, "parts");
+}
+
+void TakeParts(Session& game, bool computerPlays) {
+    ChooseParts(game, computerPlays);
     if (IsLeaderLocal()) LeadOn(game);
     game.UntilScreen("play_screen");
     game.UntilSongMs(3000);

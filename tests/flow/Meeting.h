@@ -20,6 +20,7 @@ void LeadOn(Session& game);
 
 // From the lobby into the song, and from the part screen.
 void StartSong(Session& game, bool computerPlays = true);
+void ChooseParts(Session& game, bool computerPlays = true);
 void TakeParts(Session& game, bool computerPlays = true);
 
 // A picture of a screen that all see, from each machine.

@@ -104,4 +104,25 @@ TEST_F(Party, WhoeverGoesBetweenSongsHoldsNobodyUp) {
     EXPECT_EQ(TheRovuUserMgr->GetNumParticipants(), 2);
 }
 
+TEST(Songs, ShowTheScoreThatABassistHasJustMade) {
+    Visit visit;
+    visit.Plug(PadKind::Guitar, PadSource::Instrument);
+    visit.GoToTheParts("lanterns");
+    UserAt(0).SetAutoplay(true);
+    visit.Taps(0, {kPadDown, kConfirm, kConfirm, kConfirm, kConfirm});
+    visit.UntilSongMs(100);
+    UserAt(0).SetAutoplay(false); // as far as the profile knows
+    visit.UntilScreen("results_screen");
+    visit.Frames(120);
+    visit.Tap(0, kConfirm);
+    visit.UntilScreen("song_select_screen");
+    visit.Frames(30);
+    const auto shown = [] { return Script("{{song_offer_provider get_highlight_item} best_stars}").Int(); };
+    EXPECT_GT(shown(), 0);
+    visit.Look("songs_bass_scores");
+    visit.Tap(0, kPadWest);
+    visit.Look("songs_guitar_scores");
+    EXPECT_EQ(shown(), 0) << "nothing was played on the guitar";
+}
+
 } // namespace

@@ -156,19 +156,22 @@ TEST(Practice, IsForDrummersAndForWholeSongs) {
     EXPECT_EQ(student.FinishRound(), "100%");
 }
 
+// The first section alone, at full speed, and with nobody but a metronome.
 TEST(Practice, IsForBassists) {
     Student student;
     student.GoToTheSections(PadKind::Guitar, "gaslight",
                             [](RovuUser& user) { user.SetTrackType(kTrackBass); });
-    student.Choose("sel_section.lst", 4);
-    student.Choose("sel_section.lst", 4);
+    student.Choose("sel_section.lst", 1);
+    student.Choose("sel_section.lst", 1);
     student.Choose("how.lst", 4); // on one's own
-    student.Choose("how.lst", 2); // 80 %
-    student.UntilSongMs(student.WatchPractice().start);
+    student.Choose("how.lst", 0);
+    student.WatchPractice();
+    EXPECT_EQ(TheGameConfig->GetPracticeBoundsTick().end, TheGameConfig->GetSectionBoundsTick(0).end);
     EXPECT_EQ(TheGame->GetActivePlayer(0)->GetTrackType(), kTrackBass);
-    EXPECT_NEAR(student.SongMsIn(300), 4004, 20);
+    student.Until("the metronome", [] { return TheSynth->Find<Sequence>("click_kick.cue")->IsPlaying(); });
     student.Look("practice_bass");
-    EXPECT_EQ(student.FinishRound(), "100%");
+    student.FinishRound();
+    EXPECT_NEAR(TheGame->GetSongMs(), TheGameConfig->GetSectionBounds(0).end + 300, 30);
 }
 
 // A pack's song of which nobody has said where its parts begin: ten seconds with a note on every beat.

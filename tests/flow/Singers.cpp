@@ -11,6 +11,8 @@
 #include "hud/VocalTrackDir.h"
 #include "platform/Clock.h"
 #include "render/MultiMesh.h"
+#include "synth/Synth.h"
+#include "synth/SynthSample.h"
 #include "tests/TempFolder.h"
 #include "track/SongTime.h"
 
@@ -176,6 +178,17 @@ TEST(Singer, KeepsTheScreenFromDimming) {
     session.Play("lanterns", {{"vocals"}});
     session.UntilSongMs(LeadNotes()[1].EndMs());
     EXPECT_FALSE(SDL_IsScreenSaverEnabled());
+}
+
+TEST(Singer, ShakesTheTambourineSoftlyBetweenTheStrokesThatCount) {
+    Session session;
+    session.Play("oddsocks", {{"vocals"}});
+    // Each stroke plays a copy of its sound.
+    const auto copies = [](const char* sample) { return TheSynth->Find<SynthSample>(sample)->Refs().size(); };
+    for (const char* sample : {"percussion.cue.smp", "percussion1.cue.smp", "percussion.cue.smp"}) {
+        const size_t silent = copies(sample);
+        session.Until(sample, [&] { return copies(sample) > silent; });
+    }
 }
 
 TEST(Singer, HasWordsToPractiseWithoutChoosingASection) {

@@ -1,6 +1,7 @@
 // The stage behind the tracks.
 #include "tests/Download.h"
 #include "tests/MemoryFile.h"
+#include "tests/Script.h"
 #include "tests/flow/Session.h"
 
 #include "core/ChunkStream.h"
@@ -24,6 +25,7 @@
 #include "render/Cam.h"
 #include "render/Dir.h"
 #include "render/Group.h"
+#include "render/Part.h"
 #include "stage/V6Character.h"
 #include "stage/V6CrowdAudio.h"
 #include "stage/V6Director.h"
@@ -213,6 +215,21 @@ TEST(Stage, TheAudienceIsHeardAsItFeels) {
     TheV6Director->SetProperty("shot", Symbol("win1.shot")); // which is taken from among them
     session.Frames(5);
     EXPECT_TRUE(closeup->IsPlaying());
+}
+
+// What goes off is the song's word or suits its lights.
+TEST(Stage, SparksFlyAtAChorus) {
+    Session session;
+    session.Play("gaslight", {{"guitar"}});
+    const auto* const sparks = Stage().Find<RndParticleSys>("sparks0.part");
+    session.UntilSongMs(31'000);
+    session.DrawnFrames();
+    EXPECT_EQ(sparks->NumParticles(), 0);
+    const auto atChorus = [] { return TheV6Director->Property("trigger_group")->ForceSym() == "sparks.grp"; };
+    for (int i = 0; i < 180 && !atChorus(); ++i) session.DrawnFrames();
+    session.DrawnFrames(50);
+    session.TakePicture("stage_sparks");
+    EXPECT_GT(sparks->NumParticles(), 20);
 }
 
 // What the venue's bank says of it counts, and the option of hearing the crowd as the band does.
@@ -456,6 +473,55 @@ TEST_P(Films, HideTheStageWhileTheirSongIsPlayed) {
     EXPECT_TRUE(panel("song_film")->Paused());
 }
 INSTANTIATE_TEST_SUITE_P(Songs, Films, testing::Values("wireless", "saltrope"));
+
+namespace {
+
+// Of the upper half of a picture, where a film can be seen: how bright and how colourful it is, 0 to 1.
+struct Impression {
+    float mBrightness = 0, mColor = 0;
+};
+Impression Look(const VIPicture& picture) {
+    Impression sum;
+    constexpr int kStep = 8;
+    int dots = 0;
+    for (int y = picture.mHeight / 6; y < picture.mHeight / 2; y += kStep)
+        for (int x = 0; x < picture.mWidth; x += kStep, ++dots) {
+            const uint8_t* const dot = picture.At(x, y);
+            const auto [least, most] = std::minmax({dot[0], dot[1], dot[2]});
+            sum.mBrightness += most / 255.0f;
+            sum.mColor += (most - least) / 255.0f;
+        }
+    return {sum.mBrightness / dots, sum.mColor / dots};
+}
+
+} // namespace
+
+TEST(Stage, AFilmStaysAfterItsSongPlaysAgainAndPalesForAFailingPlayer) {
+    Session session;
+    session.Play("wireless", {{"guitar", kDifficultyMedium}});
+    session.UntilSongMs(12'000);
+    const Impression shown = Look(session.TakePicture("film_first"));
+    EXPECT_GT(shown.mBrightness, 0.1f);
+    session.UntilScreen("results_screen");
+    session.Frames(120); // while the points count up
+    EXPECT_GT(Look(session.TakePicture("film_results")).mBrightness, 0.05f);
+
+    Script("{with results_panel {next.lst set_selected play_again}}");
+    session.Tap(0, kPadSouth);
+    session.UntilScreen("play_screen");
+    session.UntilSongMs(12'000);
+    EXPECT_NEAR(Look(session.TakePicture("film_again")).mBrightness, shown.mBrightness, 0.05f);
+
+    Player& player = *TheGame->GetActivePlayer(0);
+    player.SetAutoplay(false);
+    const auto colorAfter = [&](int frames) {
+        session.Frames(frames);
+        return Look(session.TakePicture("film_warning")).mColor;
+    };
+    session.Until("danger", [&] { return player.GetCrowd().GetExcitement() <= kExcitementBad; });
+    const float before = colorAfter(0), after = colorAfter(40);
+    EXPECT_LT(after, 0.7f * before);
+}
 
 TEST(Stage, AFilmGoesWhereTheSongGoes) {
     struct Film : SongFilm {

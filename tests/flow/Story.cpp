@@ -2,11 +2,15 @@
 #include "tests/flow/Visit.h"
 
 #include "core/Dir.h"
+#include "game/Game.h"
 #include "meta/profile/ProfileMgr.h"
 #include "meta/shell/ContextChecker.h"
 #include "meta/story/Story.h"
 #include "meta/story/StoryPerformer.h"
 #include "meta/story/StoryProgress.h"
+#include "stage/V6CrowdAudio.h"
+#include "synth/StreamClip.h"
+#include "world/Dir.h"
 
 #include <algorithm>
 #include <set>
@@ -94,9 +98,12 @@ public:
         for (RovuUser* user : TheRovuUserMgr->GetParticipatingRovuUsers())
             user->SetAutoplay(false); // as far as the story knows
         UntilScreen("results_screen");
+        mLastShot = SeenFrom();
         Frames(110);
         Tap(0, kConfirm); // to the next one, or on with the story
     }
+    static Symbol SeenFrom() { return TheWorld->GetCameraManager().CurrentShot()->Category(); }
+    Symbol LastShot() const { return mLastShot; } // of the last song, behind its results
     void PlaySet(int numSongs) {
         for (int song = 0; song < numSongs; ++song) PlaySong();
         UntilScreen("set_complete_screen");
@@ -105,6 +112,7 @@ public:
 
 private:
     std::string mPassed;
+    Symbol mLastShot;
 };
 
 StoryProgress& Save() { return *TheStory->GetProgress(); }
@@ -172,7 +180,15 @@ TEST(Story, LeadsANewBandToTheCredits) {
                       song == chapter->GetSong(0)
                           ? Symbol()
                           : GenerateSymbolForSongSpecificEntry(song, "loading_sounds", 0));
+            // The town welcomes the band to its first song, and sees it off after the last one.
+            const bool isNew = song == chapter->GetSong(0), isLast = song == chapter->Songs().back();
+            auto* const bank = TheV6CrowdAudio->Bank();
+            tour.Look(std::string("story_arrival_") + song.Str());
+            EXPECT_EQ(tour.SeenFrom() == "intro_venue", isNew);
+            EXPECT_EQ(bank->Find<StreamClip>("welcome")->IsPlaying(), isNew);
+            EXPECT_EQ(TheGame->GetSongMs() < -6000, isNew);
             tour.PlaySet(1);
+            EXPECT_EQ(tour.LastShot(), isLast ? "outro_venue" : "win");
             tour.Look(std::string("story_set_") + song.Str());
             EXPECT_TRUE(Save().IsChapterSongPlayed(*chapter, song));
             tour.Tap(0, kConfirm);

@@ -175,6 +175,10 @@ TEST(Ruza, WinsOrBlowsTheCoda) {
         EXPECT_EQ(band.GetPlayer(0).IsCodaFinished(), true);
         EXPECT_EQ(band.GetPlayer(1).IsCodaBlown(), !bassHits);
         EXPECT_EQ(band.Rovu().MainPerformer()->CodaScore(), 0);
+
+        band.Rovu().Jump(0, true);
+        for (int player : {0, 1})
+            EXPECT_FALSE(band.GetPlayer(player).IsCodaDecided()) << "it lies ahead again";
     }
 }
 

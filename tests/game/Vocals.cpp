@@ -82,6 +82,23 @@ TEST(VocalPlayer, HarmoniesCountTogether) {
     EXPECT_FLOAT_EQ(stats.GetMaxVocalPhrasePercentage(2), 1) << "its best phrase";
 }
 
+// They are none that anybody could have missed.
+TEST(VocalPlayer, HarmoniesSurviveTheTambourine) {
+    Band band({"vocals"});
+    band.mUsers[0]->SetPreferredScoreType(kScoreHarmony);
+    for (const auto& [track, pitch] : {std::pair("HARM1", 60), std::pair("HARM2", 64)}) {
+        Sing(band, track, 2, pitch);
+        band.Chart().Note(Band::Tick(12), Band::Tick(20), 105);
+        for (int beat = 12; beat < 20; ++beat) band.Chart().Note(Band::Tick(beat), Band::Tick(beat) + 60, 96);
+    }
+    band.Load();
+    band.Autoplay({true});
+    band.PlayTo(22);
+    EXPECT_TRUE(band.Vocals().GetStats().mTambourineSucceeded);
+    EXPECT_EQ(band.Vocals().GetStats().mDoubleHarmonyTotal, 2);
+    EXPECT_TRUE(band.Vocals().GetHitAllDoubleHarmonies());
+}
+
 // For trials: each press makes a singer take the next part, or sing less exactly, and at last begin anew.
 TEST(VocalPlayer, SingersGoRoundThePartsAndTheirFaults) {
     Band band({"vocals"});

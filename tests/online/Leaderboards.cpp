@@ -194,6 +194,8 @@ TEST_F(Leaderboards, OfFriendsComeAsAWhole) {
     }
     board.RequestNewPage(false);
     EXPECT_EQ(page(), (std::vector{9, 10, 9}));
+    board.RequestNewPage(false);
+    EXPECT_EQ(page(), (std::vector{1, 10, 7})) << "rank 8 is above rank 9, wherever the page ends";
     EXPECT_EQ(canned.mAsked, "friends");
 }
 

@@ -100,10 +100,22 @@ TEST(Mix, KeepsItsPitchInSlowPractice) {
     for (const float speed : {0.9f, 0.8f, 0.7f}) EXPECT_NEAR(pitch(speed), written, 0.1f) << speed;
 }
 
+TEST(Mix, LeavesWhoPractisesOnTheirOwnWithNobodyElse) {
+    const Mode practice("practice");
+    const auto loudness = [](bool alone) { // of the band, around a guitarist who plays nothing
+        Stage stage("lanterns", kDifficultyEasy, {{"guitar", false}});
+        stage.Screen().StartGame();
+        stage.PlayTo(20000);
+        if (alone) dynamic_cast<GemPlayer&>(*stage.GetGame().GetActivePlayer(0)).SetPitchShiftRatio(1);
+        return Decibels(Listen(stage, 22000));
+    };
+    EXPECT_LT(loudness(true), loudness(false) - 10);
+}
+
 TEST(Mix, AnswersAKeyWithinTwoFrames) {
     Stage stage("lanterns", kDifficultyEasy, {{"guitar", false}});
     const Player& player = *stage.GetGame().GetActivePlayer(0);
-    const GameGem& gem = TheSongDB->GetGem(player.GetTrackNum(), 4);
+    const GameGem& gem = TheSongDB->GetGem(player.GetTrackNum(), 1); // while the others rest
     stage.Screen().StartGame();
     stage.PlayTo(gem.mMs - 50);
     const float muted = Decibels(Listen(stage, gem.mMs));

@@ -78,7 +78,10 @@ TEST_P(DiscSong, PaysAPerfectBandWhatTheChartIsWorth) {
         SCOPED_TRACE(player->GetUser()->GetTrackSym().Str());
         EXPECT_EQ(player->GetNotesHitFraction(), 1);
         EXPECT_EQ(player->GetCurrentStreak(), player->GetTotalHits());
-        EXPECT_EQ(player->GetIndividualMultiplier(), player->GetMaxIndividualMultipler());
+        constexpr int kLongestWay = 50; // to the highest multiplier; a slow song may be too short on easy
+        if (player->GetTotalHits() >= kLongestWay) {
+            EXPECT_EQ(player->GetIndividualMultiplier(), player->GetMaxIndividualMultipler());
+        }
         const int coda = CodaPoints(*player);
         EXPECT_NEAR(player->GetScore(), Worth(*player) + coda, coda / 5);
     }

@@ -41,6 +41,12 @@ double MetreWeight(const Arrangement& song, int tick) {
     return weight;
 }
 
+// A big ending is won by what comes after its free part, so the last note of all stays on every difficulty.
+constexpr double kStays = 10;
+bool WinsEnding(const Arrangement& song, int tick, int last) {
+    return song.ending.end > song.ending.tick && tick == last && tick > song.ending.end;
+}
+
 // ---- guitar and bass
 
 class StringCharter {
@@ -71,8 +77,9 @@ private:
         for (size_t index : mKept) {
             const Note& note = mNotes[index];
             const double length = std::min(note.ticks, 960) / 1920.0;
-            candidates.push_back(
-                {note.tick, MetreWeight(mSong, note.tick) + length + (note.marks & kAccent ? 0.6 : 0)});
+            const double weight = MetreWeight(mSong, note.tick) + length + (note.marks & kAccent ? 0.6 : 0);
+            const bool wins = WinsEnding(mSong, note.tick, mNotes[mKept.back()].tick);
+            candidates.push_back({note.tick, wins ? kStays : weight});
         }
         std::vector<size_t> kept;
         for (size_t i : Thin(mSong, candidates, mEase.strings)) kept.push_back(mKept[i]);
@@ -242,7 +249,8 @@ std::vector<Gem> EaseDrums(const Arrangement& song, std::vector<Gem> strikes, in
     for (const Gem& strike : strikes) {
         const bool endsFill = std::any_of(song.fills.begin(), song.fills.end(),
                                           [&](const Span& fill) { return fill.end == strike.tick; });
-        candidates.push_back({strike.tick, endsFill ? 10 : DrumWeight(song, strike)});
+        const bool stays = endsFill || WinsEnding(song, strike.tick, strikes.back().tick);
+        candidates.push_back({strike.tick, stays ? kStays : DrumWeight(song, strike)});
     }
     std::vector<Gem> gems;
     for (size_t i : Thin(song, candidates, kEase[size_t(difficulty)].drums)) gems.push_back(strikes[i]);

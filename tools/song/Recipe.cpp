@@ -4,6 +4,7 @@
 #include "tools/song/Drums.h"
 #include "tools/song/Keys.h"
 #include "tools/song/Strings.h"
+#include "tools/song/Studio.h"
 
 #include <algorithm>
 #include <cmath>
@@ -192,6 +193,8 @@ private:
             mRoom = {layer.Number(0), layer.Number(1)};
         } else if (layer.kind == "peak") {
             mPeak = layer.Number(0);
+        } else if (layer.kind == "loud") {
+            mLoud = layer.Number(0);
         } else if (layer.kind == "loop") {
             mEffects.back().loops = true;
         } else {
@@ -227,10 +230,13 @@ private:
             Close(sound);
         else
             End(sound, 0.0004 * peak);
-        Scale(sound.left, DbToGain(mPeak) / peak);
-        Scale(sound.right, DbToGain(mPeak) / peak);
+        double gain = DbToGain(mPeak) / peak;
+        if (mLoud) gain = std::min(gain, DbToGain(*mLoud - LoudestMoment(sound)));
+        Scale(sound.left, gain);
+        Scale(sound.right, gain);
         mRoom = {0, 0};
         mPeak = -3;
+        mLoud.reset();
     }
 
     // Cuts off the silence, and fades what may still ring there, or it would click.
@@ -260,6 +266,7 @@ private:
     std::optional<Random> mRandom;
     std::pair<double, double> mRoom = {0, 0};
     double mPeak = -3;
+    std::optional<double> mLoud;
 };
 
 } // namespace

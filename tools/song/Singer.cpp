@@ -256,6 +256,7 @@ public:
 
     void Frame(const std::vector<Moment>& moments, double t, double hertz, float* out) {
         Move(moments, t);
+        if (IsSilent() && mHarmonicsBefore == 0) return;
         const std::array<double, kResonances> resonances = mTract.Resonances(mSound.tract, hertz);
         const size_t harmonics = std::min(size_t(10500 / hertz), size_t(kGlottalHarmonics));
         SetSpectrum(resonances, hertz, harmonics);
@@ -265,6 +266,8 @@ public:
     }
 
 private:
+    bool IsSilent() const { return std::max({mTract.voice, mTract.breath, mTract.hiss}) < 1e-4; }
+
     void Move(const std::vector<Moment>& moments, double t) {
         while (mNow + 1 < moments.size() && t >= moments[mNow + 1].start) ++mNow;
         const Moment& now = moments[mNow];

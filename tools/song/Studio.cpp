@@ -298,18 +298,30 @@ Recording Record(const Score& score, const Arrangement& song, const Pronunciatio
     return recording;
 }
 
-double Loudness(const Stereo& sound) {
-    Stereo weighted = sound;
-    Filter(weighted, {Biquad::HighPass(38, 0.5), Biquad::HighShelf(1500, 4)});
+// The power of each moment, a tenth of a second apart, as the ear weighs it.
+static std::vector<double> Moments(Stereo sound) {
+    Filter(sound, {Biquad::HighPass(38, 0.5), Biquad::HighShelf(1500, 4)});
     const size_t window = Frames(0.4), step = Frames(0.1);
     std::vector<double> powers;
     for (size_t at = 0; at + window <= sound.left.size(); at += step) {
         double sum = 0;
         for (size_t i = at; i < at + window; ++i)
-            sum +=
-                double(weighted.left[i]) * weighted.left[i] + double(weighted.right[i]) * weighted.right[i];
+            sum += double(sound.left[i]) * sound.left[i] + double(sound.right[i]) * sound.right[i];
         powers.push_back(sum / double(window));
     }
+    return powers;
+}
+
+static double Level(double power) { return 10 * std::log10(power + 1e-12) - 0.7; }
+
+double LoudestMoment(Stereo sound) {
+    for (Buffer* side : {&sound.left, &sound.right}) side->resize(side->size() + Frames(0.4));
+    const std::vector<double> powers = Moments(std::move(sound));
+    return Level(*std::max_element(powers.begin(), powers.end()));
+}
+
+double Loudness(const Stereo& sound) {
+    const std::vector<double> powers = Moments(sound);
     // Silence does not count, nor what lies ten decibels below the rest.
     double gate = 1e-7, mean = 0;
     for (int pass = 0; pass < 2; ++pass) {
@@ -322,7 +334,7 @@ double Loudness(const Stereo& sound) {
         mean = sum / count;
         gate = std::max(gate, mean / 10);
     }
-    return 10 * std::log10(mean + 1e-12) - 0.7;
+    return Level(mean);
 }
 
 Stereo Loop(const Recording& recording, double seconds) {

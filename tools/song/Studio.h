@@ -30,6 +30,7 @@ Recording Record(const Score& score, const Arrangement& song, const Pronunciatio
 
 // Loudness over the parts that sound, in decibels below full scale, weighted as the ear does.
 double Loudness(const Stereo& sound);
+double LoudestMoment(Stereo sound); // of 0.4 seconds
 
 // A piece of so many seconds whose end runs on into its beginning.
 Stereo Loop(const Recording& recording, double seconds);

@@ -189,6 +189,27 @@ int TimeForSteps(const std::map<int, std::string>& states, int tick) {
     return (state != states.end() ? state->first : tick) + kBeat / 4;
 }
 
+// What goes off on stage: "burst_sparks" in the song's text and so on. A song that says nothing about it has
+// what suits its lights, and a big ending ends with a bang.
+Track WriteBursts(const song::Arrangement& arrangement) {
+    static const std::map<std::string, std::string> kByLight = {
+        {"chorus", "sparks"}, {"strobe", "flames"}, {"end", "confetti"}};
+    std::map<double, std::string> bursts;
+    std::string word;
+    for (const song::Arrangement::Mark& mark : arrangement.stage)
+        if (TakeWord(mark.text, "burst_", word)) bursts[arrangement.clock.Seconds(mark.tick)] = word;
+    if (bursts.empty()) {
+        for (const Light& light : Lights(arrangement))
+            if (const auto burst = kByLight.find(light.word); burst != kByLight.end())
+                bursts[light.at] = burst->second;
+        if (arrangement.ending.end > 0) bursts[arrangement.clock.Seconds(arrangement.ending.end)] = "flames";
+    }
+    Track track("symbol", "trigger_group");
+    track.Add(0, "''");
+    for (const auto& [at, burst] : bursts) track.Add(std::max(at, 0.01), burst + ".grp");
+    return track;
+}
+
 // What a member of the band does, by tick: idle while the part is silent for a bar or more, otherwise as the
 // song's marks say, and more in a solo.
 std::map<int, std::string> States(const song::Arrangement& arrangement, const std::string& part) {
@@ -378,7 +399,7 @@ std::string WriteStaging(const song::Score& score, const song::Arrangement& arra
     text += "(PropAnim song.anim\n";
     text +=
         WriteShots(arrangement).Text() + WriteLights(arrangement).Text() + WriteAccents(arrangement).Text();
-    text += WriteLooks(arrangement);
+    text += WriteBursts(arrangement).Text() + WriteLooks(arrangement);
     for (const auto& [member, part] :
          {std::pair("rudhallex", "bass"), std::pair("kestovane", "guitar"), std::pair("pomberl", "drums")})
         text += WriteBody(arrangement, member, part) + WriteGlances(arrangement, member, part) +

@@ -14,7 +14,7 @@ TEST(RecipeTest, EveryEffectIsHeardAndFits) {
         const std::string name = FALWEN_SOURCE_DIR "/data/sfx/" + file + ".txt";
         for (const Effect& effect : MakeEffects(ReadTextFile(name), name)) {
             const float peak = std::max(Peak(effect.sound.left), Peak(effect.sound.right));
-            EXPECT_GT(peak, 0.1f) << effect.name;
+            EXPECT_GT(peak, 0.05f) << effect.name;
             EXPECT_LE(peak, 1.0f) << effect.name;
             EXPECT_TRUE(std::isfinite(effect.sound.left.back())) << effect.name;
         }
