@@ -310,7 +310,7 @@ DataNode MatchmakingScreen::OnButtonWithoutPlace(LocalRovuUser* user, JoypadActi
         GoBack();
     } else if (action == kActionConfirm || action == kActionStart) {
         TheSynth->Play("button_error");
-        ThePassiveMessenger->TriggerAutoJoinFailedMsg(user->UserName(), true);
+        if (ThePassiveMessenger) ThePassiveMessenger->TriggerAutoJoinFailedMsg(user->UserName(), true);
     }
     return DataNode(1);
 }

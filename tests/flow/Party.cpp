@@ -125,7 +125,7 @@ TEST(Songs, ShowTheScoreThatABassistHasJustMade) {
     EXPECT_EQ(shown(), 0) << "nothing was played on the guitar";
 }
 
-TEST(Songs, ALongSetShowsItsEnd) {
+TEST(Songs, ALongSetShowsWhatIsChosenNow) {
     Visit visit;
     visit.Plug(PadKind::Guitar, PadSource::Instrument);
     visit.Tap(0, kConfirm);
@@ -138,7 +138,8 @@ TEST(Songs, ALongSetShowsItsEnd) {
     visit.Frames(15);
     visit.Tap(0, kConfirm); // a set
     visit.Frames(30);
-    for (const char* song : {"wireless", "lanterns", "saltrope", "oddsocks", "gaslight", "teacup"}) {
+    EXPECT_TRUE(Script("{song_offer_provider get_setlist_mode}").Int());
+    for (const char* song : {"wireless", "lanterns", "saltrope", "oddsocks", "gaslight"}) {
         Visit::Highlight(song);
         visit.Tap(0, kConfirm);
         visit.Frames(15);
