@@ -116,6 +116,10 @@ bool MasterAudio::Load(DataArray* song, PlayerTrackConfigList* config) {
     song->FindData("mute_volume_vocals", mVocalMuteVolume);
     mPassVolume = mMuteVolume;
     if (!mStream) return true;
+    if (const int listed = FindList(song, "vols")->Size(), there = mStream->GetNumChanParams();
+        !mStream->Fail() && listed > there)
+        TheDebug.Tell(MakeString("%s lists %d channels, but its sound has %d", SongData::SongName(song),
+                                 listed, there));
     Add(mStream->Faders(), kMaster);
     SetupChannels(song);
     SetupTracks(song, config);

@@ -9,6 +9,7 @@
 #include "core/Config.h"
 #include "core/DataArray.h"
 #include "core/FileStream.h"
+#include "core/MakeString.h"
 #include "core/MemMgr.h"
 #include "core/TempoMap.h"
 
@@ -62,7 +63,7 @@ void SongData::ReadChart(const char* file, SongDataValidate validate) {
     FileStream stream(file, FileStream::kRead, kBigEndian);
     MemDoTempAllocations temporary;
     mChart = std::make_unique<MemStream>(kBigEndian);
-    if (stream.Fail()) return;
+    if (stream.Fail()) return ReportChart("There is no chart %s", file);
     if (validate != kSongDataNoValidation) stream.StartChecksum();
     mChart->Resize(stream.Remaining());
     stream.Read(mChart->Buffer(), mChart->Size());
@@ -216,7 +217,13 @@ bool SongData::UsePartTrack(const char* trackName) {
 // ---- After reading
 
 void SongData::PostLoad() {
-    if (!FixUpTracks()) return Refuse("a player's instrument has no track in the chart");
+    if (!FixUpTracks()) {
+        std::string names;
+        for (const auto& track : mTracks)
+            names += std::string(names.empty() ? "" : ", ") + track->mName.Str();
+        return Refuse(MakeString("a player's instrument has no track in the chart; those it can use are: %s",
+                                 names.empty() ? "none" : names.c_str()));
+    }
     for (SongParserSink* sink : mSinks) sink->SetNumTracks(GetNumTracks());
     for (DifficultyData& difficulty : mDifficulties) {
         difficulty.mGems->Finalize();

@@ -1,5 +1,6 @@
 #include "game/SongMgr.h"
 
+#include "beatmatch/SlotChannelMapping.h"
 #include "core/BinStream.h"
 #include "core/Config.h"
 #include "core/Contains.h"
@@ -83,6 +84,50 @@ String SourceName(Symbol pack) { return pack.Null() ? "The disc" : MakeString("T
 
 } // namespace
 
+namespace {
+
+bool IsPart(Symbol part) {
+    static const Symbol kParts[] = {"drum", "bass", "guitar", "vocals", "rovu"};
+    return Contains(kParts, part);
+}
+
+// The pictures of packs are read as Windows bitmaps, whatever their names say.
+bool IsBitmap(FileStream& file) {
+    char head[2] = {};
+    file.Read(head, sizeof head);
+    return head[0] == 'B' && head[1] == 'M';
+}
+
+// Whoever can play needs a track in the sound. A recording without tracks of its own is everybody's: what no
+// other part has, or all of it.
+void AddMissingTracks(const DataArray& entry, DataArray& audio) {
+    const DataArray *const ranks = entry.FindArray("rank"), *const levels = audio.FindArray("vols");
+    if (!ranks || !levels || levels->Type(1) != kDataArray) return;
+    if (!audio.FindArray("tracks"))
+        audio.Append(DataNode::Adopt(DataReadString("tracks ()", ScriptTrust::kOutside)));
+    DataArray* const list = audio.FindArray("tracks");
+    if (list->Size() < 2 || list->Type(1) != kDataArray) return;
+    DataArray& tracks = *list->LiteralArray(1);
+
+    std::vector<int> taken;
+    for (const DataNode& track : tracks) CollectIntegers(track, taken);
+    std::string rest, all;
+    for (int channel = 0; channel < levels->LiteralArray(1)->Size(); ++channel) {
+        const std::string number = " " + std::to_string(channel);
+        all += number;
+        if (!Contains(taken, channel)) rest += number;
+    }
+    for (const DataNode& rank : *ranks) {
+        if (rank.Type() != kDataArray) continue;
+        const Symbol part = rank.LiteralArray()->LiteralSym(0);
+        if (part == "rovu" || !IsPart(part) || tracks.FindArray(part)) continue;
+        const std::string track = std::string(part.Str()) + " (" + (rest.empty() ? all : rest) + ")";
+        tracks.Append(DataNode::Adopt(DataReadString(track.c_str(), ScriptTrust::kOutside)));
+    }
+}
+
+} // namespace
+
 // The disc's catalogue is compiled like every script; that of a download is text.
 void SongMgr::AddSongsOf(const char* file, Symbol pack) {
     DataArray* catalogue;
@@ -106,15 +151,49 @@ void SongMgr::AddSongs(const DataArray* catalogue, Symbol pack) {
             continue;
         }
         const Symbol song = entry->LiteralSym(0);
-        const DataArray* audio = entry->FindArray("song");
+        DataArray* audio = entry->FindArray("song");
         for (const char* key : kPathKeys)
             if (DataArray* path = pack.Null() ? nullptr : audio->FindArray(Symbol(key)))
                 path->Node(1) = MakeString(kPackFolder, path->Str(1));
         mSongs[song] = {DataNode(entry, kDataArray), pack};
+        if (!pack.Null()) {
+            TellMistakes(entry, pack);
+            AddMissingTracks(*entry, *audio);
+        }
         mOrder.push_back(song);
         Number(song, entry->FindInt("song_id"));
     }
     ResetSharedSongs();
+}
+
+// What would otherwise be missed in silence. The pack is still mounted.
+void SongMgr::TellMistakes(const DataArray* entry, Symbol pack) const {
+    const Symbol song = entry->LiteralSym(0);
+    const auto tell = [&](const String& what) {
+        TheDebug.Tell(MakeString("%s: the song \"%s\" %s", SourceName(pack), song, what));
+    };
+    const auto checkParts = [&](const DataArray* list) {
+        for (int i = 0; list && i < list->Size(); ++i) {
+            const DataArray* const part = list->Type(i) == kDataArray ? list->LiteralArray(i) : nullptr;
+            if (part && part->Size() > 0 && part->Type(0) == kDataSymbol && !IsPart(part->LiteralSym(0)))
+                tell(MakeString("names a part \"%s\"; parts are drum, bass, guitar and vocals",
+                                part->LiteralSym(0)));
+        }
+    };
+    const DataArray* const tracks = entry->FindArray("song")->FindArray("tracks");
+    checkParts(entry->FindArray("rank"));
+    checkParts(tracks && tracks->Size() > 1 && tracks->Type(1) == kDataArray ? tracks->LiteralArray(1)
+                                                                             : nullptr);
+
+    for (const DataNode& node : *entry) {
+        const DataArray* const inner = node.Type() == kDataArray ? node.LiteralArray() : nullptr;
+        if (inner && inner->FindArray("song_id") && inner->FindArray("song"))
+            tell(MakeString("lacks a closing bracket: \"%s\" in line %d lies inside it", inner->LiteralSym(0),
+                            inner->Line()));
+    }
+    FileStream cover(SongFilePath(song, "_keep.png").c_str(), FileStream::kRead, kLittleEndian);
+    if (!cover.Fail() && !IsBitmap(cover))
+        tell("has a cover that is no Windows bitmap, which it has to be whatever its name says");
 }
 
 const char* SongMgr::FindFault(const DataArray* entry) const {
@@ -140,6 +219,24 @@ const char* SongMgr::FindFault(const DataArray* entry) const {
 void SongMgr::ContentStarted() {
     std::erase_if(mOrder, [this](Symbol song) { return IsDownload(song); });
     std::erase_if(mSongs, [](const auto& song) { return !song.second.mPack.Null(); });
+}
+
+// A pack that was unpacked into a folder of its own has its catalogue where nobody looks.
+void SongMgr::ContentMounted(const char* pack, const char* folder) {
+    if (!TheContentMgr->RefreshInProgress()) return;
+    bool found = false;
+    String deeper;
+    const auto note = [&](const char* place, const char*) {
+        if (std::strcmp(place, folder) == 0)
+            found = true;
+        else
+            deeper = place + std::strlen(folder) + 1;
+    };
+    FileRecursePattern(MakeString("%s/%s", folder, ContentPattern()), note, true);
+    if (!found && !deeper.empty())
+        TheDebug.Tell(MakeString(
+            "%s has its %s in the folder \"%s\", where no songs are looked for: move everything up",
+            SourceName(pack), ContentPattern(), deeper));
 }
 
 void SongMgr::ContentLoaded(const char* file, Symbol pack) { AddSongsOf(file, pack); }

@@ -130,12 +130,14 @@ private:
     };
 
     void ContentStarted() override;
+    void ContentMounted(const char* pack, const char* folder) override;
     void ContentLoaded(const char* file, Symbol pack) override;
     const char* ContentPattern() override { return "songs.dta"; }
 
     void Number(Symbol song, int id);
     void AddSongsOf(const char* file, Symbol pack);
     const char* FindFault(const DataArray* entry) const; // null for a sound entry
+    void TellMistakes(const DataArray* entry, Symbol pack) const;
     const Song* Find(Symbol song) const;
     const DataArray* EntryOf(Symbol song, const DataArray* entry) const { return entry ? entry : Data(song); }
     const DataArray* FindArray(Symbol song, Symbol key, const DataArray* entry = nullptr) const;

@@ -26,34 +26,28 @@ float RowOnLine(char character, int row) {
     return character == 'p' || character == 'q' || character == 'y' ? 2 + (row - 2) * 1.5f : row;
 }
 
-float TextWidth(std::string_view text, const OSPicture::Pen& pen) {
-    if (!sLettering) return text.size() * pen.mSize;
-    float width = 0;
-    for (const char character : text) width += sLettering->Advance(character);
-    return width * kLetteringHeight * pen.mSize;
-}
+constexpr GXColor kNight = {11, 14, 35, 255};
+constexpr GXColor kColors[OSPicture::kNumInks] = {
+    {42, 50, 104, 255}, {255, 179, 71, 255}, {61, 220, 107, 255}, {255, 77, 94, 255}, {244, 239, 226, 255}};
 
-// Black becomes the night of the game's own screens, white their lamplight.
-void SelectTinted(const OSPicture& picture) {
+// One colour, as dense as the texels are bright
+void SelectInk(const unsigned char* texels, int width, int height, GXColor color) {
     GXTexObj texture;
-    GXInitTexObj(texture, picture.Texels(), picture.Width(), picture.Height(), GX_TF_I8, GX_CLAMP, GX_CLAMP,
-                 false);
+    GXInitTexObj(texture, texels, width, height, GX_TF_I8, GX_CLAMP, GX_CLAMP, false);
     GXLoadTexObj(texture, GX_TEXMAP0);
     GXSetNumChans(0);
     GXSetNumTexGens(1);
     GXSetTexCoordGen2(GX_TEXCOORD0, GX_TG_MTX2x4, GX_TG_TEX0, GX_IDENTITY);
     GXSetNumTevStages(1);
     GXSetTevOrder(GX_TEVSTAGE0, GX_TEXCOORD0, GX_TEXMAP0, GX_COLOR_NULL);
-    GXSetTevColor(GX_TEVREG0, {11, 14, 44, 255});
-    GXSetTevColor(GX_TEVREG1, {255, 226, 176, 255});
-    GXSetTevColorIn(GX_TEVSTAGE0, GX_CC_C0, GX_CC_C1, GX_CC_TEXC, GX_CC_ZERO);
+    GXSetTevColor(GX_TEVREG0, color);
+    GXSetTevColorIn(GX_TEVSTAGE0, GX_CC_ZERO, GX_CC_ZERO, GX_CC_ZERO, GX_CC_C0);
     GXSetTevAlphaIn(GX_TEVSTAGE0, GX_CA_ZERO, GX_CA_ZERO, GX_CA_ZERO, GX_CA_TEXA);
     GXSetTevColorOp(GX_TEVSTAGE0, GX_TEV_ADD, GX_CS_SCALE_1, true, GX_TEVPREV);
     GXSetTevAlphaOp(GX_TEVSTAGE0, GX_TEV_ADD, GX_CS_SCALE_1, true, GX_TEVPREV);
 }
 
-void SelectOpaqueQuads() {
-    GXSetBlendMode(GX_BM_BLEND, GX_BL_ONE, GX_BL_ZERO);
+void SelectQuads() {
     GXSetAlphaCompare(GX_ALWAYS, 0);
     GXSetZMode(false, GX_ALWAYS, false);
     GXSetCullMode(GX_CULL_NONE);
@@ -85,22 +79,31 @@ void DrawQuad(float right, float top, uint8_t extent) {
 
 void OSSetLettering(const OSLettering* lettering) { sLettering = lettering; }
 
-OSPicture::OSPicture(int width, int height) : mWidth(width), mHeight(height), mTexels(width * height) {}
-OSPicture::~OSPicture() { GXReleaseMemory(mTexels.data(), mWidth * mHeight); }
+OSPicture::OSPicture(int width, int height) : mWidth(width), mHeight(height) {
+    mInks[kWords].resize(width * height);
+}
+OSPicture::~OSPicture() {
+    for (auto& texels : mInks)
+        if (!texels.empty()) GXReleaseMemory(texels.data(), mWidth * mHeight);
+}
 
 // ---- Shapes
 
-void OSPicture::Clear() { std::ranges::fill(mTexels, 0); }
+void OSPicture::Clear() {
+    for (auto& texels : mInks) std::ranges::fill(texels, 0);
+}
 
 // `distance` tells how far a point lies outside the shape, and is negative inside.
 template <class Distance>
 void OSPicture::Paint(const Box& bounds, unsigned char brightness, Distance distance) {
+    std::vector<unsigned char>& texels = mInks[mInk];
+    if (texels.empty()) texels.resize(mWidth * mHeight);
     const int right = std::min(mWidth, int(bounds.mX + bounds.mWidth) + 2);
     const int bottom = std::min(mHeight, int(bounds.mY + bounds.mHeight) + 2);
     for (int y = std::max(0, int(bounds.mY) - 1); y < bottom; y++) {
         for (int x = std::max(0, int(bounds.mX) - 1); x < right; x++) {
             const float cover = std::clamp(0.5f - distance(x + 0.5f, y + 0.5f), 0.0f, 1.0f);
-            unsigned char& texel = mTexels[OSTexelIndex(mWidth, x, y)];
+            unsigned char& texel = texels[OSTexelIndex(mWidth, x, y)];
             texel = static_cast<unsigned char>(texel + cover * (brightness - texel) + 0.5f);
         }
     }
@@ -176,9 +179,16 @@ void OSPicture::Write(float x, float y, std::string_view text, const Pen& pen) {
     }
 }
 
+float OSPicture::Width(std::string_view text, const Pen& pen) {
+    if (!sLettering) return text.size() * pen.mSize;
+    float width = 0;
+    for (const char character : text) width += sLettering->Advance(character);
+    return width * kLetteringHeight * pen.mSize;
+}
+
 void OSPicture::Label(const Box& box, std::string_view text, const Pen& pen) {
-    Write(box.mX + (box.mWidth - TextWidth(text, pen)) / 2,
-          box.mY + (box.mHeight - kLineHeight * pen.mSize) / 2, text, pen);
+    Write(box.mX + (box.mWidth - Width(text, pen)) / 2, box.mY + (box.mHeight - kLineHeight * pen.mSize) / 2,
+          text, pen);
 }
 
 void OSPicture::Paragraph(const Box& box, std::string_view text, const Pen& pen) {
@@ -194,13 +204,21 @@ void OSPicture::Paragraph(const Box& box, std::string_view text, const Pen& pen)
 
 // ---- Showing it
 
-void OSPicture::Finish() { DCStoreRange(mTexels.data(), mWidth * mHeight); }
+void OSPicture::Finish() {
+    for (auto& texels : mInks)
+        if (!texels.empty()) DCStoreRange(texels.data(), mWidth * mHeight);
+}
 
-// The background is the picture's first texel, which is left clear.
 void OSPicture::Draw() const {
     constexpr float kBeyondEveryScreen = 512;
-    SelectTinted(*this);
-    SelectOpaqueQuads();
+    SelectQuads();
+    GXSetBlendMode(GX_BM_BLEND, GX_BL_ONE, GX_BL_ZERO);
+    SelectInk(Texels(), mWidth, mHeight, kNight);
     DrawQuad(kBeyondEveryScreen, kBeyondEveryScreen, 0);
-    DrawQuad(mWidth / 4.0f, mHeight / 4.0f, 1);
+    GXSetBlendMode(GX_BM_BLEND, GX_BL_SRCALPHA, GX_BL_INVSRCALPHA);
+    for (int ink = 0; ink < kNumInks; ++ink) {
+        if (mInks[ink].empty()) continue;
+        SelectInk(mInks[ink].data(), mWidth, mHeight, kColors[ink]);
+        DrawQuad(mWidth / 4.0f, mHeight / 4.0f, 1);
+    }
 }

@@ -1,7 +1,7 @@
 #pragma once
 
 // A picture of the console's own screens (its menu, its keyboard, its messages and icons), made while the
-// program runs: a GX_TF_I8 texture, whose transparency is its brightness.
+// program runs. Each of its inks is a GX_TF_I8 texture, whose transparency is its brightness.
 
 #include <string_view>
 #include <vector>
@@ -21,6 +21,9 @@ public:
         unsigned char mBrightness = 255;
     };
 
+    // In the colours of the game's own menus, from the back to the front.
+    enum Ink { kCards, kSigns, kGreenKeys, kRedKeys, kWords, kNumInks };
+
     OSPicture(int width, int height); // multiples of 8; all clear
     ~OSPicture();
     OSPicture(const OSPicture&) = delete;
@@ -28,16 +31,20 @@ public:
 
     int Width() const { return mWidth; }
     int Height() const { return mHeight; }
-    const unsigned char* Texels() const { return mTexels.data(); }
+    const unsigned char* Texels() const {
+        return mInks[kWords].data();
+    } // of icons and messages, which are words
 
     // ---- Painting. Edges are smooth, and outside the picture nothing happens. Texts are Latin-1.
 
     void Clear();
+    void Use(Ink ink) { mInk = ink; } // words, until something else is said
     void Line(float x1, float y1, float x2, float y2, float thickness, unsigned char brightness);
     void Fill(const Box& box, float cornerRadius, unsigned char brightness);
     void Label(const Box& box, std::string_view text, const Pen& pen); // one line in the middle
     // From the top left on. A line ends at a line feed, or where the next word would leave the box.
     void Paragraph(const Box& box, std::string_view text, const Pen& pen);
+    static float Width(std::string_view text, const Pen& pen);
     // The graphics processor sees what has been painted.
     void Finish();
 
@@ -51,5 +58,6 @@ private:
 
     int mWidth;
     int mHeight;
-    std::vector<unsigned char> mTexels;
+    std::vector<unsigned char> mInks[kNumInks]; // empty while unused
+    Ink mInk = kWords;
 };

@@ -163,7 +163,6 @@ void RovuCamShot::ResetNextShot() {
     mChainPosition = -1;
     mPlaying = nullptr;
     mChainOffset = mPlayingDuration = 0;
-    mChainDuration = GetTotalDuration();
 }
 
 void RovuCamShot::SetFrame(float frame, float blend) {

@@ -5,6 +5,7 @@
 #include "core/Msg.h"
 #include "core/Record.h"
 #include "core/Task.h"
+#include "stage/RovuCamShot.h"
 #include "stage/V6Character.h"
 #include "stage/V6CrowdAudio.h"
 
@@ -176,6 +177,7 @@ void V6Director::Enter() {
     mStartTrigger = nullptr;
     EnterIntro();
     if (mCurWorld && IsHistorical()) FindCharLights();
+    if (mSongPref) mSongPref->HandleType(Message("enter"));
 }
 
 // The venue may greet the band, and the song may open with a shot of its own. Both are over when it begins.
@@ -189,8 +191,10 @@ void V6Director::EnterIntro() {
     else
         SetupPropAnim();
     float seconds = 0;
-    for (const CamShot* const shot : {venueShot, songShot})
-        if (shot) seconds -= shot->GetDurationSeconds();
+    for (CamShot* const shot : {venueShot, songShot}) {
+        auto* const chain = dynamic_cast<RovuCamShot*>(shot);
+        if (shot) seconds -= chain ? chain->GetTotalDurationSeconds() : shot->GetDurationSeconds();
+    }
     if (Venue()) HandleType(Message("set_intro_venue_and_song_real_time", seconds));
     if (CamShot* const first = venueShot ? venueShot : songShot) SetNewShot(first);
 }
@@ -227,6 +231,7 @@ void V6Director::Exit() {
 // ---- Each frame
 
 void V6Director::Poll() {
+    if (mSongPref) mSongPref->HandleType(Message("poll")); // the plain show does more than its keys say
     if (mCurWorld) mCurWorld->Poll();
     FireNextTriggerGroup();
     PollPostProc();

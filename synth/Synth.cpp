@@ -146,6 +146,11 @@ std::unique_ptr<Stream> Synth::OpenStream(std::unique_ptr<File> file, const char
     return std::make_unique<StandardStream>(std::move(reader), startMs, bufferSeconds);
 }
 
+static const char* FaultOf(const char* kind) {
+    return std::strcmp(kind, "wav") == 0 ? "a wave file needs samples of 16 bits"
+                                         : "it is damaged, or not what its name says";
+}
+
 Stream* Synth::NewStream(const char* name, float startMs, float bufferSeconds, bool /*secure*/,
                          bool /*practice*/) {
     if (std::strcmp(FileGetExt(name), "fake") == 0) return nullptr;
@@ -154,10 +159,10 @@ Stream* Synth::NewStream(const char* name, float startMs, float bufferSeconds, b
         std::unique_ptr<File> file(NewFile(path.c_str(), File::kRead));
         if (!file) continue;
         Stream* const stream = OpenStream(std::move(file), kind, startMs, bufferSeconds).release();
-        if (stream->Fail()) TheDebug.Notify(MakeString("%s cannot be played", path.c_str()));
+        if (stream->Fail()) TheDebug.Tell(MakeString("%s cannot be played: %s", path.c_str(), FaultOf(kind)));
         return stream;
     }
-    TheDebug.Notify(MakeString("%s: no sound of this name", name));
+    TheDebug.Tell(MakeString("There is no sound %s.mogg or %s.wav", name, name));
     return new NullStream(startMs);
 }
 

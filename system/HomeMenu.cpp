@@ -1,13 +1,14 @@
 #include "system/HomeMenu.h"
 
 #include "platform/Events.h"
+#include "system/KeyHints.h"
 
 #include <algorithm>
 
 namespace {
 
 enum Item { kGoOn, kLeave, kNumItems };
-constexpr const char* kItems[kNumItems] = {"Go on", "Leave the game"};
+constexpr const char* kItems[kNumItems] = {"Play on", "Leave the game"};
 
 constexpr int kIconFrames = 90;
 constexpr int kIconFade = 30;
@@ -33,7 +34,8 @@ void HomeMenu::Toggle() {
 void HomeMenu::ShowBannedIcon() { mIconFrames = kIconFrames; }
 
 void HomeMenu::Open() {
-    mPicture = std::make_unique<OSPicture>(720, 400);
+    mPicture = std::make_unique<OSPicture>(720, 480);
+    mPad = FirstConnectedPad();
     mSelected = kGoOn;
     Redraw();
     if (mCallback) mCallback->HomeMenuOpen(true);
@@ -48,11 +50,12 @@ void HomeMenu::Poll() {
     if (mIconFrames > 0) mIconFrames--;
     if (IsShown()) PadsPoll();
     for (PadEvent event; IsShown() && PadsNextEvent(event);) {
-        if (event.mDown) OnPress(event.mButton);
+        if (event.mDown) OnPress(event.mPad, event.mButton);
     }
 }
 
-void HomeMenu::OnPress(JoypadButton button) {
+void HomeMenu::OnPress(int pad, JoypadButton button) {
+    mPad = pad;
     if (button == kPadUp || button == kPadDown) {
         mSelected = (mSelected + 1) % kNumItems;
         return Redraw();
@@ -63,13 +66,18 @@ void HomeMenu::OnPress(JoypadButton button) {
 
 void HomeMenu::Redraw() {
     mPicture->Clear();
-    mPicture->Label({0, 10, 720, 100}, "HOME", {52, 150});
+    mPicture->Label({0, 10, 720, 100}, "Just a moment", {44});
     for (int item = 0; item < kNumItems; item++) {
-        const OSPicture::Box box = {60, 150 + item * 120.0f, 600, 96};
+        const OSPicture::Box box = {110, 150 + item * 92.0f, 500, 76};
         const bool selected = item == mSelected;
-        if (selected) mPicture->Fill(box, 48, 255);
-        mPicture->Label(box, kItems[item], {40, static_cast<unsigned char>(selected ? 0 : 255)});
+        mPicture->Use(selected ? OSPicture::kSigns : OSPicture::kWords);
+        if (selected) mPicture->Fill(box, 26, 255);
+        mPicture->Label(box, kItems[item], {34, static_cast<unsigned char>(selected ? 0 : 255)});
     }
+    const bool hasEscape = PadsSource(mPad) == PadSource::Keyboard && PadsKeyboardPlayer(mPad) <= 0;
+    PaintKeyHints(*mPicture, 410, mPad,
+                  {{kPadSouth, OSPicture::kGreenKeys, "Choose"},
+                   {hasEscape ? kPadStart : kPadEast, OSPicture::kRedKeys, "Back"}});
     mPicture->Finish();
 }
 

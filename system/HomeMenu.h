@@ -38,12 +38,13 @@ public:
 private:
     void Open();
     void Close();
-    void OnPress(JoypadButton button);
+    void OnPress(int pad, JoypadButton button);
     void Redraw();
 
     Callback* mCallback = nullptr;
     bool (*mAllowed)() = nullptr;
     int mSelected = 0;
+    int mPad = 0;                        // whose keys are shown
     int mIconFrames = 0;                 // how long the icon stays
     std::unique_ptr<OSPicture> mPicture; // while it is shown
 };

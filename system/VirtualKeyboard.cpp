@@ -3,6 +3,7 @@
 #include "core/Dir.h"
 #include "core/UTF8.h"
 #include "platform/KBD.h"
+#include "system/KeyHints.h"
 #include "system/PlatformMgr.h"
 
 #include <algorithm>
@@ -82,6 +83,7 @@ bool VirtualKeyboard::ShowKeyboard(const char* title, const char* text, int maxL
     mRow = 1;
     mColumn = 0;
     mShift = mText.empty();
+    mPad = FirstConnectedPad();
     mPicture = std::make_unique<OSPicture>(kPictureWidth, kPictureHeight);
     // The key that has led here is not meant for the text.
     for (KBDPress press; KBDNextPress(press);) {
@@ -108,6 +110,7 @@ void VirtualKeyboard::Poll() {
     bool touched = false;
     for (PadEvent event; IsShown() && PadsNextEvent(event);) {
         if (!event.mDown) continue;
+        mPad = event.mPad;
         OnPress(event.mButton);
         touched = true;
     }
@@ -188,9 +191,11 @@ void VirtualKeyboard::Redraw() {
     constexpr OSPicture::Box kField = {kMargin, 110, kInner, 96};
     mPicture->Clear();
     const float titleSize = std::min(32.0f, kInner / static_cast<float>(mTitle.size() + 1));
-    mPicture->Label({kMargin, 10, kInner, 80}, mTitle, {titleSize, 190});
-    mPicture->Fill(kField, 16, 90);
-    mPicture->Fill({kField.mX + 3, kField.mY + 3, kField.mWidth - 6, kField.mHeight - 6}, 13, 0);
+    mPicture->Label({kMargin, 10, kInner, 80}, mTitle, {titleSize});
+    mPicture->Use(OSPicture::kSigns);
+    mPicture->Fill(kField, 16, 255);
+    mPicture->Fill({kField.mX + 4, kField.mY + 4, kField.mWidth - 8, kField.mHeight - 8}, 13, 0);
+    mPicture->Use(OSPicture::kWords);
     mPicture->Label(kField, int(mText.size()) < mMaxLength ? mText + '_' : mText, {32});
     for (int row = 0; row <= kCommandRow; row++) {
         const int width = KeyWidth(row);
@@ -198,13 +203,24 @@ void VirtualKeyboard::Redraw() {
             const bool selected = row == mRow && column / width == mColumn / width;
             const std::string cap = row == kCommandRow ? kCommands[column / width]
                                                        : std::string{kCharacters[mShift][row][column]};
-            mPicture->Fill(KeyBox(row, column), 16, selected ? 255 : 28);
+            mPicture->Use(selected ? OSPicture::kSigns : OSPicture::kCards);
+            mPicture->Fill(KeyBox(row, column), 16, 255);
+            if (!selected) mPicture->Use(OSPicture::kWords);
             mPicture->Label(
                 KeyBox(row, column), cap,
                 {row == kCommandRow ? 26.0f : 34.0f, static_cast<unsigned char>(selected ? 0 : 255)});
         }
     }
-    mPicture->Label({kMargin, 730, kInner, 50}, "Or type: Enter accepts, Esc cancels", {22, 150});
+    if (PadsSource(mPad) == PadSource::Keyboard) { // where one simply types
+        PaintKeyHints(
+            *mPicture, 738, mPad,
+            {{kPadSouth, OSPicture::kGreenKeys, "Done"}, {kPadStart, OSPicture::kRedKeys, "Cancel"}});
+    } else {
+        PaintKeyHints(*mPicture, 738, mPad,
+                      {{kPadSouth, OSPicture::kGreenKeys, "Choose"},
+                       {kPadEast, OSPicture::kRedKeys, "Erase"},
+                       {kPadStart, OSPicture::kSigns, "Done"}});
+    }
     mPicture->Finish();
 }
 

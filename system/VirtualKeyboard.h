@@ -54,6 +54,7 @@ private:
     std::string mTitle, mText;           // Latin-1
     std::string mFormerText;             // as it was given
     int mMaxLength = 0;
+    int mPad = 0; // whose keys are shown
     int mRow = 0, mColumn = 0;
     bool mShift = false;
 };

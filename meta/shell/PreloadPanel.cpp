@@ -1,7 +1,9 @@
 #include "meta/shell/PreloadPanel.h"
 
+#include "core/Debug.h"
 #include "core/DirLoader.h"
 #include "core/FileUtil.h"
+#include "core/MakeString.h"
 #include "game/GameMode.h"
 #include "game/SongMgr.h"
 #include "game/WiiContentMgr.h"
@@ -45,6 +47,7 @@ void PreloadPanel::ContentMounted(const char* pack, const char*) {
 
 void PreloadPanel::ContentFailed(const char* pack) {
     if (mPendingContent.Null() || mPendingContent != pack) return;
+    TheDebug.Tell(MakeString("The download \"%s\" cannot be read", pack));
     TheWiiContentMgr->SetFailed(true);
     mPendingContent = Symbol();
     mPreloadOK = false;
@@ -85,6 +88,10 @@ bool PreloadPanel::IsLoaded() {
         return false;
     }
     if (!Cache().DoneCaching()) return false;
-    mPreloadOK = IsCached(mScene) && IsCached(mMidi);
+    for (const String& file : {mScene, mMidi}) {
+        if (IsCached(file)) continue;
+        TheDebug.Tell(MakeString("%s is missing or cannot be read", file));
+        mPreloadOK = false;
+    }
     return true;
 }

@@ -236,7 +236,8 @@ void MetaPerformer::ClearVenue() {
     MakeDirty();
 }
 
-void MetaPerformer::ChooseVenueForNextSong() { SetVenue(mCatalogue.Venue(Song())); }
+// Nobody has chosen it, so that it does not stay for later sets.
+void MetaPerformer::ChooseVenueForNextSong() { MetaPerformer::SetVenue(mCatalogue.Venue(Song())); }
 
 // The first player who has earned the outfit decides, with a toss of a coin.
 bool MetaPerformer::ShouldUseBonusOutfit(Symbol venue) {

@@ -130,8 +130,12 @@ void WiiMesh::DrawShowing() {
 
     // A point light's highlight depends on where the mesh is.
     WiiEnviron* const env = mat.IsSpecular() ? WiiEnviron::Current() : nullptr;
-    Sphere sphere;
-    if (env && MakeWorldSphere(sphere, false)) env->SetSpecularTarget(sphere);
+    if (env && !env->DirLights()) {
+        Sphere sphere;
+        if (!MakeWorldSphere(sphere, false))
+            sphere.center = skinned ? MiddleOf(skinned, owner->mVertCount) : model.v;
+        env->SetSpecularTarget(sphere);
+    }
 
     owner->SetVertexDesc();
     owner->SetVertexBuffers(skinned);

@@ -125,4 +125,26 @@ TEST(Songs, ShowTheScoreThatABassistHasJustMade) {
     EXPECT_EQ(shown(), 0) << "nothing was played on the guitar";
 }
 
+TEST(Songs, ALongSetShowsItsEnd) {
+    Visit visit;
+    visit.Plug(PadKind::Guitar, PadSource::Instrument);
+    visit.Tap(0, kConfirm);
+    visit.UntilScreen("matchmaking_screen");
+    visit.Join(0);
+    visit.Tap(0, kConfirm);
+    visit.UntilScreen("song_select_screen");
+    visit.Frames(30);
+    visit.Tap(0, kPadDown);
+    visit.Frames(15);
+    visit.Tap(0, kConfirm); // a set
+    visit.Frames(30);
+    for (const char* song : {"wireless", "lanterns", "saltrope", "oddsocks", "gaslight", "teacup"}) {
+        Visit::Highlight(song);
+        visit.Tap(0, kConfirm);
+        visit.Frames(15);
+    }
+    visit.Look("songs_long_set");
+    EXPECT_EQ(Script("{with song_select_panel {set.lst first_showing}}").Int(), 1);
+}
+
 } // namespace

@@ -19,6 +19,23 @@
 
 namespace {
 
+TEST(SavedGame, AKeyThatIsPressedWhileItLoadsIsForTheMenu) {
+    Session session;
+    PadsConnect(PadKind::Guitar, PadSource::Instrument);
+    Script("{use_save_screen 2}");
+    session.Frames(300);
+    session.GotoScreen("options_screen");
+    session.UntilScreen("options_screen");
+    TheProfileMgr.Terminate();
+    TheProfileMgr.Init();
+    session.GotoScreen("start_screen");
+    session.UntilScreen("start_screen");
+    Script("{use_save_screen 0}");
+    session.UntilScreen("save_screen");
+    session.Tap(0, kPadSouth);
+    session.UntilScreen("matchmaking_screen");
+}
+
 TEST(SavedGame, KeepsTheScoreOfASongAndTheOptions) {
     Session session;
     EXPECT_EQ(TheProfileMgr.GetProfile()->GetSaveState(), kSaveStateAutosave);

@@ -1,15 +1,18 @@
 // The story through its real screens, from a new band to the credits.
+#include "tests/flow/Hud.h"
 #include "tests/flow/Visit.h"
 
 #include "core/Dir.h"
 #include "game/ContentMgr.h"
 #include "game/Game.h"
+#include "game/Player.h"
 #include "meta/profile/ProfileMgr.h"
 #include "meta/shell/ContextChecker.h"
 #include "meta/story/Story.h"
 #include "meta/story/StoryPerformer.h"
 #include "meta/story/StoryProgress.h"
 #include "stage/V6CrowdAudio.h"
+#include "stage/V6Director.h"
 #include "synth/StreamClip.h"
 #include "world/Dir.h"
 
@@ -100,11 +103,26 @@ public:
         UntilSongMs(100);
         for (RovuUser* user : TheRovuUserMgr->GetParticipatingRovuUsers())
             user->SetAutoplay(false); // as far as the story knows
-        UntilScreen("results_screen");
+        Until("results", [this] {
+            if (!mPlayedOn && OnHud<RndGroup>({"endgame_feedback_01", "card.grp"}).Showing()) PlayOn();
+            return Screen() == "results_screen";
+        });
         mLastShot = SeenFrom();
         Frames(110);
         Tap(0, kConfirm); // to the next one, or on with the story
     }
+    // After the story's last song everybody may make some noise.
+    void PlayOn() {
+        mPlayedOn = true;
+        Frames(60);
+        UserAt(0).GetPlayer()->SetAutoplay(false);
+        PadsSetButton(0, kPadSouth, true);
+        Tap(0, kPadDown);
+        PadsSetButton(0, kPadSouth, false);
+        EXPECT_TRUE(TheV6Director->CurrentWorld()->Find<RndAnimatable>("burst0.anim")->IsAnimating());
+        Look("story_finale");
+    }
+    bool HasPlayedOn() const { return mPlayedOn; }
     static Symbol SeenFrom() { return TheWorld->GetCameraManager().CurrentShot()->Category(); }
     Symbol LastShot() const { return mLastShot; } // of the last song, behind its results
     void PlaySet(int numSongs) {
@@ -116,6 +134,7 @@ public:
 private:
     std::string mPassed;
     Symbol mLastShot;
+    bool mPlayedOn = false;
 };
 
 StoryProgress& Save() { return *TheStory->GetProgress(); }
@@ -163,6 +182,9 @@ TEST(Story, LeadsANewBandToTheCredits) {
         tour.Go(kCancel, "story_screen");
     }
 
+    const StoryChapter* lastTown = nullptr;
+    for (const auto& chapter : TheStory->GetChapterData())
+        if (!chapter->IsChallenge()) lastTown = chapter.get();
     int slot = 0;
     for (const auto& chapter : TheStory->GetChapterData()) {
         if (chapter->IsChallenge()) continue;
@@ -191,6 +213,7 @@ TEST(Story, LeadsANewBandToTheCredits) {
             EXPECT_EQ(bank->Find<StreamClip>("welcome")->IsPlaying(), isNew);
             EXPECT_EQ(TheGame->GetSongMs() < -6000, isNew);
             tour.PlaySet(1);
+            EXPECT_EQ(tour.HasPlayedOn(), isLast && chapter.get() == lastTown) << "the finale";
             EXPECT_EQ(tour.LastShot(), isLast ? "outro_venue" : "win");
             tour.Look(std::string("story_set_") + song.Str());
             EXPECT_TRUE(Save().IsChapterSongPlayed(*chapter, song));

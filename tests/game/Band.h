@@ -21,7 +21,8 @@ public:
     GameRules() {
         DataInitFuncs();
         SetSystemConfig(DataArrayPtr());
-        for (const char* file : {"defs", "objects", "beatmatcher", "scoring", "gamemode", "player", "net"})
+        for (const char* file :
+             {"defs", "objects", "beatmatcher", "scoring", "gamemode", "gameplay_codes", "player", "net"})
             AddConfig(file);
     }
     ~GameRules() { SetSystemConfig(nullptr); }

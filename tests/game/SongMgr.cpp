@@ -1,6 +1,7 @@
 #include "game/SongMgr.h"
 
 #include "Band.h"
+#include "beatmatch/SlotChannelMapping.h"
 #include "core/MemStream.h"
 
 #include <gtest/gtest.h>
@@ -82,6 +83,44 @@ TEST_F(Catalogue, DownloadsStayInTheirPack) {
     later.LoadCachedSongInfo(stream);
     EXPECT_EQ(later.GetShortNameFromSongID(5, false), "there");
     EXPECT_FALSE(later.HasSong("there"));
+}
+
+TEST_F(Catalogue, TellsMusiciansWhatTheyMistook) {
+    const struct {
+        const char *mEntry, *mComplaint;
+    } kCases[] = {
+        {"(a (song_id 1) (rank (drum 9)) " SOUND ")", ""},
+        {"(b (song_id 2) (rank (drums 9)) " SOUND ")",
+         "the song \"b\" names a part \"drums\"; parts are drum, bass, guitar and vocals"},
+        {"(c (song_id 3) (rank (drum 9)) " SOUND "\n(d (song_id 4) " SOUND ")",
+         "the song \"c\" lacks a closing bracket: \"d\" in line 2 lies inside it"},
+    };
+    for (const auto& [entry, complaint] : kCases) {
+        testing::internal::CaptureStderr();
+        Add(entry, "mine");
+        const std::string terminal = testing::internal::GetCapturedStderr();
+        EXPECT_EQ(terminal, *complaint ? std::string("The download \"mine\": ") + complaint + "\n" : "");
+    }
+}
+
+// A recording without tracks of its own is everybody's.
+TEST_F(Catalogue, GivesEveryPartATrackInTheSound) {
+    Add("(stereo (song_id 1) (rank (guitar 9) (drum 9)) (song (name \"x\") (vols (0 0))))"
+        "(partly (song_id 2) (rank (guitar 9) (drum 9) (rovu 9))"
+        " (song (name \"x\") (tracks ((drum (0)))) (vols (0 0 0))))",
+        "mine");
+    const auto channels = [this](const char* song, const char* part) {
+        std::vector<int> list;
+        const DataArray* const tracks = mSongs.SongAudioData(song)->FindArray("tracks")->LiteralArray(1);
+        if (const DataArray* const track = tracks->FindArray(Symbol(part)))
+            CollectIntegers(track->Node(1), list);
+        return list;
+    };
+    EXPECT_EQ(channels("stereo", "guitar"), (std::vector{0, 1}));
+    EXPECT_EQ(channels("stereo", "drum"), (std::vector{0, 1}));
+    EXPECT_EQ(channels("partly", "drum"), std::vector{0});
+    EXPECT_EQ(channels("partly", "guitar"), (std::vector{1, 2}));
+    EXPECT_TRUE(channels("partly", "rovu").empty());
 }
 
 TEST_F(Catalogue, KnowsWhatABandCanPlay) {

@@ -33,6 +33,14 @@ float Decibels(const Sound& sound) {
     return float(10 * std::log10(sum / double(sound.size())));
 }
 
+float LoudestMoment(const Sound& sound) {
+    constexpr size_t kMoment = 19200; // 0.4 seconds
+    float loudest = -96;
+    for (size_t at = 0; at + kMoment <= sound.size(); at += kMoment / 4)
+        loudest = std::max(loudest, Decibels(Sound(&sound[at], &sound[at] + kMoment)));
+    return loudest;
+}
+
 // The pitch between two that is the strongest in the sound.
 float StrongestPitch(const Sound& sound, float low, float high, float step = 0.1f) {
     std::pair<double, float> best;
@@ -133,6 +141,7 @@ TEST(Mix, HasRoomForAFullBand) {
     stage.Screen().StartGame();
     const Sound sound = Listen(stage, TheSongDB->GetSongDurationMs());
     EXPECT_NEAR(Decibels(sound), -18, 2);
+    EXPECT_LT(LoudestMoment(sound), Decibels(sound) + 6) << "no cheer or effect shouts over the music";
     EXPECT_LT(std::ranges::count_if(sound, [](float sample) { return std::abs(sample) > 0.999f; }), 20);
 }
 

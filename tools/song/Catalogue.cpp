@@ -59,16 +59,18 @@ std::string SoundEntry(const std::string& name, const Arrangement& song,
     return entry.str();
 }
 
-// How hard each part is: by its notes, unless the song's text says otherwise.
+// How hard each part is: by its notes, unless the song's text says otherwise. A lesson has what its text
+// says.
 std::string Ranks(const Score& score, const Arrangement& song) {
-    if (score.Header("rank") == "none") return "";
     std::map<std::string, int> ranks;
-    for (const Rating& rating : Rate(song)) ranks[rating.part] = rating.rank;
     int sum = 0;
-    for (const auto& [part, rank] : ranks) sum += rank;
-    if (!ranks.empty()) ranks["rovu"] = sum / int(ranks.size()); // the whole band
+    if (!IsLesson(score)) {
+        for (const Rating& rating : Rate(song)) sum += ranks[rating.part] = rating.rank;
+        if (!ranks.empty()) ranks["rovu"] = sum / int(ranks.size()); // the whole band
+    }
     const std::vector<std::string> words = Words(score.Header("rank"));
-    for (size_t i = 0; i + 1 < words.size(); i += 2) ranks[words[i]] = std::stoi(words[i + 1]);
+    for (size_t i = 0; i + 1 < words.size(); i += 2) ranks[words[i]] = int(ParseNumber(words[i + 1]));
+    if (ranks.empty()) return "";
     std::string list = "   (rank";
     for (const auto& [part, rank] : ranks) list += " (" + part + " " + std::to_string(rank) + ")";
     return list + ")\n";
