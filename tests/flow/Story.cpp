@@ -11,6 +11,7 @@
 #include "meta/story/Story.h"
 #include "meta/story/StoryPerformer.h"
 #include "meta/story/StoryProgress.h"
+#include "render/Trans.h"
 #include "stage/V6CrowdAudio.h"
 #include "stage/V6Director.h"
 #include "synth/StreamClip.h"
@@ -305,6 +306,12 @@ TEST(Story, OpensAChallengeAndPlaysItAsOneSet) {
     tour.Tap(0, kConfirm);
     tour.Look("story_prize");
     EXPECT_TRUE(Script("{prize_panel is_showing_closeup}").Int());
+    auto& words = dynamic_cast<RndTransformable&>(
+        *Script("{{prize_panel loaded_dir} find zoomed_description.lbl}").GetObj());
+    const float shown = words.WorldXfm().v.z;
+    tour.Tap(0, kPadNorth);
+    tour.Look("story_prize_without_words");
+    EXPECT_LT(words.WorldXfm().v.z, shown - 100) << "they can be put away";
     for (const char* screen : {"prize_screen", "story_screen"}) tour.Go(kCancel, screen);
 }
 
