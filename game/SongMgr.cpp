@@ -33,6 +33,7 @@ const Messages<SongMgr> SongMgr::kMessages = {
          const float rank = songs.SongPartRank(args.Sym(0), args.Sym(1));
          return rank > 0 ? songs.RankTier(rank, args.Sym(1)) : -1;
      }},
+    {"num_vocal_parts", [](SongMgr& songs, Args args) { return songs.GetNumVocalParts(args.Sym(0)); }},
     {"album_art_path", &SongMgr::GetAlbumArtPath},
     {"staging_path", // where it may have a show of its own
      [](SongMgr& songs, Args args) { return songs.SongFilePath(args.Sym(0), ".tolv"); }},

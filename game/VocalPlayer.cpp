@@ -129,6 +129,7 @@ void VocalPlayer::HookupTrack() {
 void VocalPlayer::ResetSong() {
     mNextPacketMs = mMeterSum = mScoringStartMs = 0;
     mNextPartCount = mMeterCount = 0;
+    mEndgameLevel = -1;
     mTambourine.Reset();
 }
 
@@ -161,6 +162,7 @@ void VocalPlayer::SetPaused(bool paused) {
 void VocalPlayer::OnGameOver() {
     mPlaying = false;
     mTambourine.Silence();
+    if (!IsNet() && TheSetlist->SongEndsWithEndgameSequence()) mEndgameLevel = 0;
 }
 
 void VocalPlayer::EnableController() {
@@ -226,6 +228,7 @@ void VocalPlayer::Poll(float ms, const SongPos& position) {
     if (wasFreestyle && !InFreestyleSection())
         for (const auto& singer : mSingers) singer->ClearFreestyleDeployment();
     PollSingers(now);
+    PollFinale();
     if (!mSingers.empty()) mTambourine.PollTambourine(now, mSingers[0]->GetFrameMicEnergy());
     AssignParts(now);
     ShowSingers(now);

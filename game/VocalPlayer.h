@@ -153,6 +153,7 @@ private:
     void RotateAutoplayVariation(int singer);
     void SendVocalState(float now);
     void RemoteVocalState(int detune, int singing, int meter);
+    void PollFinale();
     void LocalEndgameEnergy(int level);
     void OnButtonDown(Args args);
     void OnMidiParser(Symbol event);
@@ -196,6 +197,7 @@ private:
     int mNextPartCount = 0; // that sing in the phrase
     float mMeterSum = 0;    // of the best parts' phrases so far
     int mMeterCount = 0;
+    int mEndgameLevel = -1; // how loud they sing after the story's last song, 0 to 3; -1 before that
 
     float mNextPacketMs = 0;
     bool mCanChat = false;

@@ -5,6 +5,8 @@
 #include "game/VocalPlayer.h"
 
 #include <algorithm>
+#include <iterator>
+#include <utility>
 
 namespace {
 
@@ -239,6 +241,19 @@ void VocalPlayer::RemoteVocalState(int detune, int singing, int meter) {
         mSingers[i]->Detune(detunes[i]);
     }
     for (int i = 0; i < NumVocalParts() && i < 4; ++i) mParts[i]->SetRemotePhraseMeterFrac(meters[i]);
+}
+
+// The venue answers how loud they sing.
+void VocalPlayer::PollFinale() {
+    constexpr float kLevels[] = {0.08f, 0.25f, 0.5f};
+    if (mEndgameLevel < 0) return;
+    float loudest = 0;
+    for (const auto& singer : mSingers) loudest = std::max(loudest, singer->GetFrameMicEnergy());
+    const int level =
+        static_cast<int>(std::upper_bound(std::begin(kLevels), std::end(kLevels), loudest) - kLevels);
+    if (level == std::exchange(mEndgameLevel, level)) return;
+    LocalEndgameEnergy(level);
+    HandleType(Message("send_vocal_energy", level));
 }
 
 void VocalPlayer::LocalEndgameEnergy(int level) {

@@ -47,6 +47,9 @@ const Messages<Leaderboard> Leaderboard::kMessages = {
 
     // Moving about
     {"request_new_page", &Leaderboard::RequestNewPage},
+    // Nothing can be done with the rows of these boards.
+    {"can_rows_be_selected", [](Leaderboard&) { return false; }},
+    {"select_row", [](Leaderboard&) { return Symbol(); }},
     {"get_shortcut_provider", [](Leaderboard& board) { return &board.mShortcuts; }},
     {"get_current_shortcut", &Leaderboard::IxCurrentLandmark},
     {"enumerate_landmark", &Leaderboard::EnumerateLandmark},

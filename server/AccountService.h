@@ -6,6 +6,8 @@
 #include "middleware/lobby/NintendoManagementProtocol.h"
 #include "server/Service.h"
 
+#include <deque>
+
 namespace LobbyServer {
 
 class AccountService : public HallService {
@@ -15,6 +17,13 @@ public:
 private:
     uint32_t CustomCreateAccount(const Nimbrel::String& name, const Nimbrel::String& key, uint32_t,
                                  const Nimbrel::String&, const Nimbrel::AnyObject& data);
+    bool HasMadeMany(uint32_t address);
+
+    struct Making {
+        uint32_t mAddress = 0;
+        Nimbrel::Time mTime;
+    };
+    std::deque<Making> mMakings; // of accounts within the last hour
 };
 
 class RenameService : public HallService {

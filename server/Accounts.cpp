@@ -80,6 +80,9 @@ std::optional<Account> Accounts::Find(uint32_t id) const {
 std::optional<Account> Accounts::Find(const String& name) const {
     return First(mDatabase.Select<Account>("SELECT * FROM account WHERE name = ?", name));
 }
+std::optional<Account> Accounts::FindThatOf(const String& token) const {
+    return First(mDatabase.Select<Account>("SELECT * FROM account WHERE token = ?", DigestOf(token)));
+}
 String Accounts::GetName(uint32_t id) const {
     const auto account = Find(id);
     return account ? account->mName : String();
@@ -109,8 +112,7 @@ qResult Accounts::Create(const String& name, const String& keyText, const String
     const auto key = ReadKey(keyText);
     if (!key || token.empty()) return qResult::kInvalidArgument;
 
-    const qBuffer digest = DigestOf(token);
-    const auto own = First(mDatabase.Select<Account>("SELECT * FROM account WHERE token = ?", digest));
+    const auto own = FindThatOf(token);
     if (own && own->mKey != *key) return kAccessDenied;
     const qResult result = TestName(name, own ? own->mID : kNobody);
     if (!result) return result;
@@ -119,7 +121,7 @@ qResult Accounts::Create(const String& name, const String& keyText, const String
         id = own->mID;
         return Rename(id, name);
     }
-    mDatabase.Execute("INSERT INTO account (name, key, token) VALUES (?, ?, ?)", name, *key, digest);
+    mDatabase.Execute("INSERT INTO account (name, key, token) VALUES (?, ?, ?)", name, *key, DigestOf(token));
     const auto account = Find(name);
     id = account ? account->mID : kNobody;
     return result;

@@ -32,6 +32,7 @@ public:
 
     std::optional<Account> Find(uint32_t id) const;
     std::optional<Account> Find(const Nimbrel::String& name) const; // in any case
+    std::optional<Account> FindThatOf(const Nimbrel::String& token) const; // that installation
     Nimbrel::String GetName(uint32_t id) const;
 
     // What the server enciphers with for that principal; none for one that nobody is.

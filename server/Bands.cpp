@@ -68,6 +68,11 @@ bool Bands::PlaysWith(uint32_t principal, uint32_t host) const {
     });
 }
 
+bool Bands::AreTogether(uint32_t one, uint32_t other) const {
+    return std::ranges::any_of(
+        mBands, [=](const auto& entry) { return entry.second.Has(one) && entry.second.Has(other); });
+}
+
 void Bands::Leave(uint32_t principal) {
     std::erase_if(mBands, [principal](const auto& entry) { return entry.second.GetHost() == principal; });
     for (auto& [id, band] : mBands) band.mParticipants.erase(principal);

@@ -17,6 +17,7 @@ struct Band {
     uint32_t mArrival = 0;
 
     uint32_t GetHost() const { return mGathering.mBase.mHost; }
+    bool Has(uint32_t principal) const { return principal == GetHost() || mParticipants.contains(principal); }
 };
 
 class Bands {
@@ -37,6 +38,7 @@ public:
 
     void DoubtThoseOf(uint32_t host);
     bool PlaysWith(uint32_t principal, uint32_t host) const; // in a band of that host
+    bool AreTogether(uint32_t one, uint32_t other) const;    // in one band
     void Leave(uint32_t principal);                          // every band; those that he hosts are gone
 
 private:

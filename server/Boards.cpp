@@ -47,12 +47,16 @@ void Boards::Load() {
         String mSong;
         int8_t mType = 0;
     };
-    mBoards.clear();
+    std::map<std::pair<String, int8_t>, Board> boards;
     for (const auto& [song, type] : mDatabase.Select<Name>("SELECT DISTINCT song, type FROM score"))
-        mBoards[{song, type}] = Board(mDatabase.Select<Standing>(
+        boards[{song, type}] = Board(mDatabase.Select<Standing>(
             "SELECT account, score, difficulty, players, arrival FROM score WHERE song = ? AND type = ?",
             song, type));
-    mDatabase.EndTransaction(true);
+    if (!mDatabase.EndTransaction(true)) return; // a part of them would say less than the earlier ones
+    mBoards = std::move(boards);
+    mCounts.clear();
+    for (const auto& [name, board] : mBoards)
+        for (const Standing& standing : board.GetAll()) ++mCounts[standing.mAccount];
 }
 
 const Board& Boards::Get(const String& song, int8_t type) const {
@@ -61,21 +65,28 @@ const Board& Boards::Get(const String& song, int8_t type) const {
     return board != mBoards.end() ? board->second : kEmpty;
 }
 
+bool Boards::HasRoomFor(const String& song, int8_t type, uint32_t account) const {
+    constexpr size_t kMost = 2000; // some hundred songs, on every instrument
+    const auto count = mCounts.find(account);
+    return count == mCounts.end() || count->second < kMost || Get(song, type).Find(account);
+}
+
+// What is stored decides, not what is known here: a best score is never lost for a worse one.
 bool Boards::Record(const String& song, int8_t type, Standing standing) {
     struct Arrival {
         int64_t mNumber = 0;
     };
-    const Standing* best = Get(song, type).Find(standing.mAccount);
-    if (standing.mScore <= (best ? best->mScore : 0)) return false;
-
-    mDatabase.Execute("INSERT OR REPLACE INTO score (song, type, account, score, difficulty, players) "
-                      "VALUES (?, ?, ?, ?, ?, ?)",
-                      song, type, standing.mAccount, standing.mScore, standing.mDifficulty,
-                      standing.mPlayers);
-    for (const Arrival& arrival : mDatabase.Select<Arrival>("SELECT last_insert_rowid()")) {
-        standing.mArrival = arrival.mNumber;
-        mBoards[{song, type}].Put(standing);
-    }
+    const bool isFirst = !Get(song, type).Find(standing.mAccount);
+    const auto arrivals = mDatabase.Select<Arrival>(
+        "INSERT OR REPLACE INTO score (song, type, account, score, difficulty, players) "
+        "SELECT ?1, ?2, ?3, ?4, ?5, ?6 WHERE ?4 > 0 AND NOT EXISTS "
+        "(SELECT * FROM score WHERE song = ?1 AND type = ?2 AND account = ?3 AND score >= ?4) "
+        "RETURNING arrival",
+        song, type, standing.mAccount, standing.mScore, standing.mDifficulty, standing.mPlayers);
+    if (arrivals.empty()) return false;
+    standing.mArrival = arrivals.front().mNumber;
+    mBoards[{song, type}].Put(standing);
+    mCounts[standing.mAccount] += isFirst;
     return true;
 }
 

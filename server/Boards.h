@@ -54,12 +54,16 @@ public:
 
     const Board& Get(const Nimbrel::String& song, int8_t type) const;
 
+    // Whether an account may have one more score, or has one there already.
+    bool HasRoomFor(const Nimbrel::String& song, int8_t type, uint32_t account) const;
+
     // Keeps a score if it is better than the player's last. True if it is.
     bool Record(const Nimbrel::String& song, int8_t type, Standing standing);
 
 private:
     Database& mDatabase;
     std::map<std::pair<Nimbrel::String, int8_t>, Board> mBoards;
+    std::unordered_map<uint32_t, size_t> mCounts; // of scores, by account
 };
 
 } // namespace LobbyServer

@@ -40,8 +40,23 @@ Database::Database(const char* path) {
     Run("PRAGMA locking_mode = EXCLUSIVE");
     Run("PRAGMA journal_mode = WAL");
     Run("PRAGMA synchronous = FULL"); // what is committed survives a power cut as well
+    Examine();
     Run(kTables);
     mIsOpen = !mHasFailed;
+}
+
+// Of a damaged file, some rows can be read and others not; whoever went on with it would lose more.
+void Database::Examine() {
+    struct Finding {
+        String mText;
+    };
+    for (const auto& [text] : Select<Finding>("PRAGMA integrity_check(1)")) {
+        if (text == "ok") continue;
+        std::fprintf(stderr, "Database: %s\n", text.c_str());
+        mIsDamaged = mHasFailed = true;
+    }
+    const bool isSound = EndTransaction(true);
+    mHasFailed = !isSound; // for good
 }
 
 Database::~Database() {
@@ -53,6 +68,7 @@ Database::~Database() {
 void Database::Check(int result) {
     if (result == SQLITE_OK || result == SQLITE_ROW || result == SQLITE_DONE) return;
     if (!mHasFailed) std::fprintf(stderr, "Database: %s\n", sqlite3_errmsg(mDatabase));
+    mIsDamaged |= result == SQLITE_CORRUPT;
     mHasFailed = true;
 }
 

@@ -26,8 +26,9 @@ public:
     Database(const Database&) = delete;
     Database& operator=(const Database&) = delete;
 
-    // False: it cannot be made, somebody else uses it, or it is another kind of file.
+    // False: it cannot be made, somebody else uses it, it is another kind of file, or a damaged one.
     bool IsOpen() const { return mIsOpen; }
+    bool IsDamaged() const { return mIsDamaged; }
 
     // The text must be a literal: the statement is kept by its address.
     template <class... P> void Execute(const char* statement, const P&... parameters) {
@@ -55,6 +56,7 @@ public:
     bool EndTransaction(bool keep);
 
 private:
+    void Examine();
     bool Begin(const char* statement);
     bool Step();
     void Check(int result);
@@ -77,6 +79,7 @@ private:
     sqlite3_stmt* mCurrent = nullptr;
     int mNextParameter = 0, mNextColumn = 0;
     bool mIsOpen = false;
+    bool mIsDamaged = false;
     bool mIsInTransaction = false;
     bool mHasFailed = false;
 };

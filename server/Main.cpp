@@ -69,6 +69,13 @@ static int Serve(const Settings& settings, const char* data) {
     std::error_code error; // the database tells if there is no such folder
     std::filesystem::create_directories(std::filesystem::path(data).parent_path(), error);
     Database database(data);
+    if (database.IsDamaged()) {
+        std::fprintf(stderr,
+                     "%s is damaged, and stays as it is. Put a sound copy in its place, or start another one "
+                     "with -data.\n",
+                     data);
+        return EXIT_FAILURE;
+    }
     if (!database.IsOpen()) {
         std::fprintf(stderr, "%s cannot be used. Is there another server?\n", data);
         return EXIT_FAILURE;

@@ -12,13 +12,17 @@ ProbeService::ProbeService(Lobby& lobby, ClientProtocol& messenger)
     Serve(NATTraversalProtocol::kRequestProbeInitiationExt, &ProbeService::RequestProbeInitiationExt);
 }
 
-// A station has several URLs, and is asked once.
+// Whoever probes the caller tells him an address, so only those in his band are asked. A station has several
+// URLs, and is asked once.
 void ProbeService::RequestProbeInitiation(const qVector<StationURL>& stations) {
     constexpr size_t kMost = 8;
     std::set<uint32_t> asked;
     for (const StationURL& station : stations) {
         const Visitor* visitor = mLobby.mVisitors.Find(station.GetSQConnectionID());
-        if (!visitor || !visitor->mIsOnline || !asked.insert(visitor->mConnectionID).second) continue;
+        if (!visitor || !visitor->mIsOnline ||
+            !mLobby.mBands.AreTogether(GetCaller().mPrincipalID, visitor->mPrincipalID) ||
+            !asked.insert(visitor->mConnectionID).second)
+            continue;
         Tell(*visitor, mMessenger, NATTraversalProtocol::kInitiateProbe, GetCaller().mObservedURL);
         if (asked.size() == kMost) return;
     }

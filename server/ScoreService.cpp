@@ -59,6 +59,7 @@ String ScoreService::RecordSoloScore(const qVector<uint32_t>& players, int8_t ty
     if (!IsBoard(song, type) || song == Boards::kCareer ||
         !IsSound(score, careerScore, difficulty, playerCount))
         return Refuse(qResult::kInvalidArgument);
+    if (!mLobby.mBoards.HasRoomFor(song, type, caller)) return Refuse(kAccessDenied);
 
     const uint32_t rankBefore = FindPlace(mLobby.mBoards.Get(song, type), amongFriends).mRank;
     Standing standing{

@@ -22,6 +22,9 @@ Half::~Half() {
 
 bool Half::Open(uint16_t port) {
     constexpr uint8_t kStreamID = 1; // where players look for it
+    StreamSettings& settings = Stream::GetSettings(Stream::kSQSecure);
+    settings.longestMessage = 32768; // of a call
+    settings.patience = 64;
     return Initialize(port, kStreamID, kAcceptsConnections | kInsists);
 }
 

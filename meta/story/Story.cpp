@@ -58,7 +58,12 @@ const Messages<Story> Story::kMessages = {
          if (StoryProgress* const progress = story.GetProgress()) progress->HandleHintSeen(args.Sym(0));
      }},
 
-    // Where the way goes on
+    // Where the way goes on. No chapter of this story has a film of its own.
+    {"loading_screen", [](Story&) { return ""; }},
+    {"get_chaptervideo", [](Story&) { return Symbol(); }},
+    {"should_play_chapter_video", [](Story&) { return false; }},
+    {"handle_current_chaptervideo_seen", [](Story&) {}},
+    {"story_haspostsong_screen", [](Story&) { return false; }}, // whatever the next one answers
     {"story_postsong_screen", &Story::StoryPostSongScreen},
     {"should_skip_to_song_select", &Story::ShouldSkipToSongSelect},
     {"should_return_to_challenges", &Story::ShouldReturnToChallenges},

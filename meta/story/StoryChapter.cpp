@@ -14,6 +14,7 @@ const Messages<StoryChapter> StoryChapter::kMessages = {
     {"display_name", &StoryChapter::DisplayName},
     {"first_song", [](StoryChapter& chapter) { return chapter.GetSong(0); }},
     {"venue", &StoryChapter::GetVenue},
+    {"is_bonus_chapter", [](StoryChapter&) { return false; }}, // of this story, none is
 };
 const Properties<StoryChapter> StoryChapter::kProperties = {
     {"chapter_name", &StoryChapter::ChapterName},

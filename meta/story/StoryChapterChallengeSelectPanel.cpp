@@ -6,6 +6,7 @@
 #include "meta/shell/StarDisplay.h"
 #include "meta/songselect/SongPreview.h"
 #include "meta/story/Story.h"
+#include "meta/story/StoryMemorabilia.h"
 #include "meta/story/StoryPerformer.h"
 #include "meta/story/StoryProgress.h"
 #include "net/NetSession.h"
@@ -18,6 +19,17 @@
 
 using Panel = StoryChapterChallengeSelectPanel;
 
+// How to earn the first of its prizes that the band doesn't have yet
+static void ShowWhatItAsks(Symbol challenge, UILabel& label) {
+    label.SetTextToken(Symbol());
+    const StoryProgress* const progress = TheStory->GetProgress();
+    std::vector<StoryMemorabilia*> items = TheStory->GetMemosForSymbol(challenge);
+    std::reverse(items.begin(), items.end()); // the highest one stands first
+    for (const StoryMemorabilia* const item : items)
+        if (progress && item->IsPrize() && !progress->IsMemorabiliaUnlocked(item->GetName()))
+            return item->ApplyUnlockDescription(&label);
+}
+
 const Messages<Panel> Panel::kMessages = {
     {"refresh", &Panel::Refresh},
     {"selected_challenge", &Panel::SelectedChallenge},
@@ -27,6 +39,10 @@ const Messages<Panel> Panel::kMessages = {
     {"clear_challenge",
      [](Panel&) {
          if (auto* const performer = TheStory->GetLocalPerformer()) performer->ClearSongSet();
+     }},
+    {"show_what_it_asks",
+     [](Panel& panel, Args args) {
+         if (auto* const label = args.Obj<UILabel>(0)) ShowWhatItAsks(panel.SelectedChallenge(), *label);
      }},
     {"can_view_photos", [](Panel&) { return TheNetSession->IsLocal(); }},
     {"play_preview", &Panel::PlayPreview},

@@ -140,10 +140,10 @@ template <class Names> static void AddNames(BinStream& stream, Names& names) {
 }
 
 static BinStream& operator<<(BinStream& stream, const ChapterUnlock& unlock) {
-    return stream << unlock.mType << unlock.mName << unlock.mValue;
+    return stream << unlock.mType << unlock.mValue << unlock.mName;
 }
 static BinStream& operator>>(BinStream& stream, ChapterUnlock& unlock) {
-    return stream >> unlock.mType >> unlock.mName >> unlock.mValue;
+    return stream >> unlock.mType >> unlock.mValue >> unlock.mName;
 }
 
 void StoryRecord::SyncSave(BinStream& stream) const {

@@ -11,8 +11,9 @@ namespace Nimbrel {
 
 class ZLibCompression : public CompressionAlgorithm {
 public:
-    // Nothing that is decompressed becomes longer. A packet never does; the sender is not known yet.
-    static constexpr uint32_t kLongestContent = 65536;
+    // Nothing that is decompressed becomes longer: no sender puts more into a packet than a datagram holds,
+    // and nobody knows the sender yet.
+    static constexpr uint32_t kLongestContent = 1024;
 
     ZLibCompression();
     ~ZLibCompression() override;

@@ -21,9 +21,8 @@ Time DeadlineOf(uint32_t timeout) { return Time::GetTime() + std::min(timeout, k
 PRUDPEndPoint::PRUDPEndPoint(PRUDPStream& stream, const StationURL& url, uint16_t localPort)
     : EndPoint(&stream, url), mLocalPort(localPort),
       mSignatureForPeer(stream.ComputeSourceSignature(url.GetInetAddress())),
-      mSessionID(stream.NewSessionID()), mConversation(GetSettings().windowSize),
-      mRTT(GetSettings().initialRTT), mKeepAliveTimeout(GetSettings().keepAliveTimeout),
-      mMaxSilenceTime(GetSettings().maxSilenceTime) {}
+      mSessionID(stream.NewSessionID()), mConversation(GetSettings()), mRTT(GetSettings().initialRTT),
+      mKeepAliveTimeout(GetSettings().keepAliveTimeout), mMaxSilenceTime(GetSettings().maxSilenceTime) {}
 
 PRUDPEndPoint::~PRUDPEndPoint() { CancelTimeouts(); }
 
@@ -47,7 +46,7 @@ void PRUDPEndPoint::CancelTimeouts() {
 // Forgets an earlier conversation, of which the peer knows nothing any more.
 void PRUDPEndPoint::BeginAfresh() {
     CancelTimeouts();
-    mConversation = Conversation(GetSettings().windowSize);
+    mConversation = Conversation(GetSettings());
     mSessionID = GetPRUDPStream().NewSessionID();
     mLastReceiveTime = Time::GetTime();
 }

@@ -57,7 +57,8 @@ public:
 private:
     // What both sides count and know of each other. It starts again with every new connection.
     struct Conversation {
-        explicit Conversation(uint32_t windowSize) : sent(windowSize) {}
+        explicit Conversation(const StreamSettings& settings)
+            : sent(settings.windowSize, settings.patience) {}
 
         SlidingWindow sent;
         PacketDispatchQueue received;

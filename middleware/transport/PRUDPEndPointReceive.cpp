@@ -151,7 +151,7 @@ Ref<Buffer> PRUDPEndPoint::Defrag(const PacketIn& packet) {
     } else if (!now.isBroken) {
         *now.message += *packet.payload;
     }
-    if (now.message->GetContentSize() > kLongestMessage) {
+    if (now.message->GetContentSize() > GetSettings().longestMessage) {
         ProcessFaultEvent(kPeerIsSilent);
         return nullptr;
     }

@@ -67,6 +67,18 @@ PRUDPEndPoint* PRUDPStream::CreateEndPoint(const StationURL& url, uint16_t local
     return endPoint;
 }
 
+// For one more connection that the station asks for.
+bool PRUDPStream::HasRoomFor(const InetAddress& station) const {
+    const StreamSettings& settings = GetSettings(GetType());
+    if (mEndPoints.size() >= settings.mostConnections) return false;
+    uint32_t connections = 0;
+    auto entry = mEndPoints.lower_bound({InetAddress(station.GetAddress(), 0), 0});
+    while (entry != mEndPoints.end() && entry->first.first.GetAddress() == station.GetAddress() &&
+           connections < settings.mostConnectionsOfAddress)
+        ++entry, ++connections;
+    return connections < settings.mostConnectionsOfAddress;
+}
+
 Ref<EndPoint> PRUDPStream::OpenEndPoint(const StationURL& url) {
     ScopedCS lock(Scheduler::GlobalSystemLock());
     if (!url.IsValid()) return nullptr;
@@ -161,6 +173,7 @@ void PRUDPStream::AnswerSyn(const PacketIn& packet, uint16_t localPort, uint8_t 
 // The end point that may have the request; null when it is refused, and then nobody answers.
 PRUDPEndPoint* PRUDPStream::ServiceConnectionRequest(const PacketIn& packet, uint16_t localPort,
                                                      uint8_t peerStreamID) {
+    if (!FindEndPoint(packet.address, peerStreamID) && !HasRoomFor(packet.address)) return nullptr;
     StationURL url = URLOf(packet.address);
     url.SetStreamID(peerStreamID);
     PRUDPEndPoint* endPoint = CreateEndPoint(url, localPort);

@@ -52,6 +52,7 @@ private:
     static EndPointUniqueID IDOf(const StationURL& url) { return {url.GetInetAddress(), url.GetStreamID()}; }
     PRUDPEndPoint* FindEndPoint(const InetAddress& address, uint8_t peerStreamID) const;
     PRUDPEndPoint* CreateEndPoint(const StationURL& url, uint16_t localPort);
+    bool HasRoomFor(const InetAddress& station) const;
     PRUDPEndPoint* ServiceConnectionRequest(const PacketIn& packet, uint16_t localPort, uint8_t peerStreamID);
     void ServiceUserMsg(const PacketIn& packet);
     void AnswerSyn(const PacketIn& packet, uint16_t localPort, uint8_t peerStreamID);

@@ -58,6 +58,8 @@ public:
     Time queueTime; // since when it waits for a datagram; 0 when it does not
 
     static WaterMark& GetQuantity(); // of packets alive
+    // They take too much memory, some 40 MB. Until there are fewer, nobody may have many that wait.
+    static bool AreTooMany() { return GetQuantity().GetCurrent() > 32768; }
 
 protected:
     Packet() { GetQuantity().Inc(); }

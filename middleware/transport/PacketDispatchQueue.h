@@ -9,8 +9,8 @@ namespace Nimbrel {
 class PacketDispatchQueue {
 public:
     // Whether the packet is near enough to the next expected one. No honest peer sends further ahead than its
-    // window, and what waits here takes memory.
-    bool Accepts(SequenceId id) const { return id - mNextExpected <= kFarthest; }
+    // window, and what waits here takes memory. One that is not accepted comes again.
+    bool Accepts(SequenceId id) const { return id - mNextExpected <= (Packet::AreTooMany() ? 0 : kFarthest); }
 
     bool IsNew(SequenceId id) const;   // false for one that was delivered, waits already or is too far ahead
     bool Queue(PacketIn& packet);      // false unless it is new

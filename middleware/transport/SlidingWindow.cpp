@@ -3,8 +3,7 @@
 namespace Nimbrel {
 
 bool SlidingWindow::Push(PacketOut& packet) {
-    constexpr size_t kIds = 65536;
-    if (mPackets.size() == kIds) return false;
+    if (mPackets.size() == kIds || (mPackets.size() >= mPatience && Packet::AreTooMany())) return false;
     packet.sequenceID = mOldest + uint16_t(mPackets.size());
     mPackets.push_back(&packet);
     if (packet.GetType() == Packet::DATA) ++mDataPackets;

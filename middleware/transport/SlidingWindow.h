@@ -9,9 +9,13 @@ namespace Nimbrel {
 
 class SlidingWindow {
 public:
-    explicit SlidingWindow(uint32_t size) : mWindowSize(size) {}
+    static constexpr uint32_t kIds = 65536;
 
-    // Gives the packet its sequence id. False when every id is taken.
+    explicit SlidingWindow(uint32_t size, uint32_t patience = kIds)
+        : mWindowSize(size), mPatience(patience) {}
+
+    // Gives the packet its sequence id. False when every id is taken; or when memory is short, and more
+    // packets than this side's patience allows wait for the peer.
     bool Push(PacketOut& packet);
 
     // Lets the next one out for the first time; null while the window is full.
@@ -29,7 +33,7 @@ private:
     SequenceId mOldest = 1;
     uint32_t mLetOut = 0; // how many of them
     uint32_t mDataPackets = 0;
-    uint32_t mWindowSize;
+    uint32_t mWindowSize, mPatience;
 };
 
 } // namespace Nimbrel

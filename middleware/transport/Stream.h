@@ -90,6 +90,14 @@ struct StreamSettings {
     EncryptionAlgorithm* encryption = nullptr;
     StreamBundling bundling;
 
+    // What peers may take of this station's memory: connections, all and from one address; the bytes of a
+    // message that has not arrived whole; and packets that wait for the peer while there are too many of
+    // them.
+    uint32_t mostConnections = 1024;
+    uint32_t mostConnectionsOfAddress = 64;
+    uint32_t longestMessage = 1 << 20;
+    uint32_t patience = 65536;
+
     uint32_t windowSize = 8;         // packets on their way at once
     uint32_t maxRetransmission = 20; // times that a packet is sent before its connection counts as broken
     uint32_t initialRTT = 250;       // of a connection not yet measured

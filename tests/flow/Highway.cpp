@@ -9,10 +9,12 @@
 #include "hud/GemTrackDir.h"
 #include "platform/PadSources.h"
 #include "render/Mat.h"
+#include "stage/V6Director.h"
 #include "synth/Sequence.h"
 #include "synth/Synth.h"
 #include "track/TrackPanel.h"
 #include "ui/UILabel.h"
+#include "world/Spotlight.h"
 
 #include <gtest/gtest.h>
 
@@ -447,9 +449,17 @@ TEST(Highway, AFailingPlayerIsWarnedGoesDarkAndIsSaved) {
     player.SetAutoplay(false);
     session.Until("danger", [&] { return player.GetCrowd().GetExcitement() <= kExcitementBad; });
     session.Frames(10);
+    session.Until("the noise of somebody who has stopped playing", [] {
+        const auto heard = [](const char* miss) { return TheSynth->Find<Sequence>(miss)->IsPlaying(); };
+        return heard("guitar_miss1") || heard("guitar_miss2") || heard("guitar_miss3");
+    });
+    EXPECT_EQ(player.GetEnabledState(), kPlayerEnabled);
     EXPECT_EQ(failing.Mood(session.TakePicture("highway_danger")), "danger");
 
     session.Until("the failure", [&] { return player.GetEnabledState() == kPlayerFailed; });
+    session.Frames(40);
+    EXPECT_EQ(TheV6Director->CurrentWorld()->Find<Spotlight>("lamp0.spot")->GetIntensity(), 0)
+        << "the stage goes dark for a moment";
     helping.GetPlayer().SetEnergy(0.6f);
     session.Frames(80);
     EXPECT_EQ(failing.Mood(session.TakePicture("highway_failed")), "dark");

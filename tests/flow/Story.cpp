@@ -1,18 +1,24 @@
 // The story through its real screens, from a new band to the credits.
+#include "tests/flow/Hud.h"
 #include "tests/flow/Visit.h"
 
 #include "core/Dir.h"
+#include "game/ContentMgr.h"
 #include "game/Game.h"
+#include "game/Player.h"
 #include "meta/profile/ProfileMgr.h"
 #include "meta/shell/ContextChecker.h"
 #include "meta/story/Story.h"
 #include "meta/story/StoryPerformer.h"
 #include "meta/story/StoryProgress.h"
 #include "stage/V6CrowdAudio.h"
+#include "stage/V6Director.h"
 #include "synth/StreamClip.h"
 #include "world/Dir.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <filesystem>
 #include <set>
 
 namespace {
@@ -97,11 +103,26 @@ public:
         UntilSongMs(100);
         for (RovuUser* user : TheRovuUserMgr->GetParticipatingRovuUsers())
             user->SetAutoplay(false); // as far as the story knows
-        UntilScreen("results_screen");
+        Until("results", [this] {
+            if (!mPlayedOn && OnHud<RndGroup>({"endgame_feedback_01", "card.grp"}).Showing()) PlayOn();
+            return Screen() == "results_screen";
+        });
         mLastShot = SeenFrom();
         Frames(110);
         Tap(0, kConfirm); // to the next one, or on with the story
     }
+    // After the story's last song everybody may make some noise.
+    void PlayOn() {
+        mPlayedOn = true;
+        Frames(60);
+        UserAt(0).GetPlayer()->SetAutoplay(false);
+        PadsSetButton(0, kPadSouth, true);
+        Tap(0, kPadDown);
+        PadsSetButton(0, kPadSouth, false);
+        EXPECT_TRUE(TheV6Director->CurrentWorld()->Find<RndAnimatable>("burst0.anim")->IsAnimating());
+        Look("story_finale");
+    }
+    bool HasPlayedOn() const { return mPlayedOn; }
     static Symbol SeenFrom() { return TheWorld->GetCameraManager().CurrentShot()->Category(); }
     Symbol LastShot() const { return mLastShot; } // of the last song, behind its results
     void PlaySet(int numSongs) {
@@ -113,6 +134,7 @@ public:
 private:
     std::string mPassed;
     Symbol mLastShot;
+    bool mPlayedOn = false;
 };
 
 StoryProgress& Save() { return *TheStory->GetProgress(); }
@@ -160,6 +182,9 @@ TEST(Story, LeadsANewBandToTheCredits) {
         tour.Go(kCancel, "story_screen");
     }
 
+    const StoryChapter* lastTown = nullptr;
+    for (const auto& chapter : TheStory->GetChapterData())
+        if (!chapter->IsChallenge()) lastTown = chapter.get();
     int slot = 0;
     for (const auto& chapter : TheStory->GetChapterData()) {
         if (chapter->IsChallenge()) continue;
@@ -188,6 +213,7 @@ TEST(Story, LeadsANewBandToTheCredits) {
             EXPECT_EQ(bank->Find<StreamClip>("welcome")->IsPlaying(), isNew);
             EXPECT_EQ(TheGame->GetSongMs() < -6000, isNew);
             tour.PlaySet(1);
+            EXPECT_EQ(tour.HasPlayedOn(), isLast && chapter.get() == lastTown) << "the finale";
             EXPECT_EQ(tour.LastShot(), isLast ? "outro_venue" : "win");
             tour.Look(std::string("story_set_") + song.Str());
             EXPECT_TRUE(Save().IsChapterSongPlayed(*chapter, song));
@@ -280,6 +306,40 @@ TEST(Story, OpensAChallengeAndPlaysItAsOneSet) {
     tour.Look("story_prize");
     EXPECT_TRUE(Script("{prize_panel is_showing_closeup}").Int());
     for (const char* screen : {"prize_screen", "story_screen"}) tour.Go(kCancel, screen);
+}
+
+// A pack brings one of its own, when all others are open already.
+TEST(Story, OpensTheChallengeOfAPack) {
+    Tour tour;
+    const std::filesystem::path storage = std::getenv("FALWEN_STORAGE");
+    std::filesystem::create_directories(storage / "content");
+    std::filesystem::copy(FALWEN_BINARY_DIR "/packs/attic", storage / "content/attic",
+                          std::filesystem::copy_options::recursive);
+    TheContentMgr->StartRefresh();
+    tour.Until("the pack", [] { return TheContentMgr->RefreshDone(); });
+    tour.BeginStory();
+    int open = 0;
+    for (const auto& chapter : TheStory->GetChapterData())
+        if (chapter->IsChallenge() && !chapter->IsDownload()) Save().UnlockChapter(*chapter), ++open;
+    tour.Choose("story_panel", "story_challenges", "challenge_screen");
+    tour.PassWords("challenge_screen");
+    tour.Go(kPadNorth, "cred_store_screen");
+    tour.Look("story_store_pack");
+    const int price = 20 * (open + 1);
+    EXPECT_EQ(Shown("cred_store_panel", {"name.lbl"}), "The Moth Hour");
+    EXPECT_EQ(Shown("cred_store_panel", {"price.lbl"}), std::to_string(price) + " lamplight");
+    Save().AddCreditsEarned(price - 1);
+    tour.Tap(0, kConfirm);
+    tour.Frames(20);
+    EXPECT_EQ(tour.Screen(), "cred_store_screen");
+    Save().AddCreditsEarned(1);
+    tour.Go(kConfirm, "challenge_screen");
+    tour.PassWords("challenge_screen");
+    tour.Highlight("challenge_panel", "challenges.lst", "moth_hour");
+    tour.Look("story_challenge_pack");
+    tour.Tap(0, kConfirm);
+    tour.TakePart();
+    EXPECT_EQ(TheStory->GetPerformer()->NumSongs(), 3);
 }
 
 // The crowd throws the band out at the second song: the first one no longer counts, and the challenge has

@@ -35,8 +35,12 @@
 
 namespace {
 
-void ChooseDuel(Visit& visit) {
+void ChooseDuel(Visit& visit, bool inTurns = false) {
     Script("{with start_panel {next.lst set_selected duel}}");
+    visit.Tap(0, kConfirm);
+    visit.Frames(15);
+    if (inTurns) visit.Tap(0, kPadDown);
+    visit.Frames(15);
     visit.Tap(0, kConfirm);
 }
 
@@ -516,6 +520,36 @@ TEST(WayIn, ADuelIsForTwoOnOnePart) {
     TheNet.GetGameData()->GetEndGameStats(stats);
     EXPECT_TRUE(!stats[0].mWon && stats[1].mWon);
     visit.Look("results_duel");
+}
+
+// Each plays about half of the notes, and nobody misses those of the other.
+TEST(WayIn, DuellistsCanTakeTurns) {
+    Visit visit;
+    for (int pad = 0; pad < 2; ++pad) visit.Plug(PadKind::Guitar, PadSource::Instrument);
+    ChooseDuel(visit, true);
+    visit.UntilScreen("matchmaking_screen");
+    visit.Join(0);
+    visit.Join(1);
+    visit.GoOnToTheParts();
+    for (const int pad : {0, 1}) {
+        UserAt(pad).SetAutoplay(true);
+        visit.Taps(pad, {kConfirm, kConfirm, kConfirm});
+    }
+    visit.Tap(0, kConfirm);
+    visit.UntilScreen("play_screen");
+    const auto hits = [](int slot) { return UserAt(slot).GetPlayer()->GetTotalHits(); };
+    for (const int second : {6, 10, 14, 18, 22, 26}) {
+        visit.UntilSongMs(1000.0f * second);
+        visit.TakePicture("duel_turns_" + std::to_string(second));
+    }
+    visit.UntilScreen("duel_results_screen");
+    const int notes = TheSongDB->GetTotalGems(UserAt(0).GetPlayer()->GetTrackNum());
+    EXPECT_LE(hits(0) + hits(1), notes);
+    EXPECT_GT(hits(0), notes / 3);
+    EXPECT_GT(hits(1), notes / 3);
+    for (const int slot : {0, 1}) EXPECT_GT(UserAt(slot).GetPlayer()->GetNotesHitFraction(), 0.99f);
+    visit.Frames(100);
+    visit.TakePicture("duel_turns_results");
 }
 
 // ---- During the song

@@ -195,6 +195,7 @@ TEST_F(BandLobby, HasOthersProbeACaller) {
             return ConnectivityManager::GetInstance().ProbeStations(call, list, 5000);
         });
     };
+    Host(ann, MatchMakingProtocol::kParticipate, Publish(bob, Band()), String());
     EXPECT_EQ(probe(TestNetwork::AddressOf(bob.mStation), bob.mCredentials->GetConnectionID()),
               qResult::kSuccess);
     EXPECT_TRUE(list.EveryoneReached());
@@ -206,7 +207,7 @@ TEST_F(BandLobby, HasOthersProbeACaller) {
     bob.At([&] { bobs.reset(); });
 }
 
-// Whomever she names in her place
+// Whomever she names in her place; and only if they are in her band, for she learns their address by it.
 TEST_F(BandLobby, HasOthersProbeNobodyButTheCaller) {
     std::optional<NATTraversalClient> anns, bobs;
     ann.At([&] { anns.emplace().Bind(ann.mCredentials.Get()); });
@@ -219,11 +220,17 @@ TEST_F(BandLobby, HasOthersProbeNobodyButTheCaller) {
     };
     StationURL url;
     url.SetSQConnectionID(bob.mCredentials->GetConnectionID());
-    ann.At([&] {
-        static_cast<NATRelayInterface&>(*anns).RelayProbeRequest({&url, 1},
-                                                                 "prudp:/address=1.2.3.4;port=9103;SQCID=77");
-    });
-    stations.Run(2000);
+    const auto ask = [&] {
+        ann.At([&] {
+            static_cast<NATRelayInterface&>(*anns).RelayProbeRequest(
+                {&url, 1}, "prudp:/address=1.2.3.4;port=9103;SQCID=77");
+        });
+        stations.Run(2000);
+    };
+    ask();
+    EXPECT_FALSE(probed.contains(TestNetwork::AddressOf(ann.mStation)));
+    Host(bob, MatchMakingProtocol::kParticipate, Publish(ann, Band()), String());
+    ask();
     EXPECT_TRUE(probed.contains(TestNetwork::AddressOf(ann.mStation)));
     EXPECT_FALSE(probed.contains(0x01020304));
 

@@ -72,6 +72,17 @@ TEST_F(Login, RefusesNamesForThreeReasons) {
         EXPECT_EQ(CreateAccount(name, "other", "bob's token"), result) << name;
 }
 
+TEST_F(Login, GivesOneAddressOnlySoManyAccounts) {
+    ASSERT_EQ(guest.Login("guest", "guest's password"), qResult::kSuccess);
+    const auto create = [&](int number) {
+        const String name = Format("Ann%d", number);
+        return CreateAccount(name, "secret", name.c_str());
+    };
+    for (int number = 0; number < 32; ++number) ASSERT_EQ(create(number), qResult::kSuccess) << number;
+    EXPECT_EQ(create(32), kAccessDenied);
+    EXPECT_EQ(create(0), qResult::kSuccess) << "which is there already";
+}
+
 // Whoever lost the answer, or his saved games, asks again.
 TEST_F(Login, FindsTheAccountOfAnInstallationAgain) {
     ASSERT_EQ(guest.Login("guest", "guest's password"), qResult::kSuccess);

@@ -5,6 +5,7 @@
 #include "tests/server/TestServer.h"
 
 using namespace Nimbrel;
+using namespace LobbyServer;
 
 namespace {
 
@@ -139,6 +140,27 @@ TEST_F(ScoreLobby, BelievesPlayersOnlyAboutThemselves) {
     bob.Call(DKLeaderboardsClient::kProtocolID, DK::kGetSoloHighScoresByRankRange, {&rows}, 0, "song", 1, 1);
     ASSERT_EQ(rows.size(), 1u);
     EXPECT_EQ(rows[0].mHardcore, 3);
+}
+
+TEST_F(ScoreLobby, NeverLosesTheBestScoreToAWorseOne) {
+    Boards forgetful(server.mDatabase); // as after a failure: it does not know what comes now
+    EXPECT_TRUE(Boards(server.mDatabase).Record("song", 0, {.mAccount = ann.GetID(), .mScore = 300}));
+    EXPECT_FALSE(forgetful.Record("song", 0, {.mAccount = ann.GetID(), .mScore = 200}));
+    EXPECT_TRUE(forgetful.Record("song", 0, {.mAccount = ann.GetID(), .mScore = 400}));
+    EXPECT_EQ(Boards(server.mDatabase).Get("song", 0).GetAll().at(0).mScore, 400u);
+}
+
+TEST_F(ScoreLobby, KeepsAsManyScoresOfAPlayerAsThereMayBeSongs) {
+    Boards& boards = server.mServer.GetLobby().mBoards;
+    for (int song = 0; song < 2000; ++song)
+        boards.Record(Format("song%d", song), 0, {.mAccount = ann.GetID(), .mScore = 1});
+    const auto play = [](TestPlayer& player, const char* song) {
+        return player.Call(DKScoresClient::kProtocolID, DK::kRecordSoloScore, {}, {player.GetID()}, 0, song,
+                           100, 0, 1, 1, true, false);
+    };
+    EXPECT_EQ(play(ann, "another"), kAccessDenied);
+    EXPECT_EQ(play(ann, "song7"), qResult::kSuccess);
+    EXPECT_EQ(play(bob, "another"), qResult::kSuccess);
 }
 
 TEST_F(ScoreLobby, GreetsWithItsMessage) {

@@ -88,6 +88,16 @@ TEST_F(Accomplishments, AddUpCounters) {
     EXPECT_EQ(accomplishment.GetIncrementalSymbols(&TheProfile()), (std::vector<Symbol>{"kicks", "jumps"}));
 }
 
+// Whoever sings alone has a career as well, and a song counts once.
+TEST_F(Accomplishments, CountTheBestOfEachSongThatWasSung) {
+    const Accomplishment& career =
+        Define("(a (accomplishment_type 2) (conditions (vocal_career_score 9000)))");
+    Score(1, kScoreVocals, 5, kDifficultyEasy);
+    Score(1, kScoreHarmony, 3, kDifficultyEasy);
+    Score(2, kScoreHarmony, 4, kDifficultyEasy);
+    EXPECT_EQ(Progress(career), "9000/9000");
+}
+
 TEST_F(Accomplishments, AskForLessonsBeatsAndChapters) {
     const Accomplishment& lessons = Define("(a (accomplishment_type 4) (entries strum shuffle)"
                                            " (conditions (complete_lesson) (complete_beat 2)))");

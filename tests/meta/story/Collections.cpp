@@ -3,6 +3,7 @@
 
 #include "core/MemStream.h"
 #include "meta/story/CollectionTests.h"
+#include "meta/story/DataDrivenAccomplishment.h"
 
 namespace {
 
@@ -98,6 +99,21 @@ TEST_F(Collections, TestWhatEverybodyPlayed) {
     }
     EXPECT_FALSE(Passes("never_pause_midsong", {"gauntlet"})) << "oddsocks was not played";
     EXPECT_FALSE(Passes("never_pause_midsong", {})) << "there is nothing to test";
+}
+
+// The marathon has a song of the gauntlet, and is none.
+TEST_F(Collections, AwardForTheChallengeThatWasPlayed) {
+    DataDrivenCollection& steady = Add("steady", "Accomplishment");
+    steady.SetUnlockedBy(List(1, {Element("gauntlet")}));
+    steady.AddCriterion({{"all_songs"}, {"crowd_was_never_bad"}});
+    const DataDrivenAccomplishment award(steady);
+    Begin();
+    for (const char* song : {"gaslight", "lanterns", "oddsocks"})
+        mStory->GetSetlistStats().AddSongStats(song, {.mPlayers = {{}}, .mStars = 3});
+    for (const char* played : {"marathon", "gauntlet"}) {
+        Progress().HandleCompleteSongSet(Chapter(played), played, 9, 1000, kDifficultyEasy, 1, 3);
+        EXPECT_EQ(award.ShouldAwardAccomplishment(), played == std::string("gauntlet")) << played;
+    }
 }
 
 TEST_F(Collections, MergeASongThatIsPlayedTwice) {

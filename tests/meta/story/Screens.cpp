@@ -126,6 +126,8 @@ TEST_F(StoryScreens, SellChallengesThatAreWithinReach) {
     EXPECT_EQ(Progress().GetCreditsBanked(), 20) << "they are only shown";
     ask("refresh_chapters");
     EXPECT_EQ(ask("get_token").Sym(), "marathon") << "the row before has gone";
+    EXPECT_EQ(ask("get_price").Int(), 40);
+    EXPECT_EQ(ask("get_lowest_price").Int(), 0) << "no credits open it yet";
     ask("set_curr_index", 1);
     EXPECT_TRUE(ask("is_exit_selected").Int());
     EXPECT_EQ(ask("get_token").Sym(), "marathon");

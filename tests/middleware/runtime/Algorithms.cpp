@@ -118,8 +118,10 @@ TEST(Compression, ShortensWhatItCanAndKeepsTheRest) {
         std::string content;
         std::size_t longest;
     };
-    const Case cases[] = {
-        {"", 1}, {noise, 101}, {std::string(1000, '\0'), 30}, {std::string(65536, 'x'), 200}};
+    const Case cases[] = {{"", 1},
+                          {noise, 101},
+                          {std::string(1000, '\0'), 30},
+                          {std::string(ZLibCompression::kLongestContent, 'x'), 30}};
     for (const Case& c : cases) {
         Buffer packed;
         zlib.Compress(Buffer(Bytes(c.content)), packed);
@@ -138,7 +140,7 @@ TEST(Compression, RefusesWhatIsNoneInOneGo) {
     Buffer packed;
     zlib.Compress(Buffer(Bytes(std::string(1000, 'x'))), packed);
     Buffer tooLong;
-    zlib.Compress(Buffer(Bytes(std::string(65537, 'x'))), tooLong);
+    zlib.Compress(Buffer(Bytes(std::string(ZLibCompression::kLongestContent + 1, 'x'))), tooLong);
     for (uint32_t length = 0; length < packed.GetContentSize(); length++) {
         Buffer cut(packed.GetContent().first(length));
         EXPECT_FALSE(zlib.Decompress(cut)) << length;
