@@ -30,11 +30,12 @@ protected:
     const char* const mSong = std::get<0>(GetParam());
     const Difficulty mDifficulty = std::get<1>(GetParam());
 };
-INSTANTIATE_TEST_SUITE_P(
-    Songs, DiscSong,
-    testing::Combine(testing::Values("gaslight", "lanterns", "oddsocks", "teacup", "wireless", "saltrope"),
-                     testing::Values(kDifficultyEasy, kDifficultyMedium, kDifficultyHard, kDifficultyExpert)),
-    NameOf);
+INSTANTIATE_TEST_SUITE_P(Songs, DiscSong,
+                         testing::Combine(testing::Values("gaslight", "lanterns", "oddsocks", "teacup",
+                                                          "wireless", "saltrope", "barometer"),
+                                          testing::Values(kDifficultyEasy, kDifficultyMedium, kDifficultyHard,
+                                                          kDifficultyExpert)),
+                         NameOf);
 
 // What mashing one lane throughout the free part of the ending pays; a drum kit has one lane for all five.
 int CodaPoints(const Player& player) {
