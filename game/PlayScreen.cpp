@@ -142,12 +142,27 @@ void PlayScreen::OnGameEnded(int result) {
     if (Yrn::Object* panel = known ? GetPanel() : nullptr) panel->Offer(Message(kMessages[result]));
     mResult = result;
     mSettled = false;
+    mSinceEnd.Restart();
     SettleResults();
+}
+
+// A player whose line is broken, though not to everybody, will never say how it went: what is known here
+// counts.
+static void StopWaiting(const Game& game) {
+    for (Player* player : game.GetActivePlayers()) {
+        if (!player->IsNet() || player->GetStats().mFinalized) continue;
+        player->Offer(Message("remote_blow_coda"));
+        player->FinalizeStats();
+    }
 }
 
 // On a bad line, what others have to say about their last notes comes some time after the end.
 void PlayScreen::SettleResults() {
-    if (mResult == 0 || mSettled || !mGame->SettleResults()) return;
+    constexpr float kPatienceMs = 15000;
+    if (mResult == 0 || mSettled) return;
+    mSinceEnd.Split();
+    if (mSinceEnd.Ms() > kPatienceMs) StopWaiting(*mGame);
+    if (!mGame->SettleResults()) return;
     mSettled = true;
     PersistentGameData* data = TheSetlist->GetPersistentGameData();
     if (data && mResult != kGameLost) mGame->SavePersistentGameData(*data);

@@ -4,6 +4,7 @@
 // pictures; it hears what happens as messages ("game_won", "game_lost" ...). "results_settled" follows, once
 // scores and statistics will change no more.
 
+#include "core/Timer.h"
 #include "game/GameHost.h"
 #include "game/PersistentGameData.h"
 #include "game/Scoring.h"
@@ -64,6 +65,7 @@ private:
     State mState = kLoading;
     int mResult = 0;       // of the game that has ended, as OnGameEnded takes it
     bool mSettled = false; // and it is final
+    Timer mSinceEnd;
     float mOpeningMs = 0;
     SongClock mClock;
     bool mDrivesClock = true;

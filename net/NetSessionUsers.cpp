@@ -154,7 +154,7 @@ void NetSession::ProcessUserLeftMsg(const UserGuid& id) {
 void NetSession::FreeDepartedUsers() const {
     if (!TheRovuUserMgr) return;
     for (RemoteRovuUser* user : TheRovuUserMgr->GetRemoteRovuUsers())
-        if (!user->GetUserGuid().IsNull() && !user->GetPlayer() && !HasUser(user)) Free(user);
+        if (!user->GetUserGuid().IsNull() && !user->GetPlayer() && !Contains(mUsers, user)) Free(user);
 }
 
 void NetSession::RemoveClient(unsigned station) {

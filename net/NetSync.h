@@ -26,6 +26,7 @@ public:
     bool IsTransitionAllowed(UIScreen* screen) const;
     void SendStartTransitionMsg(StartTransitionMsg& message); // after it began to go to, push or pop a screen
     bool IsBlockingTransition() const { return mLock.InLock(); }
+    bool HasPendingScreen() const { return mPendingScreen.Ptr() != nullptr; }
     bool IsBlockingEvent(Symbol event) const; // a panel or the screen has the event wait
 
     // ---- On and off

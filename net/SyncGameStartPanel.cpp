@@ -5,6 +5,7 @@
 #include "game/RovuUserMgr.h"
 #include "net/MenuHost.h"
 #include "net/NetSession.h"
+#include "net/NetSync.h"
 #include "net/SessionMgr.h"
 
 SyncGameStartPanel* TheSyncGameStartPanel = nullptr;
@@ -47,7 +48,8 @@ void SyncGameStartPanel::Load() {
 bool SyncGameStartPanel::IsLoaded() { return UIPanel::IsLoaded() && IsSynced(); }
 
 bool SyncGameStartPanel::IsSynced() {
-    if (TheMenus->HasActiveTransitionEvent()) return true; // the players are on their way out
+    const bool isCalledAway = TheNetSync && TheNetSync->HasPendingScreen(); // by a leader who has turned back
+    if (TheMenus->HasActiveTransitionEvent() || isCalledAway) return true;  // no song will start
     // A song that is there, and that nobody else has to load, starts without losing frames.
     for (State before = kSynced; before != mState;) {
         before = mState;

@@ -9,6 +9,7 @@
 #include "net/NetSession.h"
 #include "net/NetSync.h"
 #include "net/SessionMgr.h"
+#include "platform/Pads.h"
 #include "ui/UI.h"
 
 #include <algorithm>
@@ -127,9 +128,16 @@ bool InputMgr::AllowFromNonLeader(const RovuUser* user, JoypadAction action) con
            SaysYes(AskUI("allow_non_leader_option_button_down"));
 }
 
+// The first player's Escape does, too (config/ui.dta).
+static bool GoesBack(const RovuUser* user, JoypadAction action) {
+    const LocalUser* const local = user ? user->GetLocalUser() : nullptr;
+    return action == kActionCancel ||
+           (action == kActionStart && local && PadsKeyboardPlayer(local->GetPadNum()) == 0);
+}
+
 bool InputMgr::TriggerRemoteExit(const RovuUser* user, JoypadAction action) const {
     static const Symbol sRemoteExit("remote_exit");
-    if (action != kActionCancel || TheUIEventMgr->HasActiveDialogEvent() || TheUI->InTransition() ||
+    if (!GoesBack(user, action) || TheUIEventMgr->HasActiveDialogEvent() || TheUI->InTransition() ||
         TheUI->InComponentSelect() || !AllowRemoteExit() || !TheNetSession->HasUser(user))
         return false;
     TheUIEventMgr->TriggerEvent(sRemoteExit);

@@ -65,6 +65,11 @@ const Messages<MatchmakingScreen> MatchmakingScreen::kMessages = {
 
     {"start_continue_lock", [](MatchmakingScreen& screen) { screen.mLock.StartLock(); }},
     {"lock_step_start", &MatchmakingScreen::OnLockStepStart},
+    {"releasing_lock_step",
+     [](MatchmakingScreen&, Args args) {
+         if (!args.Bool(0)) TheGameConfig->SetJoiningAllowed(true); // the band stays here
+         return DataNode::Unhandled();
+     }},
     {"lock_step_complete", &MatchmakingScreen::OnLockStepComplete},
 };
 const Properties<MatchmakingScreen> MatchmakingScreen::kProperties;

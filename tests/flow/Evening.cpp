@@ -40,6 +40,10 @@ void PlayASet(bool first) {
     ChooseSongs(game, {"make_a_setlist", "lanterns", "gaslight", "play_setlist"});
     TakeParts(game);
     UntilSong(game, "lanterns");
+    if (!first) { // looks at the menu until the others have played to the end
+        game.Tap(0, kPadStart);
+        game.UntilScreen("pause_screen");
+    }
     game.UntilScreen("results_screen");
     game.Frames(240);
     if (first) LeadOn(game);
@@ -47,8 +51,8 @@ void PlayASet(bool first) {
     game.Frames(240);
 }
 
-// From the part screen to the loading screen and back.
-void TurnBackWhileLoading(bool first) {
+// The guest goes back from where parts are chosen, and thinks better of it the first time.
+void LeaveWhileChoosing(bool first) {
     Session game({.mAddress = AddressOf(first ? 2 : 3)});
     Meet(game, first);
     if (first) LeadOn(game);
@@ -56,16 +60,41 @@ void TurnBackWhileLoading(bool first) {
     game.Frames(60);
     ChooseSongs(game, {"gaslight"});
     game.UntilScreen("part_screen");
-    ChooseParts(game);
-    if (first) LeadOn(game);
-    game.UntilScreen("loading_screen");
-    game.Tap(0, kPadEast);
-    game.Frames(first ? 1 : 30);
-    game.TakePicture(first ? "loading_back_leader" : "loading_back_guest");
-    game.UntilScreen("part_screen");
+    game.Frames(60);
+    if (first) {
+        game.Until("the goodbye", [] { return TheNetSession->NumUsers() == 1; });
+        return TakeParts(game);
+    }
+    for (const bool leaves : {false, true}) {
+        game.Tap(0, kPadEast);
+        game.Frames(60);
+        if (leaves) game.Tap(0, kPadUp);
+        game.TakePicture("leave_parts");
+        game.Tap(0, kPadSouth);
+        game.Frames(60);
+        EXPECT_EQ(game.Screen(), leaves ? "start_screen" : "part_screen");
+    }
+    EXPECT_FALSE(Script("{ui_event_mgr has_active_dialog_event}").Int()) << "they know why";
+    EnterLobby(game); // for a band of one's own
+    EXPECT_EQ(TheNetSession->NumUsers(), 1);
     game.Frames(120);
-    TakeParts(game);
-    game.Frames(240);
+    LeadOn(game);
+    game.UntilScreen("song_select_screen");
+}
+
+// Two guests lose each other in the midst of the song, and their leader neither.
+void PlayOnWithABrokenLine(int self) {
+    Session game({.mAddress = AddressOf(self + 2)});
+    constexpr const char* kNames[] = {"Robin", "Alex", "Sam"};
+    SignIn(game, kNames[self], self == 1 ? PadKind::Drums : PadKind::Guitar);
+    EnterLobby(game);
+    Script(self == 0 ? "{matchmaker find_players TRUE FALSE}" : "{matchmaker find_players FALSE TRUE}");
+    game.Until("the others", [] { return TheNetSession->NumUsers() == 3; });
+    game.Frames(120);
+    StartSong(game);
+    if (self > 0) CutLineTo(self == 1 ? 4 : 3);
+    game.UntilScreen("results_screen");
+    game.Frames(600);
 }
 
 } // namespace
@@ -75,4 +104,9 @@ static void OnTwoMachines(void (*play)(bool first)) {
 }
 
 TEST(Evening, ASetGoesOnToItsNextSong) { OnTwoMachines(PlayASet); }
-TEST(Evening, WhoeverTurnsBackWhileASongLoadsHoldsUpNobody) { OnTwoMachines(TurnBackWhileLoading); }
+TEST(Evening, WhoeverLeavesWhilePartsAreChosenCanPlayElsewhere) { OnTwoMachines(LeaveWhileChoosing); }
+
+TEST(Evening, ASongEndsForAllWhenTheLineBetweenTwoBreaks) {
+    EXPECT_TRUE(PlayInTurns({[] { PlayOnWithABrokenLine(0); }, [] { PlayOnWithABrokenLine(1); },
+                             [] { PlayOnWithABrokenLine(2); }}));
+}

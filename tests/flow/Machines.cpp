@@ -19,6 +19,8 @@
 #include <cstdio>
 #include <cstdlib>
 #include <exception>
+#include <set>
+#include <string>
 
 static const int sNetwork = getpid(); // so that several such tests may run at a time
 
@@ -46,6 +48,43 @@ void EndTurn() {
     if (write(sTurns, &turn, 1) == 1) AwaitTurn();
 }
 
+// The console's sockets, on a line that can break.
+class Line : public Nimbrel::SocketDriver {
+public:
+    std::unique_ptr<SocketDriver::Socket> Create() override {
+        auto socket = mConsole.Create();
+        return socket ? std::make_unique<Socket>(*this, std::move(socket)) : nullptr;
+    }
+    Nimbrel::qVector<Nimbrel::InterfaceInfo> GetInterfaces() override { return mConsole.GetInterfaces(); }
+
+    std::set<std::string> mCut; // addresses
+
+private:
+    class Socket : public SocketDriver::Socket {
+    public:
+        Socket(const Line& line, std::unique_ptr<SocketDriver::Socket> socket)
+            : mLine(line), mSocket(std::move(socket)) {}
+        bool Bind(uint16_t port) override { return mSocket->Bind(port); }
+        Result SendTo(std::span<const uint8_t> datagram, const Nimbrel::InetAddress& to) override {
+            return mLine.mCut.contains(to.GetAddressText().c_str()) ? Success : mSocket->SendTo(datagram, to);
+        }
+        Result RecvFrom(std::span<uint8_t>& datagram, Nimbrel::InetAddress& from) override {
+            return mSocket->RecvFrom(datagram, from);
+        }
+
+    private:
+        const Line& mLine;
+        const std::unique_ptr<SocketDriver::Socket> mSocket;
+    };
+
+    SocketDriver& mConsole = GetInstance();
+};
+
+Line& TheLine() {
+    static Line& line = *new Line; // some sockets close while the program ends
+    return line;
+}
+
 struct Machine {
     pid_t mProcess;
     int mTurns;
@@ -69,6 +108,7 @@ Machine Start(int station, const std::function<void()>& work) {
     close(ends[0]);
     sTurns = ends[1];
     setenv("FALWEN_ADDRESS", AddressOf(station).c_str(), 1);
+    Nimbrel::SocketDriver::Install(&TheLine());
     ClockSetStepped(true);
     ClockAddFrameCallback(EndTurn);
     AwaitTurn();
@@ -96,6 +136,8 @@ void Serve() {
 }
 
 } // namespace
+
+void CutLineTo(int station) { TheLine().mCut.insert(AddressOf(station)); }
 
 bool PlayInTurns(const std::vector<std::function<void()>>& machines) {
     setenv("FALWEN_SERVER", AddressOf(1).c_str(), 1);

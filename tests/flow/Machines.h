@@ -15,6 +15,9 @@ std::string AddressOf(int station);
 // Answers whether each ended well.
 bool PlayInTurns(const std::vector<std::function<void()>>& machines);
 
+// From now on, nothing that this machine sends reaches that one.
+void CutLineTo(int station);
+
 // Memory that the machines have in common: made before they begin, and zero at first.
 void* AllocateShared(std::size_t size);
 template <class T> T& MakeShared() { return *static_cast<T*>(AllocateShared(sizeof(T))); }

@@ -362,6 +362,16 @@ TEST(Online, NamesThatAreRefusedCanBeMendedAndALostServerIsToldOnce) {
     Answer(session, " Redbreast"); // behind the old name
     session.UntilScreen("online_screen");
     EXPECT_EQ(ThePlatformMgr.GetUsername(), "Robin Redbreast");
+    const Neighbour second(session, *lobby, "Robin Redbreasts");
+    Choose(session, "online_panel", "change_name");
+    session.UntilScreen("login_screen");
+    Answer(session, "s");
+    session.Until("the refusal", [&] { return title() == "name_refused"; });
+    session.Frames(10);
+    session.Tap(0, kPadSouth);
+    Answer(session, "y");
+    session.UntilScreen("online_screen");
+    EXPECT_EQ(ThePlatformMgr.GetUsername(), "Robin Redbreasty");
 
     Choose(session, "online_panel", "friends");
     session.UntilScreen("friends_screen");
