@@ -196,6 +196,17 @@ TEST(Story, ItsFilmsCanBePaused) {
     EXPECT_EQ(tour.Screen(), "opening_screen");
     tour.Keys({kEscape, kEscape});
     tour.UntilScreen("matchmaking_screen");
+
+    Script("{show_film intro start_screen}"); // one without words
+    tour.UntilScreen("film_screen");
+    tour.Frames(30);
+    EXPECT_EQ(Shown("film_panel", {"hint.lbl"}), "Esc pauses the film");
+    tour.Keys({kEscape});
+    tour.Look("story_film_without_words");
+    tour.Frames(40 * 60);
+    EXPECT_EQ(tour.Screen(), "film_screen");
+    tour.Keys({kEnter, kEscape, kEscape});
+    tour.UntilScreen("start_screen");
 }
 
 TEST(Story, LeadsANewBandToTheCredits) {
