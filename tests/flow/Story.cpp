@@ -166,6 +166,49 @@ TEST(Story, OpensWithAFilm) {
     tour.Go(kCancel, "media_screen");
 }
 
+// Whoever presses another key learns which one pauses.
+TEST(Story, ItsFilmsCanBePaused) {
+    Tour tour;
+    tour.UseKeyboard();
+    const auto isPaused = [] { return Script("{with opening_panel {paused.grp get showing}}").Int() != 0; };
+    const auto hint = [] { return Script("{with opening_panel {hint.lbl get alpha}}").Float(); };
+    tour.Choose("start_panel", "story", "rovu_select_screen");
+    tour.Go(kConfirm, "opening_screen");
+    tour.Frames(30);
+    EXPECT_EQ(hint(), 1);
+    tour.Frames(210);
+    EXPECT_EQ(hint(), 0);
+    tour.Keys({kDown});
+    tour.Frames(10);
+    tour.Look("story_film_hint");
+    EXPECT_EQ(hint(), 1);
+    EXPECT_EQ(Shown("opening_panel", {"hint.lbl"}), "Esc pauses the film");
+
+    tour.Keys({kEscape});
+    tour.Look("story_film_paused");
+    EXPECT_TRUE(isPaused());
+    tour.Frames(40 * 60); // longer than the film
+    EXPECT_EQ(hint(), 0);
+    EXPECT_EQ(tour.Screen(), "opening_screen");
+    tour.Keys({kEnter});
+    EXPECT_FALSE(isPaused());
+    tour.Frames(60);
+    EXPECT_EQ(tour.Screen(), "opening_screen");
+    tour.Keys({kEscape, kEscape});
+    tour.UntilScreen("matchmaking_screen");
+
+    Script("{show_film intro start_screen}"); // one without words
+    tour.UntilScreen("film_screen");
+    tour.Frames(30);
+    EXPECT_EQ(Shown("film_panel", {"hint.lbl"}), "Esc pauses the film");
+    tour.Keys({kEscape});
+    tour.Look("story_film_without_words");
+    tour.Frames(40 * 60);
+    EXPECT_EQ(tour.Screen(), "film_screen");
+    tour.Keys({kEnter, kEscape, kEscape});
+    tour.UntilScreen("start_screen");
+}
+
 TEST(Story, LeadsANewBandToTheCredits) {
     Tour tour;
     tour.Look("start");

@@ -705,6 +705,11 @@ TEST(WayIn, TwoSingersDuelAndWaitForTheirMicrophones) {
     for (const char* slot : {"slot0", "slot1"}) {
         const std::string place = std::string("{{matchmaking_panel loaded_dir} find ") + slot + "}";
         EXPECT_TRUE(Script("{{" + place + " find mics.grp} get showing}").Int()) << slot;
+        for (const char* owner : {"1", "2"}) { // of the first microphone, and of the second
+            const std::string label = "pad" + std::to_string(*owner - '1') + ".lbl";
+            EXPECT_TRUE(Script("{{" + place + " find " + label + "} get showing}").Int()) << slot << label;
+            EXPECT_EQ(Shown("matchmaking_panel", {slot, label}), owner);
+        }
     }
     visit.GoOnToTheParts();
     UserAt(1).SetAutoplay(true);
