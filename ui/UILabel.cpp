@@ -383,17 +383,17 @@ int UILabel::CollidePlane(const Plane& plane) { return mText->CollidePlane(plane
 
 void UILabel::SyncRecord(Record& record) {
     const int revision = record.Revision(kRevision);
-    UIComponent::SyncRecord(record);
+    if (!record.Copying()) UIComponent::SyncRecord(record);
     if (revision >= 1 && revision <= 13) record.Skip<bool>();
     record(mTextToken);
     if (revision >= 14) {
         // A built scene carries no words that were only typed in for the author.
-        String text = record.Saving() && record.Stream().Cached() && !AllowEditText() ? String() : mEditText;
+        const bool built = record.Saving() && !record.Copying() && record.Stream().Cached();
+        String text = built && !AllowEditText() ? String() : mEditText;
         record(text);
         if (record.Loading()) mEditText = text;
     }
     if (revision >= 15) record(mIcon);
-    if (record.Loading()) ChooseDisplayText();
     if (revision >= 2) record(mTextSize, mAlignment, mCapsMode);
     if (revision >= 8) record(mMarkup);
     if (revision >= 2) record(mLeading, mKerning);
@@ -402,8 +402,6 @@ void UILabel::SyncRecord(Record& record) {
     if (revision < 4) MoveToAnchor();
     if (revision >= 6) record(mFixedLength);
     if (revision >= 7) record(mReserveLines);
-    mFixedLength = std::clamp(mFixedLength, 0, kMostCharacters);
-    mReserveLines = std::clamp(mReserveLines, 0, kMostLines);
     if (revision >= 9 && revision <= 15) {
         record.Skip<bool>();
         for (int i = 0; i < 3; ++i) record.Skip<int>();
@@ -411,6 +409,10 @@ void UILabel::SyncRecord(Record& record) {
     if (revision >= 10) record(mPreserveTruncText);
     if (revision >= 11) record(mAlpha);
     if (revision >= 13) record(mColorOverride);
+    if (record.Saving() || record.Copying()) return;
+    mFixedLength = std::clamp(mFixedLength, 0, kMostCharacters);
+    mReserveLines = std::clamp(mReserveLines, 0, kMostLines);
+    ChooseDisplayText();
 }
 
 // Old labels stood at the middle of their box.
@@ -433,24 +435,8 @@ void UILabel::CopyMembers(const UIComponent* from, CopyType type) {
     UIComponent::CopyMembers(from, type);
     const auto* other = dynamic_cast<const UILabel*>(from);
     if (!other) return;
-    mTextToken = other->mTextToken;
-    mEditText = other->mEditText;
-    mIcon = other->mIcon;
-    mTextSize = other->mTextSize;
-    mCapsMode = other->mCapsMode;
-    mAlignment = other->mAlignment;
-    mMarkup = other->mMarkup;
-    mLeading = other->mLeading;
-    mKerning = other->mKerning;
-    mItalics = other->mItalics;
-    mFitType = other->mFitType;
-    mWidth = other->mWidth;
-    mHeight = other->mHeight;
-    mFixedLength = other->mFixedLength;
-    mAlpha = other->mAlpha;
-    mColorOverride = other->mColorOverride;
-    mPreserveTruncText = other->mPreserveTruncText;
-    mReserveLines = other->mReserveLines;
+    Record::CopyFields(*other, *this,
+                       [](UILabel& each, Record& record) { each.UILabel::SyncRecord(record); });
     mDisplayText = other->mDisplayText;
 }
 
