@@ -105,14 +105,14 @@ void CharDriverMidi::Poll() {
 // ---- Records and copies
 
 void CharDriverMidi::SyncRecord(Record& record) {
-    const int revision = record.Revision(6);
+    const int revision = record.Revision(kRevision);
     CharDriver::SyncRecord(record);
-    SyncTriggers(record, revision);
+    SyncFields(record, revision);
 }
 
 void CharDriverMidi::PreLoad(BinStream& stream) {
     Record record(stream, Record::kLoad);
-    const int revision = record.Revision(6);
+    const int revision = record.Revision(kRevision);
     CharDriver::PreLoad(stream);
     PushRev(revision);
 }
@@ -121,11 +121,11 @@ void CharDriverMidi::PostLoad(BinStream& stream) {
     const int revision = PopRev();
     CharDriver::PostLoad(stream);
     Record record(stream, Record::kLoad);
-    SyncTriggers(record, revision);
+    SyncFields(record, revision);
 }
 
-void CharDriverMidi::SyncTriggers(Record& record, int revision) {
-    if (record.Saving()) {
+void CharDriverMidi::SyncFields(Record& record, int revision) {
+    if (record.Saving() || record.Copying()) {
         record(mInactiveClip);
     } else {
         mInactiveClip.Load(record.Stream(), true, GetClips());
@@ -135,16 +135,5 @@ void CharDriverMidi::SyncTriggers(Record& record, int revision) {
     if (revision > 3) record(mParser);
     if (revision > 4) record(mFlagParser);
     if (revision > 5) record(mBlendOverridePct);
-}
-
-void CharDriverMidi::Copy(const Yrn::Object* from, CopyType type) {
-    CharDriver::Copy(from, type);
-    const auto* other = dynamic_cast<const CharDriverMidi*>(from);
-    if (!other) return;
-    mEntered = other->mEntered;
-    mInactiveClip = other->mInactiveClip;
-    mParser = other->mParser;
-    mFlagParser = other->mFlagParser;
-    mBlendOverridePct = other->mBlendOverridePct;
-    mMinimumBlendWidth = other->mMinimumBlendWidth;
+    if (record.Copying()) record(mEntered, mMinimumBlendWidth);
 }

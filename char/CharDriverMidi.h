@@ -7,6 +7,7 @@
 
 class CharDriverMidi : public CharDriver {
     OBJECT_CLASS(CharDriverMidi, "CharDriverMidi", CharDriver);
+    OBJECT_COPIES_FIELDS(CharDriverMidi, kRevision, CharDriver);
 
 public:
     // Starts a clip so many beats before its beat 0. With `force`, also while triggers are ignored. Before
@@ -28,16 +29,17 @@ public:
     void SyncRecord(Record& record) override;
     void PreLoad(BinStream& stream) override;
     void PostLoad(BinStream& stream) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
+    static constexpr int kRevision = 6;
+
     CharClip* InactiveClip() const { return mEntered ? nullptr : mInactiveClip.Ptr(); }
     void Start(CharClip* clip, float leadIn);
     void TriggerGroup(const char* name, float leadIn);
     bool SetInactiveClip(Args args);
     MsgSource* FindParser(Symbol name);
     void Listen(Symbol parser);
-    void SyncTriggers(Record& record, int revision);
+    void SyncFields(Record& record, int revision); // files and copies
 
     ObjPtr<CharClip> mInactiveClip{this}; // played while nothing else is
     Symbol mParser, mFlagParser;          // the one that names clips, and the one that sets the group's flags

@@ -363,6 +363,7 @@ static void SyncPoint(Record& record, CharHair::Point& point, int revision) {
 
 // A stored count is believed only as far as there is data.
 template <class List, class F> static void SyncList(Record& record, List& list, F sync) {
+    if (record.Copying()) return record.CopyWhole(list);
     int count = static_cast<int>(list.size());
     if (record.Saving()) {
         record(count);
@@ -376,9 +377,7 @@ template <class List, class F> static void SyncList(Record& record, List& list, 
     }
 }
 
-void CharHair::SyncRecord(Record& record) {
-    const int revision = record.Revision(11);
-    Yrn::Object::SyncRecord(record);
+void CharHair::SyncFields(Record& record, int revision) {
     record(mStiffness, mTorsion, mInertia, mGravity, mWeight, mFriction);
     if (revision > 7)
         record(mMinSlack, mMaxSlack);
@@ -392,21 +391,4 @@ void CharHair::SyncRecord(Record& record) {
     });
     record(mSimulate);
     if (revision > 10) record(mWind);
-}
-
-void CharHair::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    const auto* other = dynamic_cast<const CharHair*>(from);
-    if (!other) return;
-    mStiffness = other->mStiffness;
-    mTorsion = other->mTorsion;
-    mInertia = other->mInertia;
-    mGravity = other->mGravity;
-    mWeight = other->mWeight;
-    mFriction = other->mFriction;
-    mMinSlack = other->mMinSlack;
-    mMaxSlack = other->mMaxSlack;
-    mStrands = other->mStrands;
-    mSimulate = other->mSimulate;
-    mWind = other->mWind;
 }

@@ -13,6 +13,7 @@
 
 class CharHair : public RndHighlightable, public CharPollable {
     OBJECT_CLASS(CharHair, "CharHair", RndPollable);
+    OBJECT_RECORD(CharHair, 11, Yrn::Object);
 
 public:
     struct Point {
@@ -55,9 +56,6 @@ public:
     void Enter() override;
     void PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::Object*>& change) override;
     void Highlight() override {}
-
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
     struct Step; // what one step works with

@@ -238,10 +238,7 @@ void CharLipSyncDriver::Apply(CharClip* clip, float weight) {
 
 // ---- Records and copies
 
-void CharLipSyncDriver::SyncRecord(Record& record) {
-    const int revision = record.Revision(8);
-    Yrn::Object::SyncRecord(record);
-    CharWeightable::SyncRecord(record);
+void CharLipSyncDriver::SyncFields(Record& record, int revision) {
     record(mBones, mClips);
     if (revision < 1) {
         String file, track;
@@ -252,7 +249,7 @@ void CharLipSyncDriver::SyncRecord(Record& record) {
         record(mLipSync);
     }
     if (revision > 1) {
-        if (record.Saving())
+        if (record.Saving() || record.Copying())
             record(mTestClip);
         else
             mTestClip.Load(record.Stream(), true, mClips);
@@ -262,6 +259,12 @@ void CharLipSyncDriver::SyncRecord(Record& record) {
         LoadOldOverride(record.Stream(), revision);
     else
         record(mOverrideOptions);
+    if (record.Copying()) {
+        record(mSongOwner, mSongOffset, mLoop);
+        for (OverrideSlot& slot : mOverrideSlots) record.CopyWhole(slot);
+        record.CopyWhole(mBrowDeWeightVisemes);
+        record.CopyWhole(mLidDeWeightVisemes);
+    }
     if (record.Loading()) Sync();
 }
 
@@ -279,24 +282,4 @@ void CharLipSyncDriver::LoadOldOverride(BinStream& stream, int revision) {
     if (revision > 6) stream >> b.additive;
     if (revision > 5) stream >> face.weight;
     if (revision > 6) stream >> face.balance;
-}
-
-void CharLipSyncDriver::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    CharWeightable::Copy(from, type);
-    const auto* other = dynamic_cast<const CharLipSyncDriver*>(from);
-    if (!other) return;
-    mBones = other->mBones;
-    mClips = other->mClips;
-    mLipSync = other->mLipSync;
-    mSongOffset = other->mSongOffset;
-    mLoop = other->mLoop;
-    mSongOwner = other->mSongOwner;
-    mTestClip = other->mTestClip;
-    mTestWeight = other->mTestWeight;
-    for (int slot = 0; slot < kNumOverrideSlots; ++slot) mOverrideSlots[slot] = other->mOverrideSlots[slot];
-    mOverrideOptions = other->mOverrideOptions;
-    mBrowDeWeightVisemes = other->mBrowDeWeightVisemes;
-    mLidDeWeightVisemes = other->mLidDeWeightVisemes;
-    Sync();
 }

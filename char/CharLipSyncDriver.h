@@ -17,6 +17,7 @@ class CharFaceServo;
 
 class CharLipSyncDriver : public CharWeightable, public CharPollable {
     OBJECT_CLASS(CharLipSyncDriver, "CharLipSyncDriver", CharWeightable);
+    OBJECT_RECORD(CharLipSyncDriver, 8, Yrn::Object, CharWeightable);
 
 public:
     enum OverrideClipSlot {
@@ -62,8 +63,6 @@ public:
     void Enter() override;
     void PollDeps(std::list<Yrn::Object*>& changedBy, std::list<Yrn::Object*>& change) override;
 
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
     void Replace(Yrn::Object* from, Yrn::Object* to) override { CharWeightable::Replace(from, to); }
 
 private:

@@ -26,17 +26,10 @@ void ColorPalette::Sync() {
 }
 
 // Colours once came in pairs, of which the first is kept.
-void ColorPalette::SyncRecord(Record& record) {
-    const int revision = record.Revision(1);
-    Yrn::Object::SyncRecord(record);
+void ColorPalette::SyncFields(Record& record, int revision) {
     if (revision > 0) return record(mColors);
     std::vector<std::pair<Yrn::Color, Yrn::Color>> pairs;
     record(pairs);
     mColors.clear();
     for (const auto& [first, second] : pairs) mColors.push_back(first);
-}
-
-void ColorPalette::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    if (const auto* other = dynamic_cast<const ColorPalette*>(from)) mColors = other->mColors;
 }

@@ -6,6 +6,7 @@
 
 class ColorPalette : public Yrn::Object {
     OBJECT_CLASS(ColorPalette, "ColorPalette");
+    OBJECT_RECORD(ColorPalette, 1, Yrn::Object);
 
 public:
     // An object that refers to a palette and shows its colours hears when they change.
@@ -18,9 +19,6 @@ public:
     int NumColors() const { return static_cast<int>(mColors.size()); }
     const Yrn::Color& Color(int i) const { return mColors[i]; }
     void Sync(); // tells them
-
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
     static bool SyncColors(ColorPalette& self, DataNode& value, DataArray* path, int index, PropOp op);

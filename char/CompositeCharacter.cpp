@@ -190,9 +190,15 @@ void CompositeCharacter::Save(BinStream& stream) {
     stream << kRevision;
     Character::Save(stream);
     Record record(stream, Record::kSave);
-    int flags = mPlayFlags & ~kHeadToHead;
+    SyncLooks(record);
+}
+
+// For files as they are written now, and for copies.
+void CompositeCharacter::SyncLooks(Record& record) {
+    int flags = record.Copying() ? mPlayFlags : mPlayFlags & ~kHeadToHead;
     record(mClipMode, mSkinColor, mSkinPalette, mEyeColor, mEyePalette, mEyebrowColor, flags, mGender,
            mTattooPalette, mSkinShader, mPrefabName, mHeight, mWeight);
+    if (record.Loading()) mPlayFlags = flags;
 }
 
 // With room for the outfits that will come.
@@ -266,19 +272,7 @@ void CompositeCharacter::LoadPlayFlags(BinStream& stream, int revision) {
 
 void CompositeCharacter::Copy(const Yrn::Object* from, CopyType type) {
     Character::Copy(from, type);
-    const auto* other = dynamic_cast<const CompositeCharacter*>(from);
-    if (!other) return;
-    mSkinColor = other->mSkinColor;
-    mSkinPalette = other->mSkinPalette;
-    mTattooPalette = other->mTattooPalette;
-    mEyeColor = other->mEyeColor;
-    mEyePalette = other->mEyePalette;
-    mEyebrowColor = other->mEyebrowColor;
-    mPlayFlags = other->mPlayFlags;
-    mGender = other->mGender;
-    mPrefabName = other->mPrefabName;
-    mSkinShader = other->mSkinShader;
-    mClipMode = other->mClipMode;
-    SetWeight(other->mWeight);
-    SetHeight(other->mHeight);
+    if (const auto* other = dynamic_cast<const CompositeCharacter*>(from))
+        Record::CopyFields(*other, *this,
+                           [](CompositeCharacter& each, Record& record) { each.SyncLooks(record); });
 }

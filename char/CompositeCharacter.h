@@ -119,6 +119,7 @@ public:
     void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
+    void SyncLooks(Record& record);
     void LoadClipMode(BinStream& stream, int revision);
     void LoadLooks(BinStream& stream, int revision);
     void LoadPlayFlags(BinStream& stream, int revision);

@@ -74,9 +74,8 @@ DataNode OutfitConfig::MakeColorConfig() const {
 
 // ---- Records and copies
 
-void OutfitConfig::SyncRecord(Record& record) {
-    const int revision = record.Revision(3);
-    Yrn::Object::SyncRecord(record);
+void OutfitConfig::SyncFields(Record& record, int revision) {
+    if (record.Copying()) return record.CopyWhole(mColors);
     int count = NumOptions();
     if (record.Saving()) {
         record(count);
@@ -108,9 +107,4 @@ void OutfitConfig::SyncOption(Record& record, int revision, ColorOption& option)
         option.mats.push_back();
         sync(option.mats.back());
     }
-}
-
-void OutfitConfig::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    if (const auto* other = dynamic_cast<const OutfitConfig*>(from)) mColors = other->mColors;
 }

@@ -9,6 +9,7 @@
 
 class OutfitConfig : public RndPollable, public ColorPalette::User {
     OBJECT_CLASS(OutfitConfig, "OutfitConfig", RndPollable);
+    OBJECT_RECORD(OutfitConfig, 3, Yrn::Object);
 
 public:
     struct MatOption {
@@ -37,8 +38,6 @@ public:
     DataNode MakeColorConfig() const; // (colors index ...)
 
     void PaletteChanged(ColorPalette&) override { Apply(); }
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
     void SyncOption(Record& record, int revision, ColorOption& option);

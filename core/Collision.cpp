@@ -50,11 +50,8 @@ void CollideableCapsule::SyncRecord(Record& record) {
 
 void CollideableCapsule::Copy(const Yrn::Object* from, CopyType type) {
     Yrn::Object::Copy(from, type);
-    if (const auto* other = dynamic_cast<const CollideableCapsule*>(from)) {
-        mP0 = other->mP0;
-        mP1 = other->mP1;
-        mRadius = other->mRadius;
-    }
+    if (const auto* other = dynamic_cast<const CollideableCapsule*>(from))
+        Record::CopyFields(*other, *this, [](auto& each, Record& record) { each.SyncRecord(record); });
 }
 
 // ---- Cylinder
@@ -77,10 +74,6 @@ void CollideableCylinder::SyncRecord(Record& record) {
 
 void CollideableCylinder::Copy(const Yrn::Object* from, CopyType type) {
     Yrn::Object::Copy(from, type);
-    if (const auto* other = dynamic_cast<const CollideableCylinder*>(from)) {
-        mCenter = other->mCenter;
-        mAxis = other->mAxis;
-        mRadius = other->mRadius;
-        mHalfLength = other->mHalfLength;
-    }
+    if (const auto* other = dynamic_cast<const CollideableCylinder*>(from))
+        Record::CopyFields(*other, *this, [](auto& each, Record& record) { each.SyncRecord(record); });
 }

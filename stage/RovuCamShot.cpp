@@ -285,11 +285,14 @@ void RovuCamShot::Target::SyncRecord(Record& record, int revision, int secondRev
 }
 
 void RovuCamShot::SyncRecord(Record& record) {
-    constexpr int kRevision = 28, kSecondRevision = 2;
-    int revisions = kSecondRevision << 16 | kRevision;
+    int revisions = kRevisions;
     record(revisions);
+    if ((revisions & 0xFFFF) > 4) CamShot::SyncRecord(record);
+    SyncFields(record, revisions);
+}
+
+void RovuCamShot::SyncFields(Record& record, int revisions) {
     const int revision = revisions & 0xFFFF, second = revisions >> 16;
-    if (revision > 4) CamShot::SyncRecord(record);
     SyncEach(record, mTargets, [&](Target& target) { target.SyncRecord(record, revision, second); });
     if (revision > 1 && revision < 19) {
         ObjPtr<RovuCamShot> next(this);
@@ -339,23 +342,4 @@ void RovuCamShot::TakeOldProperties(int revision) {
         take("min_time", [&](const DataNode& value) { mMinTime = value.Int(); });
         take("max_time", [&](const DataNode& value) { mMaxTime = value.Int(); });
     }
-}
-
-void RovuCamShot::Copy(const Yrn::Object* from, CopyType type) {
-    CamShot::Copy(from, type);
-    const auto* other = dynamic_cast<const RovuCamShot*>(from);
-    if (!other || other == this) return;
-    mTargets = other->mTargets;
-    mTriggers = other->mTriggers;
-    mNextShots = other->mNextShots;
-    mZeroTime = other->mZeroTime;
-    mEventAtStart = other->mEventAtStart;
-    mEventAtEnd = other->mEventAtEnd;
-    mMinTime = other->mMinTime;
-    mMaxTime = other->mMaxTime;
-    mCrowdAudioVolume = other->mCrowdAudioVolume;
-    mResetEventAtStart = other->mResetEventAtStart;
-    mDofTint = other->mDofTint;
-    mDofTintColor = other->mDofTintColor;
-    ResetNextShot();
 }

@@ -13,6 +13,7 @@
 
 class RovuCamShot : public CamShot {
     OBJECT_CLASS(RovuCamShot, "RovuCamShot", CamShot);
+    OBJECT_COPIES_FIELDS(RovuCamShot, kRevisions, CamShot);
 
 public:
     // Somebody or something that it stages. Times are frames of the shot.
@@ -67,10 +68,12 @@ public:
     RovuCamShot* InitialShot();
 
     void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
     void Replace(Yrn::Object* from, Yrn::Object* to) override;
 
 private:
+    static constexpr int kRevisions = 2 << 16 | 28; // the lower half counted first, then the upper one too
+    void SyncFields(Record& record, int revisions); // files and copies
+
     bool Walk(std::vector<RovuCamShot*>& shots);
     DataNode AllowableNextShots();
     DataNode AllNextShots();

@@ -17,8 +17,6 @@
 
 namespace {
 
-constexpr int kRevision = 8;
-
 constexpr std::pair<int, const char*> kFlagNames[] = {
     {0x1000, "IR"},  {0x2000, "I"}, {0x4000, "IM"}, {0x8000, "PM"},  {0x10000, "P"},
     {0x20000, "PE"}, {0x100, "S"},  {0x200, "NS"},  {0x40000, "PH"},
@@ -452,7 +450,8 @@ void V6Character::UpdateOverlay() {
 void V6Character::Save(BinStream& stream) {
     stream << kRevision;
     Character::Save(stream);
-    stream << mPlayFlags << mTempo << mEra << mSong << mVenue << mInstrumentIndex << mWaypoint << mMicIK;
+    Record record(stream, Record::kSave);
+    SyncFields(record, kRevision);
 }
 
 // With room for the outfits that will come.
@@ -467,19 +466,25 @@ void V6Character::PreLoad(BinStream& stream) {
 void V6Character::PostLoad(BinStream& stream) {
     const int revision = PopRev();
     Character::PostLoad(stream);
+    Record record(stream, Record::kLoad);
+    SyncFields(record, revision);
+}
+
+void V6Character::SyncFields(Record& record, int revision) {
     if (revision < 2) {
-        bool frozen;
-        stream >> frozen;
+        bool frozen = false;
+        record(frozen);
         SetFrozen(frozen);
     }
-    if (revision < 5) stream.Skip(4);
-    stream >> mPlayFlags;
-    if (revision > 2) stream >> mTempo >> mEra;
-    if (revision > 3) stream >> mSong >> mVenue;
-    if (revision > 5) stream >> mInstrumentIndex;
+    if (revision < 5) record.Skip<int>();
+    record(mPlayFlags);
+    if (revision > 2) record(mTempo, mEra);
+    if (revision > 3) record(mSong, mVenue);
+    if (revision > 5) record(mInstrumentIndex);
+    if (record.Saving() || record.Copying()) return record(mWaypoint, mMicIK);
     const auto own = [&]<class T>(ObjPtr<T>& place) {
         String name;
-        stream >> name;
+        record(name);
         if (TopLevel()) place = name.empty() ? nullptr : TryFind<T>(name.c_str());
     };
     if (revision > 6) {
@@ -489,18 +494,4 @@ void V6Character::PostLoad(BinStream& stream) {
         mWaypoint->SetName("body.way", this);
     }
     if (revision > 7) own(mMicIK);
-}
-
-void V6Character::Copy(const Yrn::Object* from, CopyType type) {
-    Character::Copy(from, type);
-    const auto* other = dynamic_cast<const V6Character*>(from);
-    if (!other) return;
-    mPlayFlags = other->mPlayFlags;
-    mTempo = other->mTempo;
-    mEra = other->mEra;
-    mSong = other->mSong;
-    mVenue = other->mVenue;
-    mInstrumentIndex = other->mInstrumentIndex;
-    mWaypoint = other->mWaypoint;
-    mMicIK = other->mMicIK;
 }

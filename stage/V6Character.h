@@ -23,6 +23,7 @@ class OutfitCoordinator;
 
 class V6Character : public Character {
     OBJECT_CLASS(V6Character, "V6Character", Character);
+    OBJECT_COPIES_FIELDS(V6Character, kRevision, Character);
 
 public:
     // By which clips of a group are chosen.
@@ -99,9 +100,11 @@ public:
     void Save(BinStream& stream) override;
     void PreLoad(BinStream& stream) override;
     void PostLoad(BinStream& stream) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
+    static constexpr int kRevision = 8;
+    void SyncFields(Record& record, int revision); // files and copies
+
     // One that was loaded, and the places on it that the member's own bones take over while it is held.
     struct InstrumentSlot {
         explicit InstrumentSlot(Yrn::Object* owner) : character(owner), transforms(owner) {}

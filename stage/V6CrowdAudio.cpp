@@ -450,5 +450,3 @@ void V6CrowdAudio::SyncRecord(Record& record) {
     if (revision == 3) record.Skip<int>();
     if (revision == 2) record.Skip<String>();
 }
-
-void V6CrowdAudio::Copy(const Yrn::Object* from, CopyType type) { Yrn::Object::Copy(from, type); }

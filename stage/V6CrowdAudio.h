@@ -39,7 +39,6 @@ public:
 
     void SetTypeDef(DataArray* def) override;
     void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
     // What its type says.

@@ -20,16 +20,7 @@ void V6TransDraw::DrawShowing() {
     }
 }
 
-void V6TransDraw::SyncRecord(Record& record) {
-    record.Revision(1);
-    Yrn::Object::SyncRecord(record);
-    RndDrawable::SyncRecord(record);
+void V6TransDraw::SyncFields(Record& record, int) {
     record(mChars);
     if (record.Loading()) SetDrawModes(Character::kCharDrawOpaque);
-}
-
-void V6TransDraw::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    RndDrawable::Copy(from, type);
-    if (const auto* other = dynamic_cast<const V6TransDraw*>(from)) mChars = other->mChars;
 }

@@ -6,15 +6,13 @@
 
 class V6TransDraw : public RndDrawable {
     OBJECT_CLASS(V6TransDraw, "V6TransDraw", RndDrawable);
+    OBJECT_RECORD(V6TransDraw, 1, Yrn::Object, RndDrawable);
 
 public:
     ~V6TransDraw() override { SetDrawModes(Character::kCharDrawAll); }
 
     void DrawShowing() override;
     void SetDrawModes(Character::DrawMode mode);
-
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
     ObjPtrList<Character> mChars{this, kObjListKeepNull};

@@ -145,13 +145,7 @@ void WorldDir::Copy(const Yrn::Object* from, CopyType type) {
     mBlurGrow = other->mBlurGrow;
     mBlurAlpha = other->mBlurAlpha;
     ApplyOverrides(false);
-    mHideOverrides = other->mHideOverrides;
-    mBitmapOverrides = other->mBitmapOverrides;
-    mMatOverrides = other->mMatOverrides;
-    mPresetOverrides = other->mPresetOverrides;
-    mCamShotOverrides = other->mCamShotOverrides;
+    Record::CopyFields(*other, *this,
+                       [](WorldDir& each, Record& record) { each.SyncOverrideLists(record, kRevision); });
     ApplyOverrides(true);
-    mSpotlightDrawer = other->mSpotlightDrawer;
-    mPS3PerPixelHides = other->mPS3PerPixelHides;
-    mPS3PerPixelShows = other->mPS3PerPixelShows;
 }

@@ -148,15 +148,7 @@ void LightPreset::Copy(const Yrn::Object* from, CopyType type) {
     });
     mGroupOfLights = other->mGroupOfLights;
     mPropertyFlags = other->mPropertyFlags;
-    mLooping = other->mLooping;
-    mCategory = other->mCategory;
-    mAdjectives = other->mAdjectives;
-    mTrigger = other->mTrigger;
-    mFadeIn = other->mFadeIn;
-    mMinExcitement = other->mMinExcitement;
-    mMaxExcitement = other->mMaxExcitement;
-    mManual = other->mManual;
-    mLocked = other->mLocked;
-    mPlatformOnly = other->mPlatformOnly;
+    Record::CopyFields(*other, *this,
+                       [](LightPreset& each, Record& record) { each.SyncChoice(record, kRevision); });
     CacheFrames();
 }

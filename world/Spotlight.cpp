@@ -322,6 +322,16 @@ void Spotlight::SyncRecord(Record& record) {
     Yrn::Object::SyncRecord(record);
     RndDrawable::SyncRecord(record);
     RndTransformable::SyncRecord(record);
+    SyncFields(record, revision);
+    ObjPtr<Spotlight> owner(this, mColorOwner == this ? nullptr : mColorOwner.Ptr());
+    if (revision > 29) record(owner);
+    if (record.Saving()) return;
+    SetColorOwner(owner);
+    mPendingRotation.Set(LocalXfm().m);
+    Generate();
+}
+
+void Spotlight::SyncFields(Record& record, int revision) {
     record(mSpotScale, mSpotHeight);
     if (revision > 22)
         mBeam.SyncRecord(record, revision);
@@ -332,9 +342,11 @@ void Spotlight::SyncRecord(Record& record) {
     if (revision > 28) record(mSpotTarget);
     record(mLightCanOffset);
     if (revision > 30) record(mLightCanSort);
-    record(mColor);
-    mColor.a = 1;
-    if (revision > 9) record(mIntensity);
+    if (!record.Copying()) { // a copy has the light of the colour owner
+        record(mColor);
+        mColor.a = 1;
+        if (revision > 9) record(mIntensity);
+    }
     SyncMat(record, mSpotMat, revision);
     record(mDampingConstant, mTargetSubpart);
     SyncFlare(record, revision);
@@ -351,13 +363,6 @@ void Spotlight::SyncRecord(Record& record) {
     else
         mAnimatePositionFromPreset = mAnimateColorFromPreset;
     if (revision < 20 && mTargetShadow) mTargetSubpart = FigureSubpart(mTarget, mTargetSubpart);
-
-    ObjPtr<Spotlight> owner(this, mColorOwner == this ? nullptr : mColorOwner.Ptr());
-    if (revision > 29) record(owner);
-    if (record.Saving()) return;
-    SetColorOwner(owner);
-    mPendingRotation.Set(LocalXfm().m);
-    Generate();
 }
 
 // There were several once, of which the first was the one that counts.
@@ -384,7 +389,7 @@ void Spotlight::ConvertGroupToMesh(RndGroup* group) {
 }
 
 void Spotlight::SyncTarget(Record& record) {
-    if (record.Saving()) return record(mTarget);
+    if (record.Saving() || record.Copying()) return record(mTarget);
     if (!mTarget.Load(record.Stream())) mTargetValid = false;
 }
 
@@ -422,29 +427,9 @@ void Spotlight::Copy(const Yrn::Object* from, CopyType type) {
     if (!other || type == kCopyPartial) return;
     mFlare->Copy(other->mFlare.get(), type);
     mFlare->SetTransParent(this, false);
-    mFlareOffset = other->mFlareOffset;
-    mFlareEnabled = other->mFlareEnabled;
-    mFlareVisibilityTest = other->mFlareVisibilityTest;
-    mLightCan = other->mLightCan;
-    mLightCanOffset = other->mLightCanOffset;
-    mLightCanSort = other->mLightCanSort;
-    mTarget = other->mTarget;
-    mTargetSubpart = other->mTargetSubpart;
-    mTargetShadow = other->mTargetShadow;
-    mSpotTarget = other->mSpotTarget;
-    mSpotScale = other->mSpotScale;
-    mSpotHeight = other->mSpotHeight;
-    mSpotMat = other->mSpotMat;
-    mDampingConstant = other->mDampingConstant;
+    Record::CopyFields(*other, *this,
+                       [](Spotlight& each, Record& record) { each.SyncFields(record, kRevision); });
     SetColorIntensity(other->GetColor(), other->GetIntensity());
-    mLensSize = other->mLensSize;
-    mLensOffset = other->mLensOffset;
-    mLensMat = other->mLensMat;
-    mAdditionalObjects = other->mAdditionalObjects;
-    mSlaves = other->mSlaves;
-    mAnimateColorFromPreset = other->mAnimateColorFromPreset;
-    mAnimatePositionFromPreset = other->mAnimatePositionFromPreset;
-    mBeam = other->mBeam;
     Generate();
 }
 

@@ -119,6 +119,7 @@ private:
     void DrawDirectly();
     void DrawBoard(const Board& board);
 
+    void SyncFields(Record& record, int revision); // files and copies
     void LoadOldBeams(Record& record, int revision);
     void SyncLightCan(Record& record, int revision);
     void ConvertGroupToMesh(RndGroup* group);

@@ -9,27 +9,6 @@
 
 BeamDef::BeamDef(Yrn::Object* spotlight) : mMat(spotlight), mCutouts(spotlight), mXSection(spotlight) {}
 
-BeamDef& BeamDef::operator=(const BeamDef& other) {
-    mMat = other.mMat;
-    mIsCone = other.mIsCone;
-    mLength = other.mLength;
-    mTopRadius = other.mTopRadius;
-    mBottomRadius = other.mBottomRadius;
-    mTopSideBorder = other.mTopSideBorder;
-    mBottomSideBorder = other.mBottomSideBorder;
-    mBottomBorder = other.mBottomBorder;
-    mOffset = other.mOffset;
-    mAngleOffset = other.mAngleOffset;
-    mCutouts = other.mCutouts;
-    mBrighten = other.mBrighten;
-    mExpand = other.mExpand;
-    mShape = other.mShape;
-    mSections = other.mSections;
-    mSegments = other.mSegments;
-    mXSection = other.mXSection;
-    return *this;
-}
-
 void BeamDef::OnSetMat() {
     if (mMesh) mMesh->SetMat(mMat);
 }

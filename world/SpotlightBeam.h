@@ -10,7 +10,6 @@ class Record;
 
 struct BeamDef {
     explicit BeamDef(Yrn::Object* spotlight);
-    BeamDef& operator=(const BeamDef& other); // all but the mesh
 
     // Anew from the settings; without a length there is none. The spotlight carries it.
     void Generate(RndTransformable& spotlight);
