@@ -59,6 +59,7 @@ bool DuplicatedObject::IsADuplicationMaster() const {
 // A station does not keep itself in use.
 void DuplicatedObject::SetMaster(const MasterStationRef& master) {
     mMaster = master;
+    mLastTaken = master.mClock;
     mMasterObject = nullptr;
     AcquireReferenceToMaster();
 }
@@ -625,6 +626,11 @@ bool DuplicatedObject::ConnectOrphanDuplica() {
 
 bool DuplicatedObject::MigrationInProgress() const {
     return CallRegister::GetInstance()->MigrationInProgress(mHandle);
+}
+
+MasterClock DuplicatedObject::TakeNextMasterClock() {
+    mLastTaken = (mLastTaken.IsLaterThan(mMaster.mClock) ? mLastTaken : mMaster.mClock).Next();
+    return mLastTaken;
 }
 
 bool DuplicatedObject::AttemptEmigration(DOHandle station) {

@@ -46,6 +46,9 @@ public:
     DOHandle GetMasterStation() const { return mMaster.mStation; }
     uint32_t GetMasterID() const { return mMaster.mStation.GetDOID(); }
     MasterClock GetMasterClock() const { return mMaster.mClock; }
+    // For a master elsewhere. Whoever heard of one that never took over keeps its clock, so that the next one
+    // needs a later clock.
+    MasterClock TakeNextMasterClock();
 
     // ---- Its life
 
@@ -178,6 +181,7 @@ private:
     DOHandle mHandle;
     const DOFace* mFace = nullptr;
     MasterStationRef mMaster;
+    MasterClock mLastTaken;               // by a change of master that was begun here
     Ref<DuplicatedObject> mMasterObject;  // the master's station, in use while it has this object
     Stations mDuplicationSet;             // of a master: those that have a duplica
     qSet<DOHandle> mCachedDuplicationSet; // of a duplica: other stations that have one, too

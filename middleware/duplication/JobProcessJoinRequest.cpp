@@ -36,8 +36,15 @@ void JobProcessJoinRequest::CheckExceptions() {
     if (!core) return SetToComplete();
     const bool isLost = !mEndPoint->PeerIsConnected() || mEndPoint->IsFaulty();
     const bool isTooLate = Time::GetTime() > mDeadline || core->HasStartedTermination();
-    const bool mayJoin = mWaitsForParticipation || (mJoinUse && !mJoinState->IsTerminating());
+    const bool mayJoin = mJoinState->IsTerminating() ? IsNearlyIn() : mWaitsForParticipation || mJoinUse;
     if (isLost || isTooLate || !mayJoin) SetStep(&JobProcessJoinRequest::JoinFailed);
+}
+
+// This station leaves. Whose news of taking part is on its way still gets in; nobody waits for others.
+bool JobProcessJoinRequest::IsNearlyIn() {
+    constexpr int32_t kGrace = 1000;
+    if (!mLeavingSince) mLeavingSince = Time::GetTime();
+    return mWaitsForParticipation && Time::GetTime() - mLeavingSince < kGrace;
 }
 
 // ---- Whether it may join

@@ -42,6 +42,7 @@ private:
     void JoinFailed();
 
     void CheckExceptions() override;
+    bool IsNearlyIn();
     Station* GetStation() const; // null before it is made
     void Answer(Message& response);
     void DropStation();
@@ -56,6 +57,7 @@ private:
     qResult mConnectionResult;
     bool mIsWelcome = false;
     bool mWaitsForParticipation = false;
+    Time mLeavingSince;
     bool mIsEnding = false;
 };
 

@@ -29,7 +29,7 @@ bool MigrationContext::MigrateObject(DOHandle handle, DOHandle target) {
 
     SetTargetObject(handle);
     SetTargetStation(target);
-    mNewClock = object->GetMasterClock().Next();
+    mNewClock = object->TakeNextMasterClock();
     const qResult sent = CallRegister::GetInstance()->Register(*this) ? SendCallMessage(*object) : qResult();
     if (!sent) {
         SignalFailure(sent);

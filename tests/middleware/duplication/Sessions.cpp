@@ -111,6 +111,42 @@ TEST_F(Trio, GoesOnWhenItsMasterLeaves) {
                     "2 3 " + std::to_string(dave.At([] { return Station::GetLocalStation().GetDOID(); })));
 }
 
+// The next one may be gone already, though nobody knows it yet.
+TEST(Sessions, GoOnWhenTheirMasterLeavesSoonAfterTheNextWasLost) {
+    for (const uint32_t milliseconds : {1, 2000, 5000}) {
+        SCOPED_TRACE(milliseconds);
+        Stations stations;
+        Member alice(stations), bob(stations), carol(stations), dave(stations);
+        ASSERT_TRUE(alice.Create() && bob.Join(alice) && carol.Join(alice) && dave.Join(alice));
+        stations.Run(1000);
+        for (const Member* other : {&alice, &carol, &dave})
+            stations.mNetwork.Cut(bob.mStation, other->mStation);
+        stations.Run(milliseconds);
+        CallContext departure;
+        alice.At([&] { alice.mFacade->Terminate(departure); });
+        EXPECT_TRUE(stations.RunUntil([&] { return departure.CallIsComplete(); }, 15000));
+        stations.Run(5000);
+        ExpectAgreement({&carol, &dave}, "3 4");
+    }
+}
+
+// However far the joiner has come who is not heard of any more
+TEST(Sessions, LetTheirMasterLeaveWhileSomebodyJoins) {
+    for (const uint32_t milliseconds : {3, 30, 60, 110, 170}) {
+        SCOPED_TRACE(milliseconds);
+        Stations stations;
+        Member alice(stations), bob(stations), carol(stations);
+        ASSERT_TRUE(alice.Create() && bob.Join(alice) && carol.BeginToJoin(alice));
+        stations.Run(milliseconds);
+        for (const Member* other : {&alice, &bob}) stations.mNetwork.Cut(carol.mStation, other->mStation);
+        CallContext departure;
+        alice.At([&] { alice.mFacade->Terminate(departure); });
+        EXPECT_TRUE(stations.RunUntil([&] { return departure.CallIsComplete(); }, 5000));
+        stations.Run(1000);
+        EXPECT_EQ(bob.At([] { return Session::GetRole(); }), Session::kMaster);
+    }
+}
+
 TEST_F(Trio, LetsOneLeaveThatCannotReachAnother) {
     Member dave(mStations);
     mStations.mNetwork.Cut(dave.mStation, mBob->mStation);
