@@ -412,18 +412,20 @@ void GemTrackDir::SyncObjects() {
 
 // Its fields stand before those of the track.
 void GemTrackDir::SyncFields(Record& record, int revision) {
-    const bool proxy = !OwnsRecord();
-    const bool keep = record.Loading() && gLoadingProxyFromDisk;
+    const bool whole = record.Copying() || OwnsRecord();
+    const bool keep = record.Loading() && !record.Copying() && gLoadingProxyFromDisk;
     record(mMultiplier, mEffectSelector);
     if (revision < 1) {
         const ObjPtr<RndTex> kept(mSurfaceTexture);
         record(mSurfaceTexture);
         if (keep) mSurfaceTexture = kept;
     }
-    if (!proxy) {
+    if (whole) {
         record(mSurfaceMesh, mSurfaceMat, mTrackEnv, mGameCam);
         record(mSuperStreakOn, mSuperStreakOff, mKickDrummer, mSpotlightSuccess, mSoloHit, mDrumFillReset);
-        record(mDrumMashSecondPass, mDrumMashHits, mFillColors, mLodAnim, mRotater, mGlowWidgets);
+        record(mDrumMashSecondPass, mDrumMashHits, mFillColors, mLodAnim);
+        if (!record.Copying()) record(mRotater); // a copy keeps its own
+        record(mGlowWidgets);
         for (auto& anim : mGemMash) record(anim);
         for (int lane = 1; lane < kNumTrackLanes; ++lane) record(mDrumMash[lane]);
         for (auto& trigger : mFillHits) record(trigger);
@@ -433,19 +435,20 @@ void GemTrackDir::SyncFields(Record& record, int revision) {
         record(mStreakMeterOffset);
         if (keep) mStreakMeterOffset = kept;
     }
-    if (revision > 2 && !proxy) record(mStreakMeterTilt);
-    SyncTrackRecord(record, proxy, false);
+    if (revision > 2 && whole) record(mStreakMeterTilt);
 }
 
 void GemTrackDir::Save(BinStream& stream) {
     Record record(stream, Record::kSave);
     SyncFields(record, record.Revision(kRevision));
+    SyncTrackRecord(record, !OwnsRecord(), false);
     TrackDir::Save(stream);
 }
 
 void GemTrackDir::PreLoad(BinStream& stream) {
     Record record(stream, Record::kLoad);
     SyncFields(record, record.Revision(kRevision));
+    SyncTrackRecord(record, !OwnsRecord(), false);
     TrackDir::PreLoad(stream);
 }
 
@@ -455,30 +458,10 @@ void GemTrackDir::Copy(const Yrn::Object* from, CopyType type) {
     if (!other) return;
     mGemTrackIndex = other->mGemTrackIndex;
     mNumTracks = other->mNumTracks;
-    mMultiplier = other->mMultiplier;
     mSurfaceTexture = other->mSurfaceTexture;
-    mSurfaceMesh = other->mSurfaceMesh;
-    mEffectSelector = other->mEffectSelector;
-    mSurfaceMat = other->mSurfaceMat;
-    mTrackEnv = other->mTrackEnv;
     mMissGemsEnv = other->mMissGemsEnv;
-    mGameCam = other->mGameCam;
-    mSuperStreakOn = other->mSuperStreakOn;
-    mSuperStreakOff = other->mSuperStreakOff;
-    mKickDrummer = other->mKickDrummer;
-    mSpotlightSuccess = other->mSpotlightSuccess;
-    mSoloHit = other->mSoloHit;
-    mGemMash = other->mGemMash;
-    mDrumMash = other->mDrumMash;
-    mFillHits = other->mFillHits;
-    mDrumFillReset = other->mDrumFillReset;
-    mDrumMashSecondPass = other->mDrumMashSecondPass;
-    mDrumMashHits = other->mDrumMashHits;
-    mFillColors = other->mFillColors;
     mSmasherPlate = other->mSmasherPlate;
-    mLodAnim = other->mLodAnim;
-    mGlowWidgets = other->mGlowWidgets;
-    mStreakMeterOffset = other->mStreakMeterOffset;
-    mStreakMeterTilt = other->mStreakMeterTilt;
+    Record::CopyFields(*other, *this,
+                       [](GemTrackDir& each, Record& record) { each.SyncFields(record, kRevision); });
     CopyTrack(other);
 }

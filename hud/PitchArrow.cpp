@@ -198,7 +198,7 @@ void PitchArrow::SyncFields(Record& record) {
     record(mLook.mPitched, mLook.mSpotlight, mLook.mDeploying);
     record(mLook.mScore, mLook.mHarmony, mLook.mVolume, mLook.mTilt);
     record(mTestColor, mLook.mColorFade);
-    if (revision > 0 && OwnsRecord())
+    if (revision > 0 && (record.Copying() || OwnsRecord()))
         record(mSpin.mSpeed, mSpinAnim, mSpin.mBeginFrame, mSpin.mEndFrame, mSpin.mRestFrame);
 }
 
@@ -215,11 +215,7 @@ void PitchArrow::PreLoad(BinStream& stream) {
 }
 
 void PitchArrow::Copy(const Yrn::Object* from, CopyType type) {
-    if (const auto* other = dynamic_cast<const PitchArrow*>(from)) {
-        mLook = other->mLook;
-        mSpin = other->mSpin;
-        mSpinAnim = other->mSpinAnim;
-        mTestColor = other->mTestColor;
-    }
+    if (const auto* other = dynamic_cast<const PitchArrow*>(from))
+        Record::CopyFields(*other, *this, [](PitchArrow& each, Record& record) { each.SyncFields(record); });
     RndDir::Copy(from, type);
 }

@@ -232,7 +232,7 @@ void RovuCrowdMeter::SyncObjects() {
 
 // Its fields stand before the directory's record.
 void RovuCrowdMeter::SyncFields(Record& record, int revision) {
-    if (OwnsRecord()) {
+    if (record.Copying() || OwnsRecord()) {
         record(mSlotAnims);
         mSlotAnims.resize(kInstruments);
         if (revision > 1) record(mLevelColors);
@@ -256,7 +256,6 @@ void RovuCrowdMeter::Copy(const Yrn::Object* from, CopyType type) {
     RndDir::Copy(from, type);
     const auto* other = dynamic_cast<const RovuCrowdMeter*>(from);
     if (!other || type == kCopyPartial) return;
-    mSlotAnims = other->mSlotAnims;
-    mPeakValue = other->mPeakValue;
-    mLevelColors = other->mLevelColors;
+    Record::CopyFields(*other, *this,
+                       [](RovuCrowdMeter& each, Record& record) { each.SyncFields(record, kRevision); });
 }

@@ -96,14 +96,6 @@ void RovuLeadMeter::Copy(const Yrn::Object* from, CopyType type) {
     const auto* other = dynamic_cast<const RovuLeadMeter*>(from);
     if (!other || type == kCopyPartial) return;
     mScoreDiff = other->mScoreDiff;
-    mNeedleAnim = other->mNeedleAnim;
-    mLogoGlowAnim = other->mLogoGlowAnim;
-    mGlowMesh1 = other->mGlowMesh1;
-    mGlowMesh2 = other->mGlowMesh2;
-    mPeggedAnim1 = other->mPeggedAnim1;
-    mPeggedAnim2 = other->mPeggedAnim2;
-    mLensMesh = other->mLensMesh;
-    mLensMatNeutral = other->mLensMatNeutral;
-    mLensMat1 = other->mLensMat1;
-    mLensMat2 = other->mLensMat2;
+    Record::CopyFields(*other, *this,
+                       [](RovuLeadMeter& each, Record& record) { each.SyncParts(record, kRevision); });
 }

@@ -131,8 +131,10 @@ void RovuMeshLauncher::LaunchParticles() {
 
 void RovuMeshLauncher::SyncRecord(Record& record) {
     record.Revision(kRevision);
-    Yrn::Object::SyncRecord(record);
-    Yrn::Object::SyncRecord(record); // once more, as something polled
+    if (!record.Copying()) {
+        Yrn::Object::SyncRecord(record);
+        Yrn::Object::SyncRecord(record); // once more, as something polled
+    }
     record(mMultiMesh, mPart, mEmitPoint, mNumParts);
     for (Scalar* setting : {&mLife, &mSpeed, &mSize, &mDeltaSize}) record(setting->use, setting->value);
     for (Tint* tint : {&mStartColor, &mMidColor, &mEndColor}) record(tint->use, tint->value);
@@ -143,18 +145,7 @@ void RovuMeshLauncher::Copy(const Yrn::Object* from, CopyType type) {
     Yrn::Object::Copy(from, type);
     const auto* other = dynamic_cast<const RovuMeshLauncher*>(from);
     if (!other) return;
-    mMultiMesh = other->mMultiMesh;
-    mPart = other->mPart;
-    mEmitPoint = other->mEmitPoint;
-    mNumParts = other->mNumParts;
-    mLife = other->mLife;
-    mSpeed = other->mSpeed;
-    mSize = other->mSize;
-    mDeltaSize = other->mDeltaSize;
-    mStartColor = other->mStartColor;
-    mMidColor = other->mMidColor;
-    mEndColor = other->mEndColor;
-    mUseEmitDirection = other->mUseEmitDirection;
-    mPitch = other->mPitch;
-    mYaw = other->mYaw;
+    Record::CopyFields(*other, *this, [](RovuMeshLauncher& each, Record& record) {
+        each.RovuMeshLauncher::SyncRecord(record);
+    });
 }

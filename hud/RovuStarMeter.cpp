@@ -55,7 +55,7 @@ void RovuStarMeter::PollReadyGroup() {
 // ---- As an object: its fields stand before the directory's record.
 
 void RovuStarMeter::SyncFields(Record& record, int revision) {
-    if (revision < 2 || OwnsRecord()) {
+    if (revision < 2 || record.Copying() || OwnsRecord()) {
         record(mMainGroup, mFillGroup, mReadyGroup);
         if (revision > 3) record(mEngageAnim1, mEngageAnim2);
         if (revision > 4) record(mAnimGroup);
@@ -67,7 +67,7 @@ void RovuStarMeter::SyncFields(Record& record, int revision) {
     record(value);
     if (revision > 2) record(player);
     if (revision > 3) record(engaging1, engaging2);
-    if (record.Loading() && gLoadingProxyFromDisk) return;
+    if (record.Saving() || (!record.Copying() && gLoadingProxyFromDisk)) return;
     mValue = value;
     mPlayer = player;
     mEngaging1 = engaging1;
@@ -90,14 +90,6 @@ void RovuStarMeter::Copy(const Yrn::Object* from, CopyType type) {
     RndDir::Copy(from, type);
     const auto* other = dynamic_cast<const RovuStarMeter*>(from);
     if (!other || type == kCopyPartial) return;
-    mMainGroup = other->mMainGroup;
-    mFillGroup = other->mFillGroup;
-    mReadyGroup = other->mReadyGroup;
-    mAnimGroup = other->mAnimGroup;
-    mEngageAnim1 = other->mEngageAnim1;
-    mEngageAnim2 = other->mEngageAnim2;
-    mValue = other->mValue;
-    mPlayer = other->mPlayer;
-    mEngaging1 = other->mEngaging1;
-    mEngaging2 = other->mEngaging2;
+    Record::CopyFields(*other, *this,
+                       [](RovuStarMeter& each, Record& record) { each.SyncFields(record, kRevision); });
 }

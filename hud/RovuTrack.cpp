@@ -352,7 +352,7 @@ void RovuTrack::PlayerSaved() {
 
 void RovuTrack::SyncTrackRecord(Record& record, bool proxy, bool vocals) {
     const int revision = record.Revision(kRevision);
-    const bool keep = record.Loading() && gLoadingProxyFromDisk;
+    const bool keep = record.Loading() && !record.Copying() && gLoadingProxyFromDisk;
     SyncUnless(keep, record, mSimulatedNet);
     SyncUnless(keep, record, mInstrument);
     if (!proxy && revision > 0) record(mStarPowerMeter, mStreakMeter);
@@ -365,19 +365,8 @@ void RovuTrack::SyncTrackRecord(Record& record, bool proxy, bool vocals) {
 }
 
 void RovuTrack::CopyTrack(const RovuTrack* from) {
+    Record::CopyFields(*from, *this,
+                       [](RovuTrack& each, Record& record) { each.SyncTrackRecord(record, false, false); });
     mDisabled = from->mDisabled;
-    mSimulatedNet = from->mSimulatedNet;
-    mInstrument = from->mInstrument;
-    mPlayerIntro = from->mPlayerIntro;
-    mStarPowerMeter = from->mStarPowerMeter;
-    mStreakMeter = from->mStreakMeter;
-    mPopup = from->mPopup;
-    mPlayerFeedback = from->mPlayerFeedback;
-    mFailedFeedback = from->mFailedFeedback;
     mEndgameFeedback = from->mEndgameFeedback;
-    mRetractTrig = from->mRetractTrig;
-    mResetTrig = from->mResetTrig;
-    mDeployTrig = from->mDeployTrig;
-    mStopDeployTrig = from->mStopDeployTrig;
-    mIntroTrig = from->mIntroTrig;
 }

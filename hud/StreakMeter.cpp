@@ -211,7 +211,7 @@ void StreakMeter::SyncParts() {
 // Its fields stand before the directory's record.
 void StreakMeter::SyncFields(Record& record, int revision) {
     record(mStreakMultiplier, mRovuMultiplier, mMaxMultiplier);
-    if (!OwnsRecord()) return;
+    if (!record.Copying() && !OwnsRecord()) return;
     record(mNewStreak, mEndStreak, mShowBlue, mMultiMeter);
     if (revision > 0)
         record(mLabel);
@@ -240,16 +240,6 @@ void StreakMeter::Copy(const Yrn::Object* from, CopyType type) {
     RndDir::Copy(from, type);
     const auto* other = dynamic_cast<const StreakMeter*>(from);
     if (!other) return;
-    mStreakMultiplier = other->mStreakMultiplier;
-    mRovuMultiplier = other->mRovuMultiplier;
-    mMaxMultiplier = other->mMaxMultiplier;
-    mNewStreak = other->mNewStreak;
-    mEndStreak = other->mEndStreak;
-    mShowBlue = other->mShowBlue;
-    mMultiMeter = other->mMultiMeter;
-    mLabel = other->mLabel;
-    mWipe = other->mWipe;
-    mStarDeploy = other->mStarDeploy;
-    mEndOverdrive = other->mEndOverdrive;
-    mResetTrig = other->mResetTrig;
+    Record::CopyFields(*other, *this,
+                       [](StreakMeter& each, Record& record) { each.SyncFields(record, kRevision); });
 }

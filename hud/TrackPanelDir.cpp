@@ -13,8 +13,6 @@
 
 namespace {
 
-constexpr int kRevision = 0;
-
 // In the record's order, with the names of the instruments' scenes.
 constexpr std::pair<TrackInstrument, const char*> kInstrumentScenes[] = {{kInstrumentBass, "bass"},
                                                                          {kInstrumentGuitar, "guitar"},
@@ -217,24 +215,6 @@ void TrackPanelDir::SyncObjects() {
     FindMissing(this, mBeatAnims, "beat_anims.grp");
 }
 
-void TrackPanelDir::Save(BinStream& stream) {
-    stream << kRevision;
-    TrackPanelDirBase::Save(stream);
-    for (const auto& [instrument, name] : kInstrumentScenes) stream << mPlays[instrument];
-}
-
-void TrackPanelDir::PreLoad(BinStream& stream) {
-    Record(stream, Record::kLoad).Revision(kRevision);
-    TrackPanelDirBase::PreLoad(stream);
-}
-
-void TrackPanelDir::PostLoad(BinStream& stream) {
-    TrackPanelDirBase::PostLoad(stream);
-    for (const auto& [instrument, name] : kInstrumentScenes) stream >> mPlays[instrument];
-}
-
-void TrackPanelDir::Copy(const Yrn::Object* from, CopyType type) {
-    TrackPanelDirBase::Copy(from, type);
-    if (const auto* other = dynamic_cast<const TrackPanelDir*>(from))
-        std::copy(std::begin(other->mPlays), std::end(other->mPlays), mPlays);
+void TrackPanelDir::SyncFields(Record& record, int) {
+    for (const auto& [instrument, name] : kInstrumentScenes) record(mPlays[instrument]);
 }

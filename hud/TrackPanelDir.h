@@ -10,6 +10,7 @@
 
 class TrackPanelDir : public TrackPanelDirBase {
     OBJECT_CLASS(TrackPanelDir, "TrackPanelDir", TrackPanelDirBase);
+    DIR_RECORD(TrackPanelDir, 0, TrackPanelDirBase);
 
 public:
     void SetTrackPanel(TrackPanelInterface* panel) override;
@@ -58,10 +59,6 @@ public:
     void FadeBotbRovuNames(bool in) override;
 
     void SyncObjects() override;
-    void Save(BinStream& stream) override;
-    void PreLoad(BinStream& stream) override;
-    void PostLoad(BinStream& stream) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
     static constexpr int kGemSlots = 3;

@@ -7,10 +7,6 @@
 
 #include <algorithm>
 
-namespace {
-constexpr int kRevision = 0;
-}
-
 const Messages<TrackPanelDirBase> TrackPanelDirBase::kMessages = {
     // The tracks
     {"gem_tracks_size", [](TrackPanelDirBase& panel) { return static_cast<int>(panel.mGemTracks.size()); }},
@@ -143,34 +139,7 @@ void TrackPanelDirBase::ToggleNowbar() {
 
 // ---- As an object
 
-void TrackPanelDirBase::SyncFields(Record& record) {
-    if (OwnsRecord()) record(mViewTimeEasy, mViewTimeExpert, mNetTrackAlpha, mConfigurables);
-}
-
-void TrackPanelDirBase::Save(BinStream& stream) {
-    stream << kRevision;
-    PanelDir::Save(stream);
-    Record record(stream, Record::kSave);
-    SyncFields(record);
-}
-
-void TrackPanelDirBase::PreLoad(BinStream& stream) {
-    Record(stream, Record::kLoad).Revision(kRevision);
-    PanelDir::PreLoad(stream);
-}
-
-void TrackPanelDirBase::PostLoad(BinStream& stream) {
-    PanelDir::PostLoad(stream);
-    Record record(stream, Record::kLoad);
-    SyncFields(record);
-}
-
-void TrackPanelDirBase::Copy(const Yrn::Object* from, CopyType type) {
-    PanelDir::Copy(from, type);
-    const auto* other = dynamic_cast<const TrackPanelDirBase*>(from);
-    if (!other) return;
-    mViewTimeEasy = other->mViewTimeEasy;
-    mViewTimeExpert = other->mViewTimeExpert;
-    mNetTrackAlpha = other->mNetTrackAlpha;
-    mConfigurables = other->mConfigurables;
+void TrackPanelDirBase::SyncFields(Record& record, int) {
+    if (record.Copying() || OwnsRecord())
+        record(mViewTimeEasy, mViewTimeExpert, mNetTrackAlpha, mConfigurables);
 }

@@ -17,6 +17,7 @@ class RovuCrowdMeter;
 
 class TrackPanelDirBase : public PanelDir, public TrackPanelScene {
     OBJECT_MIXIN(TrackPanelDirBase, "TrackPanelDirBase", PanelDir);
+    DIR_RECORD(TrackPanelDirBase, 0, PanelDir);
 
 public:
     void SetTrackPanel(TrackPanelInterface* panel) override { mTrackPanel = panel; }
@@ -59,11 +60,6 @@ public:
     void ToggleSurface();
     void ToggleNowbar();
 
-    void Save(BinStream& stream) override;
-    void PreLoad(BinStream& stream) override;
-    void PostLoad(BinStream& stream) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
-
 protected:
     bool ModifierActive(const char* modifier); // of the players' profiles
     void UpdateTrackSpeed();
@@ -83,7 +79,6 @@ private:
     GemTrackDir* GemTrackAt(int index) const;
     float AverageDifficulty() const; // 0 easy, 1 expert
     void SetWinningGlow(int winner);
-    void SyncFields(Record& record);
 
     // Seconds of the song that a track shows
     float mViewTimeEasy = 0, mViewTimeExpert = 0;

@@ -153,7 +153,6 @@ private:
     void SyncPanels(Record& record, bool first);
     void LoadOldFields(Record& record, int revision);
     void TakeTypeDefaults();
-    void CopyLayout(const VocalTrackDir& other);
 
     // Layout
     bool mIsTop = true;

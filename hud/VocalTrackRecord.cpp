@@ -16,6 +16,7 @@ template <class T> void Skip(Record& record, int count) {
 void SkipNames(Record& record, int count) { Skip<String>(record, count); }
 
 template <class T> void SyncTable(Record& record, std::map<int, T>& table) {
+    if (record.Copying()) return record.CopyWhole(table);
     int count = static_cast<int>(table.size());
     record(count);
     if (record.Saving()) {
@@ -57,6 +58,17 @@ void VocalTrackDir::PostLoad(BinStream& stream) {
     else if (OwnsRecord())
         SyncFields(record, revision);
     SyncTrackRecord(record, !OwnsRecord(), true);
+}
+
+void VocalTrackDir::Copy(const Yrn::Object* from, CopyType type) {
+    RndDir::Copy(from, type);
+    const auto* other = dynamic_cast<const VocalTrackDir*>(from);
+    if (!other) return;
+    Record::CopyFields(*other, *this,
+                       [](VocalTrackDir& each, Record& record) { each.SyncFields(record, kRevision); });
+    mIsTop = other->mIsTop;
+    mTubes = other->mTubes;
+    CopyTrack(other);
 }
 
 void VocalTrackDir::SyncFields(Record& record, int revision) {

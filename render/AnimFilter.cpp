@@ -97,6 +97,10 @@ void RndAnimFilter::SyncRecord(Record& record) {
     const int revision = record.Revision(kRevision);
     Yrn::Object::SyncRecord(record);
     RndAnimatable::SyncRecord(record);
+    SyncFields(record, revision);
+}
+
+void RndAnimFilter::SyncFields(Record& record, int revision) {
     record(mAnim, mScale, mOffset, mStart, mEnd);
     if (revision > 0) {
         record(mType, mPeriod);
@@ -113,13 +117,6 @@ void RndAnimFilter::Copy(const Yrn::Object* from, CopyType type) {
     RndAnimatable::Copy(from, type);
     const auto* other = dynamic_cast<const RndAnimFilter*>(from);
     if (!other || type == kCopyPartial) return;
-    mScale = other->mScale;
-    mOffset = other->mOffset;
-    mStart = other->mStart;
-    mEnd = other->mEnd;
-    mType = other->mType;
-    mAnim = other->mAnim;
-    mPeriod = other->mPeriod;
-    mSnap = other->mSnap;
-    mJitter = other->mJitter;
+    Record::CopyFields(*other, *this,
+                       [](RndAnimFilter& each, Record& record) { each.SyncFields(record, kRevision); });
 }

@@ -34,6 +34,7 @@ public:
     void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
+    void SyncFields(Record& record, int revision); // files and copies
     float MapFrame(float frame);
     float KeepInRange(float frame) const;
     float FilterFrame(float frame) const;

@@ -8,7 +8,6 @@
 
 namespace {
 
-constexpr int kRevision = 1;
 constexpr float kMaxDepthRatio = 1000; // far to near: the depth buffer resolves no more
 
 } // namespace
@@ -130,27 +129,10 @@ unsigned RndCam::ProjectZ(float depth) {
 
 // ---- Records and copies
 
-void RndCam::SyncRecord(Record& record) {
-    record.Revision(kRevision);
-    Yrn::Object::SyncRecord(record);
-    RndTransformable::SyncRecord(record);
+void RndCam::SyncFields(Record& record, int) {
     record(mNearPlane, mFarPlane, mYFov, mScreenRect, mZRange, mTargetTex);
+    if (record.Copying()) record(mAspect);
     if (record.Loading()) UpdateLocal();
-}
-
-void RndCam::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    RndTransformable::Copy(from, type);
-    const auto* other = dynamic_cast<const RndCam*>(from);
-    if (!other) return;
-    mNearPlane = other->mNearPlane;
-    mFarPlane = other->mFarPlane;
-    mYFov = other->mYFov;
-    mAspect = other->mAspect;
-    mZRange = other->mZRange;
-    mScreenRect = other->mScreenRect;
-    mTargetTex = other->mTargetTex;
-    UpdateLocal();
 }
 
 float ConvertFov(float fov, float yRatio) { return 2 * std::atan(yRatio * std::tan(fov / 2)); }

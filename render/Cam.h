@@ -9,6 +9,7 @@
 
 class RndCam : public RndTransformable {
     OBJECT_CLASS(RndCam, "Cam", RndTransformable);
+    OBJECT_RECORD(RndCam, 1, Yrn::Object, RndTransformable);
 
 public:
     static RndCam* sCurrent; // null before the first selection
@@ -50,9 +51,6 @@ public:
     void ScreenToWorld(const Vector2& screen, float depth, Vector3& world);
     // The depth buffer's value at that distance, of 24 bits.
     virtual unsigned ProjectZ(float depth);
-
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 protected:
     void UpdatedWorldXfm() override;

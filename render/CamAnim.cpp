@@ -2,7 +2,6 @@
 
 namespace {
 
-constexpr int kRevision = 2;
 constexpr float kOldRatio = 0.75f; // the first files kept horizontal angles
 
 } // namespace
@@ -22,10 +21,7 @@ void RndCamAnim::SetKey(float frame) {
     if (mTarget) FovKeys().Add(mTarget->YFov(), frame, true);
 }
 
-void RndCamAnim::SyncRecord(Record& record) {
-    const int revision = SyncAnimRevision(record, kRevision);
-    if (revision > 0) Yrn::Object::SyncRecord(record);
-    RndAnimatable::SyncRecord(record);
+void RndCamAnim::SyncFields(Record& record, int revision) {
     record(mTarget, mFovKeys);
     SyncKeysOwner(record);
     if (revision < 2)

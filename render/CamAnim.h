@@ -14,11 +14,10 @@ public:
     void SetKey(float frame) override;
     float EndFrame() override { return FovKeys().LastFrame(); }
 
-    void SyncRecord(Record& record) override;
+    static constexpr int kRevision = 2, kObjectSince = 1;
+    void SyncFields(Record& record, int revision);
     void Print() override;
 
 private:
-    void CopyKeys(const RndCamAnim& from) override { mFovKeys = from.mFovKeys; }
-
     Keys<float, float> mFovKeys;
 };

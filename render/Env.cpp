@@ -73,6 +73,10 @@ void RndEnviron::Replace(Yrn::Object* from, Yrn::Object* to) {
 void RndEnviron::SyncRecord(Record& record) {
     record.Revision(kRevision);
     Yrn::Object::SyncRecord(record);
+    SyncFields(record);
+}
+
+void RndEnviron::SyncFields(Record& record) {
     ObjPtr<RndEnviron> owner(this, mAmbientFogOwner == this ? nullptr : mAmbientFogOwner.Ptr());
     record(mLights, mAmbientColor, owner, mFogEnable, mFogStart, mFogEnd, mFogColor);
     record(mFadeOut, mFadeStart, mFadeEnd, mFadeMax, mLeftOut, mLeftOpaque, mRightOpaque, mRightOut);
@@ -86,28 +90,9 @@ void RndEnviron::Copy(const Yrn::Object* from, CopyType type) {
     Yrn::Object::Copy(from, type);
     const auto* other = dynamic_cast<const RndEnviron*>(from);
     if (!other) return;
-    mLights = other->mLights;
+    Record::CopyFields(*other, *this, [](RndEnviron& each, Record& record) { each.SyncFields(record); });
     // A shared copy shares ambient colour and fog as well.
-    if (type == kCopyShared || other->mAmbientFogOwner != other)
-        SetAmbientFogOwner(other->mAmbientFogOwner);
-    else
-        SetAmbientFogOwner(nullptr);
-    mAmbientColor = other->mAmbientColor;
-    mFogEnable = other->mFogEnable;
-    mFogStart = other->mFogStart;
-    mFogEnd = other->mFogEnd;
-    mFogColor = other->mFogColor;
-    mFadeOut = other->mFadeOut;
-    mFadeStart = other->mFadeStart;
-    mFadeEnd = other->mFadeEnd;
-    mFadeMax = other->mFadeMax;
-    mLeftOut = other->mLeftOut;
-    mLeftOpaque = other->mLeftOpaque;
-    mRightOpaque = other->mRightOpaque;
-    mRightOut = other->mRightOut;
-    mUseColorAdjust = other->mUseColorAdjust;
-    mColorAdjust = other->mColorAdjust;
-    mAnimateFromPreset = other->mAnimateFromPreset;
+    if (type == kCopyShared) SetAmbientFogOwner(other->mAmbientFogOwner);
 }
 
 RndEnvironTracker::RndEnvironTracker(RndEnviron* environ, const Vector3* position) {

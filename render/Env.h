@@ -63,6 +63,7 @@ protected:
     bool mSpecularUsed = false;
 
 private:
+    void SyncFields(Record& record); // files and copies
     float AmbientAlpha() const { return mAmbientFogOwner->mAmbientColor.a; }
     void SetAmbientAlpha(float alpha) { mAmbientFogOwner->mAmbientColor.a = alpha; }
 

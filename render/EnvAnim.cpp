@@ -2,12 +2,6 @@
 
 #include <algorithm>
 
-namespace {
-
-constexpr int kRevision = 4;
-
-} // namespace
-
 const Messages<RndEnvAnim> RndEnvAnim::kMessages = {};
 const Properties<RndEnvAnim> RndEnvAnim::kProperties = {};
 
@@ -33,16 +27,7 @@ void RndEnvAnim::SetKey(float frame) {
 
 float RndEnvAnim::EndFrame() { return std::max(AmbientColorKeys().LastFrame(), FogColorKeys().LastFrame()); }
 
-void RndEnvAnim::CopyKeys(const RndEnvAnim& from) {
-    mFogColorKeys = from.mFogColorKeys;
-    mFogRangeKeys = from.mFogRangeKeys;
-    mAmbientColorKeys = from.mAmbientColorKeys;
-}
-
-void RndEnvAnim::SyncRecord(Record& record) {
-    const int revision = SyncAnimRevision(record, kRevision);
-    if (revision > 3) Yrn::Object::SyncRecord(record);
-    RndAnimatable::SyncRecord(record);
+void RndEnvAnim::SyncFields(Record& record, int revision) {
     record(mTarget, mAmbientColorKeys);
     SyncKeysOwner(record);
     if (revision > 1) record(mFogColorKeys);

@@ -16,11 +16,11 @@ public:
     void SetKey(float frame) override;
     float EndFrame() override; // of the colours
 
-    void SyncRecord(Record& record) override;
+    static constexpr int kRevision = 4, kObjectSince = 4;
+    void SyncFields(Record& record, int revision);
     void Print() override;
 
 private:
-    void CopyKeys(const RndEnvAnim& from) override;
     bool PartialCopyFollows() const override { return false; }
 
     Keys<Yrn::Color, Yrn::Color> mFogColorKeys;

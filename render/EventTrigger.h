@@ -20,6 +20,9 @@ class EventTrigger : public virtual Yrn::Object {
     OBJECT_CLASS(EventTrigger, "EventTrigger");
 
 public:
+    OBJECT_COPIES_FIELDS(EventTrigger, 14, Yrn::Object);
+
+public:
     // An animation to start.
     struct Anim {
         explicit Anim(Yrn::Object* owner) : mAnim(owner) {}
@@ -71,7 +74,6 @@ public:
     static void ResetAnim(Anim& entry);
 
     void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
     void Replace(Yrn::Object* from, Yrn::Object* to) override;
 
     // Whether its directory's events fire it.
@@ -109,6 +111,7 @@ private:
     void Keep(Task* task); // for a reset to end
     void StartAnew();
 
+    void SyncFields(Record& record, int revision); // files and copies
     void SyncAnim(Record& record, Anim& entry, int revision);
     void SyncProxyCall(Record& record, ProxyCall& entry, int revision);
     void LoadOldHides(Record& record);

@@ -15,6 +15,7 @@ void RemoveNullEvents(std::list<Symbol>& events) { events.remove(Symbol()); }
 
 // Every entry by a function of its own.
 template <class T, class Sync> void SyncList(Record& record, ObjList<T>& entries, Sync sync) {
+    if (record.Copying()) return record.CopyWhole(entries);
     BinStream& stream = record.Stream();
     if (record.Saving()) {
         stream << static_cast<int>(entries.size());
@@ -41,6 +42,10 @@ template <class T> void SyncByte(Record& record, T& value, int count) {
 void EventTrigger::SyncRecord(Record& record) {
     const int revision = SyncAnimRevision(record, kRevision);
     Yrn::Object::SyncRecord(record);
+    SyncFields(record, revision);
+}
+
+void EventTrigger::SyncFields(Record& record, int revision) {
     if (record.Loading()) UnregisterEvents();
 
     if (revision > 9) {
@@ -79,8 +84,11 @@ void EventTrigger::SyncRecord(Record& record) {
         SyncList(record, mProxyCalls, [&](ProxyCall& entry) { SyncProxyCall(record, entry, revision); });
     if (revision > 11) SyncByte(record, mTriggerOrder, kOrderSequence + 1);
 
+    if (record.Copying())
+        record(mDownloaded);
+    else if (record.Loading())
+        mDownloaded = FileIsDownloaded(FilePath::sRoot.c_str());
     if (record.Saving()) return;
-    mDownloaded = FileIsDownloaded(FilePath::sRoot.c_str());
     RegisterEvents();
     StartAnew();
 }
@@ -196,29 +204,4 @@ void EventTrigger::LoadOldAnim(BinStream& stream, RndAnimatable* anim) {
     entry.mType = mode == 0 ? "range" : toDestination ? "dest" : "loop";
     entry.mAnim = anim;
     mAnims.push_back(entry);
-}
-
-// ---- Copies
-
-void EventTrigger::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    const auto* other = dynamic_cast<const EventTrigger*>(from);
-    if (!other) return;
-    UnregisterEvents();
-    mTriggerEvents = other->mTriggerEvents;
-    mEnableEvents = other->mEnableEvents;
-    mDisableEvents = other->mDisableEvents;
-    mWaitForEvents = other->mWaitForEvents;
-    mAnims = other->mAnims;
-    mSounds = other->mSounds;
-    mShows = other->mShows;
-    mProxyCalls = other->mProxyCalls;
-    mHideDelays = other->mHideDelays;
-    mUnpauseMovies.mUnpauseDelay = other->mUnpauseMovies.mUnpauseDelay;
-    mUnpauseMovies.mMovies = other->mUnpauseMovies.mMovies;
-    mNextLink = other->mNextLink;
-    mTriggerOrder = other->mTriggerOrder;
-    mDownloaded = other->mDownloaded;
-    RegisterEvents();
-    StartAnew();
 }

@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr int kRevision = 1;
-
 // A prelit material shows the rectangle's colour, any other one its own.
 void DrawFaded(const Yrn::Rect& rect, RndMat& mat, float strength) {
     const Yrn::Color full = mat.mColor;
@@ -92,24 +90,9 @@ void RndFlare::DrawShowing() {
     DrawFaded(rect, *mMat.Ptr(), float(std::min(mStep, mSteps)) / mSteps);
 }
 
-void RndFlare::SyncRecord(Record& record) {
-    record.Revision(kRevision);
-    Yrn::Object::SyncRecord(record);
-    RndDrawable::SyncRecord(record);
-    RndTransformable::SyncRecord(record);
+void RndFlare::SyncFields(Record& record, int) {
     record(mMat, mSizes, mRange, mSteps, mPointTest);
+    if (record.Saving()) return;
     SetSteps(mSteps);
-}
-
-void RndFlare::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    RndDrawable::Copy(from, type);
-    RndTransformable::Copy(from, type);
-    const auto* other = dynamic_cast<const RndFlare*>(from);
-    if (!other) return;
-    mMat = other->mMat;
-    mSizes = other->mSizes;
-    mRange = other->mRange;
-    mSteps = other->mSteps;
-    SetPointTest(other->mPointTest);
+    if (!mPointTest && TheRnd) TheRnd->RemovePointTest(this);
 }

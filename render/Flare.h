@@ -9,6 +9,7 @@
 
 class RndFlare : public RndDrawable, public RndTransformable {
     OBJECT_CLASS(RndFlare, "Flare", RndDrawable, RndTransformable);
+    OBJECT_RECORD(RndFlare, 1, Yrn::Object, RndDrawable, RndTransformable);
 
 public:
     ~RndFlare() override;
@@ -29,8 +30,6 @@ public:
 
     void DrawShowing() override;
     void Mats(std::list<RndMat*>& mats, bool forShaders) override;
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
     // Written by the renderer when it has tested the point.
     bool mVisible = false;

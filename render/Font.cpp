@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr int kRevision = 1;
-
 struct StoredGlyph {
     unsigned short mCharacter;
     RndFont::Glyph mGlyph;
@@ -88,9 +86,7 @@ void RndFont::Replace(Yrn::Object* from, Yrn::Object* to) {
     if (from == mTextureOwner.Object()) SetTextureOwner(dynamic_cast<RndFont*>(to));
 }
 
-void RndFont::SyncRecord(Record& record) {
-    record.Revision(kRevision);
-    Yrn::Object::SyncRecord(record);
+void RndFont::SyncFields(Record& record, int) {
     ObjPtr<RndFont> owner(this, mTextureOwner == this ? nullptr : mTextureOwner.Ptr());
     record(mMat, mCellWidth, mCellHeight, mDeprecatedSize, mBaseKerning, owner, mFallback);
 
@@ -110,19 +106,4 @@ void RndFont::SyncRecord(Record& record) {
     for (const StoredGlyph& stored : glyphs) mGlyphs[stored.mCharacter] = stored.mGlyph;
     for (const StoredKerning& stored : kerning)
         mKerning[{stored.mPrevious, stored.mCharacter}] = stored.mKerning;
-}
-
-void RndFont::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    const auto* other = dynamic_cast<const RndFont*>(from);
-    if (!other) return;
-    mMat = other->mMat;
-    mCellWidth = other->mCellWidth;
-    mCellHeight = other->mCellHeight;
-    mDeprecatedSize = other->mDeprecatedSize;
-    mBaseKerning = other->mBaseKerning;
-    SetTextureOwner(other->mTextureOwner == other ? nullptr : other->mTextureOwner.Ptr());
-    mFallback = other->mFallback;
-    mGlyphs = other->mGlyphs;
-    mKerning = other->mKerning;
 }

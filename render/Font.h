@@ -11,6 +11,7 @@
 
 class RndFont : public virtual Yrn::Object {
     OBJECT_CLASS(RndFont, "Font");
+    OBJECT_RECORD(RndFont, 1, Yrn::Object);
 
 public:
     struct Glyph {
@@ -51,8 +52,6 @@ public:
     void SetGlyph(unsigned short ch, const Glyph& glyph) { mGlyphs[ch] = glyph; }
     void SetKerning(unsigned short previous, unsigned short ch, float kerning);
 
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
     void Replace(Yrn::Object* from, Yrn::Object* to) override;
 
 private:

@@ -2,7 +2,9 @@
 // What the animators of one target have in common: key lists of their own, or those of another animator of
 // the class that they follow, so that one set of keys drives several targets.
 //
-// `Anim` is the class itself. Its accessors answer KeysOwner()'s lists; records and Print have its own.
+// `Anim` is the class itself. Its accessors answer KeysOwner()'s lists; records and Print have its own. For
+// files and copies it has SyncFields, the current kRevision, and kObjectSince: the first one whose record
+// began with the object's own part.
 
 #include "core/Debug.h"
 #include "core/Keys.h"
@@ -21,11 +23,11 @@ public:
     }
     void SetKeysOwner(Anim* owner);
 
+    void SyncRecord(Record& record) override;
     void Copy(const Yrn::Object* from, CopyType type) override;
     void Replace(Yrn::Object* from, Yrn::Object* to) override;
 
 protected:
-    virtual void CopyKeys(const Anim& from) = 0;
     // Whether a copy of the settings alone follows whom the source follows.
     virtual bool PartialCopyFollows() const { return true; }
     void SyncKeysOwner(Record& record);
@@ -68,16 +70,26 @@ void KeyedAnim<Anim, Target>::Copy(const Yrn::Object* from, CopyType type) {
     RndAnimatable::Copy(from, type);
     const auto* other = dynamic_cast<const Anim*>(from);
     if (!other) return;
-    mTarget = other->mTarget;
     Anim* const owner = other->KeysOwner();
-    if (type == kCopyShared || (type == kCopyPartial && owner != other && PartialCopyFollows()))
-        return SetKeysOwner(owner);
-    SetKeysOwner(nullptr);
-    if (owner != this) CopyKeys(*owner);
+    const bool follows =
+        type == kCopyShared || (type == kCopyPartial && owner != other && PartialCopyFollows());
+    SetKeysOwner(follows ? owner : nullptr);
+    if (!follows && owner != this)
+        Record::CopyFields(*owner, static_cast<Anim&>(*this),
+                           [](Anim& each, Record& record) { each.SyncFields(record, Anim::kRevision); });
+    mTarget = other->mTarget; // the owner of the keys may have another one
 }
 
-// Stored by name, its own when it follows nobody.
+template <class Anim, class Target> void KeyedAnim<Anim, Target>::SyncRecord(Record& record) {
+    const int revision = SyncAnimRevision(record, Anim::kRevision);
+    if (revision >= Anim::kObjectSince) Yrn::Object::SyncRecord(record);
+    RndAnimatable::SyncRecord(record);
+    static_cast<Anim&>(*this).SyncFields(record, revision);
+}
+
+// Stored by name, its own when it follows nobody. A copy has chosen already.
 template <class Anim, class Target> void KeyedAnim<Anim, Target>::SyncKeysOwner(Record& record) {
+    if (record.Copying()) return;
     ObjPtr<Anim> owner(this, KeysOwner());
     record(owner);
     if (record.Loading()) SetKeysOwner(owner);

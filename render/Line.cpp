@@ -8,8 +8,6 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr int kRevision = 4;
-
 const Messages<RndLine> RndLine::kMessages = {
     {"num_points", &RndLine::NumPoints},
     {"set_point_pos",
@@ -312,25 +310,13 @@ void RndLine::SyncRecord(Record& record) {
         record.Skip<std::vector<String>>();
     }
     RndTransformable::SyncRecord(record);
+    SyncFields(record, revision);
+    if (record.Loading() && NumPoints() > kMaxPoints) record.Stream().SetFail();
+}
+
+void RndLine::SyncFields(Record& record, int revision) {
     record(mMat, mPoints, mWidth);
     if (revision >= 1) record(mFoldAngle, mHasCaps);
     if (revision >= 2) record(mLinePairs);
-    if (record.Saving()) return;
-    if (NumPoints() > kMaxPoints) record.Stream().SetFail();
-    UpdateInternal();
-}
-
-void RndLine::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    RndDrawable::Copy(from, type);
-    RndTransformable::Copy(from, type);
-    const auto* other = dynamic_cast<const RndLine*>(from);
-    if (!other) return;
-    mMat = other->mMat;
-    mPoints = other->mPoints;
-    mWidth = other->mWidth;
-    mFoldAngle = other->mFoldAngle;
-    mHasCaps = other->mHasCaps;
-    mLinePairs = other->mLinePairs;
-    UpdateInternal();
+    if (record.Loading()) UpdateInternal();
 }

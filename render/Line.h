@@ -11,6 +11,10 @@ class RndLine : public RndDrawable, public RndTransformable {
     OBJECT_CLASS(RndLine, "Line", RndDrawable, RndTransformable);
 
 public:
+    static constexpr int kRevision = 4;
+    OBJECT_COPIES_FIELDS(RndLine, kRevision, Yrn::Object, RndDrawable, RndTransformable);
+
+public:
     static constexpr int kMaxPoints = RndMesh::kMaxVerts / 4; // each may have a cap
 
     struct Point {
@@ -51,7 +55,6 @@ public:
     void Highlight() override { RndDrawable::Highlight(); }
 
     void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
     void Replace(Yrn::Object* from, Yrn::Object* to) override { RndTransformable::Replace(from, to); }
     void Print() override;
 
@@ -68,6 +71,7 @@ private:
     // A last point without a partner is in no pair.
     int NumDrawn() const { return mLinePairs ? NumPoints() & ~1 : NumPoints(); }
 
+    void SyncFields(Record& record, int revision); // files and copies
     void UpdateInternal();
     void MakeFaces(int columns);
     void ColorColumns(int i);

@@ -57,6 +57,10 @@ void RndLight::SyncRecord(Record& record) {
     record.Revision(kRevision);
     Yrn::Object::SyncRecord(record);
     RndTransformable::SyncRecord(record);
+    SyncFields(record);
+}
+
+void RndLight::SyncFields(Record& record) {
     ObjPtr<RndLight> owner(this, mColorOwner == this ? nullptr : mColorOwner.Ptr());
     record(mType, mColor, owner, mRange, mTopRadius, mBotRadius);
     record(mTexture, mTextureXfm, mOnlyProjection, mShowing);
@@ -69,20 +73,9 @@ void RndLight::Copy(const Yrn::Object* from, CopyType type) {
     RndTransformable::Copy(from, type);
     const auto* other = dynamic_cast<const RndLight*>(from);
     if (!other) return;
+    const bool showing = mShowing;
+    Record::CopyFields(*other, *this, [](RndLight& each, Record& record) { each.SyncFields(record); });
+    if (type == kCopyPartial) mShowing = showing;
     // A shared copy shares the colour as well.
-    if (type == kCopyShared || other->mColorOwner != other)
-        SetColorOwner(other->mColorOwner);
-    else
-        SetColorOwner(nullptr);
-    mColor = other->mColor;
-    SetLightType(other->mType);
-    SetRange(other->mRange);
-    mTopRadius = other->mTopRadius;
-    mBotRadius = other->mBotRadius;
-    mTexture = other->mTexture;
-    mTextureXfm = other->mTextureXfm;
-    mOnlyProjection = other->mOnlyProjection;
-    if (type != kCopyPartial) mShowing = other->mShowing;
-    mAnimateColorFromPreset = other->mAnimateColorFromPreset;
-    mAnimatePositionFromPreset = other->mAnimatePositionFromPreset;
+    if (type == kCopyShared) SetColorOwner(other->mColorOwner);
 }

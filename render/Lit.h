@@ -54,6 +54,8 @@ public:
     void Replace(Yrn::Object* from, Yrn::Object* to) override;
 
 private:
+    void SyncFields(Record& record); // files and copies
+
     Type mType = kPoint;
     Yrn::Color mColor{1, 1, 1};
     ObjOwnerPtr<RndLight> mColorOwner{this}; // itself unless set

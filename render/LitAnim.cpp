@@ -1,11 +1,5 @@
 #include "render/LitAnim.h"
 
-namespace {
-
-constexpr int kRevision = 2;
-
-} // namespace
-
 const Messages<RndLightAnim> RndLightAnim::kMessages = {
     {"copy_keys", &RndLightAnim::OnCopyKeys},
 };
@@ -29,10 +23,7 @@ void RndLightAnim::SetKey(float frame) {
     if (mTarget) ColorKeys().Add(mTarget->GetColor(), frame, true);
 }
 
-void RndLightAnim::SyncRecord(Record& record) {
-    const int revision = SyncAnimRevision(record, kRevision);
-    if (revision > 1) Yrn::Object::SyncRecord(record);
-    RndAnimatable::SyncRecord(record);
+void RndLightAnim::SyncFields(Record& record, int revision) {
     record(mTarget);
     if (revision < 1) record.Skip<Keys<Yrn::Color, Yrn::Color>>();
     record(mColorKeys);

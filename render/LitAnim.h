@@ -16,11 +16,10 @@ public:
     void SetKey(float frame) override;
     float EndFrame() override { return ColorKeys().LastFrame(); }
 
-    void SyncRecord(Record& record) override;
+    static constexpr int kRevision = 2, kObjectSince = 2;
+    void SyncFields(Record& record, int revision);
     void Print() override;
 
 private:
-    void CopyKeys(const RndLightAnim& from) override { mColorKeys = from.mColorKeys; }
-
     Keys<Yrn::Color, Yrn::Color> mColorKeys;
 };

@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr int kRevision = 1;
-
 // A colour whose alpha is a setting of its own.
 template <auto Field> bool ColorOf(RndMat& mat, DataNode& value, DataArray* path, int index, PropOp op) {
     const float alpha = (mat.*Field).a;
@@ -120,66 +118,17 @@ void RndMat::CheckSettings() {
 
 // ---- Records and copies
 
-void RndMat::SyncRecord(Record& record) {
-    record.Revision(kRevision);
-    Yrn::Object::SyncRecord(record);
+void RndMat::SyncFields(Record& record, int) {
     record(mColor, mBlend, mZMode, mCull);
     record(mPrelit, mUseEnviron, mPointLights, mProjLights, mFog, mFadeOut, mColorAdjust, mIntensify);
     record(mAlphaCut, mAlphaThreshold, mAlphaWrite);
     record(mTexGen, mTexWrap, mTexXfm, mDiffuseTex, mNormalMap, mSpecularMap, mSpecularRGB);
     record(mEmissiveMap, mEmissiveMultiplier, mRimRGB, mRimAlwaysShow, mFur, mNextPass);
+    if (record.Copying()) record(mShaderOptions.mFlags, mShaderOptions.mTemporary);
     if (record.Loading()) CheckSettings();
 }
 
-void RndMat::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    const auto* other = dynamic_cast<const RndMat*>(from);
-    if (!other || other == this) return;
-    mColor = other->mColor;
-    mBlend = other->mBlend;
-    mZMode = other->mZMode;
-    mCull = other->mCull;
-    mPrelit = other->mPrelit;
-    mUseEnviron = other->mUseEnviron;
-    mPointLights = other->mPointLights;
-    mProjLights = other->mProjLights;
-    mFog = other->mFog;
-    mFadeOut = other->mFadeOut;
-    mColorAdjust = other->mColorAdjust;
-    mIntensify = other->mIntensify;
-    mAlphaCut = other->mAlphaCut;
-    mAlphaThreshold = other->mAlphaThreshold;
-    mAlphaWrite = other->mAlphaWrite;
-    mDiffuseTex = other->mDiffuseTex;
-    mTexGen = other->mTexGen;
-    mTexWrap = other->mTexWrap;
-    mTexXfm = other->mTexXfm;
-    mNormalMap = other->mNormalMap;
-    mSpecularMap = other->mSpecularMap;
-    mEmissiveMap = other->mEmissiveMap;
-    mSpecularRGB = other->mSpecularRGB;
-    mEmissiveMultiplier = other->mEmissiveMultiplier;
-    mRimRGB = other->mRimRGB;
-    mRimAlwaysShow = other->mRimAlwaysShow;
-    mFur = other->mFur;
-    mNextPass = other->mNextPass;
-    mShaderOptions = other->mShaderOptions;
-    mDirty = kDirtyColor | kDirtyTexture;
-}
-
-void RndFur::SyncRecord(Record& record) {
-    record.Revision(kRevision);
-    Yrn::Object::SyncRecord(record);
-    record(mLayers, mThickness);
-}
-
-void RndFur::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    const auto* other = dynamic_cast<const RndFur*>(from);
-    if (!other) return;
-    mLayers = other->mLayers;
-    mThickness = other->mThickness;
-}
+void RndFur::SyncFields(Record& record, int) { record(mLayers, mThickness); }
 
 // ---- Finding and preparing materials
 

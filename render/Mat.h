@@ -10,13 +10,11 @@
 // Hair on a surface: shells of the mesh, each a little farther out.
 class RndFur : public virtual Yrn::Object {
     OBJECT_CLASS(RndFur, "Fur");
+    OBJECT_RECORD(RndFur, 1, Yrn::Object);
 
 public:
     int mLayers = 6;
     float mThickness = 1;
-
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 };
 
 // How a drawable wants its materials prepared.
@@ -29,6 +27,7 @@ struct MatShaderOptions {
 
 class RndMat : public virtual Yrn::Object {
     OBJECT_CLASS(RndMat, "Mat");
+    OBJECT_RECORD(RndMat, 1, Yrn::Object);
 
 public:
     // How its colour meets the picture.
@@ -89,9 +88,6 @@ public:
 
     MatShaderOptions ShaderOptions() const { return mShaderOptions; }
     void SetShaderOptions(const MatShaderOptions& options);
-
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
     Yrn::Color mColor{1, 1, 1, 1};
     Blend mBlend = kBlendSrc;

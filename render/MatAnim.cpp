@@ -6,12 +6,6 @@
 
 #include <algorithm>
 
-namespace {
-
-constexpr int kRevision = 7;
-
-} // namespace
-
 const Messages<RndMatAnim> RndMatAnim::kMessages = {};
 const Properties<RndMatAnim> RndMatAnim::kProperties = {};
 
@@ -66,19 +60,7 @@ float RndMatAnim::EndFrame() {
 
 // ---- Records and copies
 
-void RndMatAnim::CopyKeys(const RndMatAnim& from) {
-    mColorKeys = from.mColorKeys;
-    mAlphaKeys = from.mAlphaKeys;
-    mTransKeys = from.mTransKeys;
-    mScaleKeys = from.mScaleKeys;
-    mRotKeys = from.mRotKeys;
-    mTexKeys = from.mTexKeys;
-}
-
-void RndMatAnim::SyncRecord(Record& record) {
-    const int revision = SyncAnimRevision(record, kRevision);
-    if (revision > 5) Yrn::Object::SyncRecord(record);
-    RndAnimatable::SyncRecord(record);
+void RndMatAnim::SyncFields(Record& record, int revision) {
     record(mTarget);
     if (revision < 7) LoadStages(record.Stream(), revision);
     SyncKeysOwner(record);

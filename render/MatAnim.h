@@ -23,11 +23,11 @@ public:
     void SetKey(float frame) override;
     float EndFrame() override;
 
-    void SyncRecord(Record& record) override;
+    static constexpr int kRevision = 7, kObjectSince = 6;
+    void SyncFields(Record& record, int revision);
     void Print() override;
 
 private:
-    void CopyKeys(const RndMatAnim& from) override;
     void MoveTexture(float frame, float blend);
 
     void LoadStages(BinStream& stream, int revision);

@@ -4,8 +4,6 @@
 
 namespace {
 
-constexpr int kRevision = 1;
-
 // Writes one field of the vertices that both keys around the frame have a value for. False without keys.
 template <class T, class Field>
 bool Play(const RndMeshAnim::VertKeys<T>& keys, float frame, float blend, RndMesh::VertVector& verts,
@@ -53,16 +51,7 @@ float RndMeshAnim::EndFrame() {
     return std::max({VertPointsKeys().LastFrame(), VertTexsKeys().LastFrame(), VertColorsKeys().LastFrame()});
 }
 
-void RndMeshAnim::CopyKeys(const RndMeshAnim& from) {
-    mVertPointsKeys = from.mVertPointsKeys;
-    mVertTexsKeys = from.mVertTexsKeys;
-    mVertColorsKeys = from.mVertColorsKeys;
-}
-
-void RndMeshAnim::SyncRecord(Record& record) {
-    const int revision = SyncAnimRevision(record, kRevision);
-    if (revision > 0) Yrn::Object::SyncRecord(record);
-    RndAnimatable::SyncRecord(record);
+void RndMeshAnim::SyncFields(Record& record, int) {
     record(mTarget, mVertPointsKeys, mVertTexsKeys, mVertColorsKeys);
     SyncKeysOwner(record);
 }

@@ -18,12 +18,11 @@ public:
     void SetFrame(float frame, float blend) override;
     float EndFrame() override;
 
-    void SyncRecord(Record& record) override;
+    static constexpr int kRevision = 1, kObjectSince = 1;
+    void SyncFields(Record& record, int revision);
     void Print() override;
 
 private:
-    void CopyKeys(const RndMeshAnim& from) override;
-
     VertKeys<Vector3> mVertPointsKeys;
     VertKeys<Vector2> mVertTexsKeys;
     VertKeys<Yrn::Color> mVertColorsKeys;

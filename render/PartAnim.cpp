@@ -4,8 +4,6 @@
 
 namespace {
 
-constexpr int kRevision = 3;
-
 // The range keeps its width.
 void BlendColors(const Keys<Yrn::Color, Yrn::Color>& keys, float frame, float blend, Yrn::Color& low,
                  Yrn::Color& high) {
@@ -49,19 +47,7 @@ float RndParticleSysAnim::EndFrame() {
                      SpeedKeys().LastFrame(), LifeKeys().LastFrame(), StartSizeKeys().LastFrame()});
 }
 
-void RndParticleSysAnim::CopyKeys(const RndParticleSysAnim& from) {
-    mStartColorKeys = from.mStartColorKeys;
-    mEndColorKeys = from.mEndColorKeys;
-    mEmitRateKeys = from.mEmitRateKeys;
-    mSpeedKeys = from.mSpeedKeys;
-    mLifeKeys = from.mLifeKeys;
-    mStartSizeKeys = from.mStartSizeKeys;
-}
-
-void RndParticleSysAnim::SyncRecord(Record& record) {
-    const int revision = SyncAnimRevision(record, kRevision);
-    if (revision > 2) Yrn::Object::SyncRecord(record);
-    RndAnimatable::SyncRecord(record);
+void RndParticleSysAnim::SyncFields(Record& record, int revision) {
     record(mTarget, mStartColorKeys, mEndColorKeys);
     if (revision > 1) {
         record(mEmitRateKeys);

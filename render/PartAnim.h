@@ -21,11 +21,11 @@ public:
     void SetKey(float frame) override;
     float EndFrame() override;
 
-    void SyncRecord(Record& record) override;
+    static constexpr int kRevision = 3, kObjectSince = 3;
+    void SyncFields(Record& record, int revision);
     void Print() override;
 
 private:
-    void CopyKeys(const RndParticleSysAnim& from) override;
     void SetEmitRates(const std::vector<Key<float>>& rates, float ratio);
 
     Keys<Yrn::Color, Yrn::Color> mStartColorKeys, mEndColorKeys;

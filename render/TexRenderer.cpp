@@ -4,12 +4,6 @@
 #include "render/Env.h"
 #include "render/Rnd.h"
 
-namespace {
-
-constexpr int kRevision = 1;
-
-} // namespace
-
 const Messages<RndCamShot> RndCamShot::kMessages = {};
 const Properties<RndCamShot> RndCamShot::kProperties = {};
 
@@ -148,29 +142,9 @@ void RndTexRenderer::DrawToTexture() {
 
 // ---- Records and copies
 
-void RndTexRenderer::SyncRecord(Record& record) {
-    record.Revision(kRevision);
-    Yrn::Object::SyncRecord(record);
-    RndAnimatable::SyncRecord(record);
-    RndDrawable::SyncRecord(record);
+void RndTexRenderer::SyncFields(Record& record, int) {
     record(mDraw, mOutputTexture, mCamera, mForce, mDrawPreClear, mDrawWorldOnly);
     if (record.Saving()) return;
-    SetDirty();
-    UpdatePreClearState();
-}
-
-void RndTexRenderer::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    RndAnimatable::Copy(from, type);
-    RndDrawable::Copy(from, type);
-    const auto* other = dynamic_cast<const RndTexRenderer*>(from);
-    if (!other) return;
-    mDraw = other->mDraw;
-    mOutputTexture = other->mOutputTexture;
-    mCamera = other->mCamera;
-    mForce = other->mForce;
-    mDrawPreClear = other->mDrawPreClear;
-    mDrawWorldOnly = other->mDrawWorldOnly;
     SetDirty();
     UpdatePreClearState();
 }

@@ -17,6 +17,7 @@ public:
 
 class RndTexRenderer : public RndAnimatable, public RndDrawable {
     OBJECT_CLASS(RndTexRenderer, "TexRenderer", RndAnimatable, RndDrawable);
+    OBJECT_RECORD(RndTexRenderer, 1, Yrn::Object, RndAnimatable, RndDrawable);
 
 public:
     ~RndTexRenderer() override;
@@ -38,9 +39,6 @@ public:
 
     void DrawShowing() override;
     void ListDrawChildren(std::list<RndDrawable*>& children) override;
-
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 protected:
     // Into the texture, below and above the drawn object.

@@ -169,6 +169,7 @@ private:
                         const Style& style, const RndFont& font) const;
     void SyncVerts(MeshInfo& info);
 
+    void SyncFields(Record& record, int revision); // files and copies
     void SyncPlace(Record& record, int revision);
     void SyncContent(Record& record, int revision);
     void LoadOldWrapWidth(Record& record, int revision);

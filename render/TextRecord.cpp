@@ -10,18 +10,9 @@ void RndText::Copy(const Yrn::Object* from, CopyType type) {
     RndDrawable::Copy(from, type);
     RndTransformable::Copy(from, type);
     if (type == kCopyPartial) return;
-    if (const auto* other = dynamic_cast<const RndText*>(from)) {
-        mFont = other->mFont;
-        mAlignment = other->mAlignment;
-        mCapsMode = other->mCapsMode;
-        mText = other->mText;
-        mWrapWidth = other->mWrapWidth;
-        mLeading = other->mLeading;
-        mStyle = other->mStyle;
-        mMarkup = other->mMarkup;
-        mFixedLength = other->mFixedLength;
-        if (mFixedLength) ResizeText(mFixedLength);
-    }
+    if (const auto* other = dynamic_cast<const RndText*>(from))
+        Record::CopyFields(*other, *this,
+                           [](RndText& each, Record& record) { each.SyncFields(record, kRevision); });
     UpdateText(true);
 }
 
@@ -34,11 +25,15 @@ void RndText::SyncRecord(Record& record) {
         record.Skip<std::vector<String>>();
     }
     if (revision >= 2) RndTransformable::SyncRecord(record);
+    SyncFields(record, revision);
+    if (revision <= 16 && mCapsMode != kCapsKeep) SetText(mText.c_str());
+    if (record.Loading()) UpdateText(true);
+}
+
+void RndText::SyncFields(Record& record, int revision) {
     record(mFont);
     SyncPlace(record, revision);
     SyncContent(record, revision);
-    if (revision <= 16 && mCapsMode != kCapsKeep) SetText(mText.c_str());
-    if (record.Loading()) UpdateText(true);
 }
 
 void RndText::SyncPlace(Record& record, int revision) {
@@ -81,7 +76,7 @@ void RndText::SyncContent(Record& record, int revision) {
         mFixedLength = fixed ? static_cast<int>(mText.length()) : 0;
     }
     mFixedLength = Clamp(0, kMaxQuads, mFixedLength);
-    if (mFixedLength) ResizeText(mFixedLength);
+    if (record.Loading() && mFixedLength) ResizeText(mFixedLength);
     if (revision >= 10) record(mStyle.italics);
     if (revision >= 13)
         record(mStyle.size);

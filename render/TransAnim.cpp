@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr int kRevision = 7;
-
 // The keys from one frame up to another.
 template <class Keys> void RemoveKeys(Keys& keys, float start, float end) {
     typename std::remove_cvref_t<decltype(keys[0].value)> const *prev, *next;
@@ -159,13 +157,6 @@ float RndTransAnim::EndFrame() {
 
 // ---- Records and copies
 
-void RndTransAnim::CopyKeys(const RndTransAnim& from) {
-    mRotKeys = from.mRotKeys;
-    mTransKeys = from.mTransKeys;
-    mScaleKeys = from.mScaleKeys;
-    mStyle = from.mStyle;
-}
-
 namespace {
 
 // Some records hold a list in both forms: the old one counts unless it is empty.
@@ -194,10 +185,7 @@ void RndTransAnim::LoadOldScales(Record& record, int revision) {
     LoadOldKeys(record, mScaleKeys, 9, revision == 2);
 }
 
-void RndTransAnim::SyncRecord(Record& record) {
-    const int revision = SyncAnimRevision(record, kRevision);
-    if (revision > 4) Yrn::Object::SyncRecord(record);
-    RndAnimatable::SyncRecord(record);
+void RndTransAnim::SyncFields(Record& record, int revision) {
     if (revision < 6) RndDrawable::DumpLoad(record.Stream());
     record(mTarget);
     if (revision != 2) record(mRotKeys, mTransKeys);

@@ -31,11 +31,11 @@ public:
     float StartFrame() override;
     float EndFrame() override;
 
-    void SyncRecord(Record& record) override;
+    static constexpr int kRevision = 7, kObjectSince = 5;
+    void SyncFields(Record& record, int revision);
     void Print() override;
 
 private:
-    void CopyKeys(const RndTransAnim& from) override;
     float Travel(float frame, float blend, Vector3& position, Vector3* direction) const;
     void Turn(float frame, float blend, Yrn::Matrix3& m) const;
     void LoadOldMoves(Record& record, int revision);

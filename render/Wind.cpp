@@ -72,17 +72,10 @@ void RndWind::SyncRecord(Record& record) {
     int revision = 1; // there has only been one
     record(revision);
     Yrn::Object::SyncRecord(record);
-    record(mPrevailing, mRandom, mTimeLoop, mSpaceLoop);
-    SyncLoops();
+    SyncFields(record, revision);
 }
 
-void RndWind::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    const auto* other = dynamic_cast<const RndWind*>(from);
-    if (!other) return;
-    mPrevailing = other->mPrevailing;
-    mRandom = other->mRandom;
-    mTimeLoop = other->mTimeLoop;
-    mSpaceLoop = other->mSpaceLoop;
+void RndWind::SyncFields(Record& record, int) {
+    record(mPrevailing, mRandom, mTimeLoop, mSpaceLoop);
     SyncLoops();
 }

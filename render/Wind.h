@@ -8,6 +8,9 @@ class RndWind : public virtual Yrn::Object {
     OBJECT_CLASS(RndWind, "Wind");
 
 public:
+    OBJECT_COPIES_FIELDS(RndWind, 1, Yrn::Object);
+
+public:
     static void Init(); // makes the gusts, the same ones at every start
 
     RndWind() { SyncLoops(); }
@@ -15,9 +18,9 @@ public:
     void Zero();
 
     void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
+    void SyncFields(Record& record, int revision); // files and copies
     void SyncLoops();
 
     Vector3 mPrevailing;

@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr int kRevision = 5; // 1: draw group and geometry; 2: animation group; 3: lanes; 5: warn_on_resort
-
 bool HasPrefix(const char* name, const char* prefix) {
     return std::strncmp(name, prefix, std::strlen(prefix)) == 0;
 }
@@ -134,7 +132,8 @@ void TrackDir::SyncObjects() {
 
 // ---- As an object
 
-void TrackDir::SyncTrack(Record& record, int revision) {
+void TrackDir::SyncFields(Record& record, int revision) {
+    if (!record.Copying() && !OwnsRecord()) return;
     if (revision > 0) record(mDrawGroup);
     if (revision > 1) record(mAnimGroup);
     if (revision > 0) record(mYPerSecond, mTopY, mBottomY);
@@ -144,40 +143,6 @@ void TrackDir::SyncTrack(Record& record, int revision) {
         record.Skip<String>();
         record.Skip<int>();
     }
-}
-
-void TrackDir::Save(BinStream& stream) {
-    stream << kRevision;
-    PanelDir::Save(stream);
-    Record record(stream, Record::kSave);
-    if (OwnsRecord()) SyncTrack(record, kRevision);
-}
-
-void TrackDir::PreLoad(BinStream& stream) {
-    Record record(stream, Record::kLoad);
-    const int revision = record.Revision(kRevision);
-    PanelDir::PreLoad(stream);
-    PushRev(revision);
-}
-
-void TrackDir::PostLoad(BinStream& stream) {
-    const int revision = PopRev();
-    PanelDir::PostLoad(stream);
-    Record record(stream, Record::kLoad);
-    if (OwnsRecord()) SyncTrack(record, revision);
-}
-
-void TrackDir::Copy(const Yrn::Object* from, CopyType type) {
-    PanelDir::Copy(from, type);
-    const auto* other = dynamic_cast<const TrackDir*>(from);
-    if (!other) return;
-    mDrawGroup = other->mDrawGroup;
-    mAnimGroup = other->mAnimGroup;
-    mYPerSecond = other->mYPerSecond;
-    mTopY = other->mTopY;
-    mBottomY = other->mBottomY;
-    mSlots = other->mSlots;
-    mWarnOnResort = other->mWarnOnResort;
 }
 
 bool PropSync(TrackDir::SlotPosition& slot, DataNode& value, DataArray* path, int index, PropOp op) {

@@ -13,6 +13,7 @@ class TrackWidget;
 
 class TrackDir : public PanelDir {
     OBJECT_CLASS(TrackDir, "TrackDir", PanelDir);
+    DIR_RECORD(TrackDir, 5, PanelDir);
 
 public:
     struct SlotPosition {
@@ -54,18 +55,12 @@ public:
     void DrawShowing() override;
     void SyncObjects() override;
 
-    void Save(BinStream& stream) override;
-    void PreLoad(BinStream& stream) override;
-    void PostLoad(BinStream& stream) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
-
 protected:
     // Around the drawing of the track.
     virtual void PreDraw() {}
     virtual void PostDraw() {}
 
 private:
-    void SyncTrack(Record& record, int revision);
     void FollowSong();
 
     bool mRunning = true;

@@ -10,8 +10,7 @@
 
 namespace {
 
-constexpr int kRevision = 4;        // 1: drawable; 2: multi_mesh; 3: base_length; 4: allow_rotation
-constexpr int kColoredRevision = 1; // 1: the texture
+constexpr int kRevision = 4; // 1: drawable; 2: multi_mesh; 3: base_length; 4: allow_rotation
 
 // How materials are prepared: for one mesh after the other, for instances, for instances that face the
 // viewer.
@@ -189,6 +188,10 @@ void TrackWidget::SyncRecord(Record& record) {
     const int revision = record.Revision(kRevision);
     Yrn::Object::SyncRecord(record);
     if (revision > 0) RndDrawable::SyncRecord(record);
+    SyncFields(record, revision);
+}
+
+void TrackWidget::SyncFields(Record& record, int revision) {
     record(mMeshes, mEnviron);
     if (revision > 2) record(mBaseLength);
     if (revision > 1) record(mMultiMesh);
@@ -200,12 +203,8 @@ void TrackWidget::Copy(const Yrn::Object* from, CopyType type) {
     RndDrawable::Copy(from, type);
     const auto* other = dynamic_cast<const TrackWidget*>(from);
     if (!other) return;
-    mMeshes = other->mMeshes;
-    mEnviron = other->mEnviron;
-    mBaseLength = other->mBaseLength;
-    mMultiMesh = other->mMultiMesh;
-    mAllowRotation = other->mAllowRotation;
-    SyncImp();
+    Record::CopyFields(*other, *this,
+                       [](TrackWidget& each, Record& record) { each.SyncFields(record, kRevision); });
 }
 
 // ---- Coloured
@@ -234,18 +233,7 @@ void TrackWidgetColored::DrawShowing() {
     }
 }
 
-void TrackWidgetColored::SyncRecord(Record& record) {
-    const int revision = record.Revision(kColoredRevision);
-    TrackWidget::SyncRecord(record);
+void TrackWidgetColored::SyncFields(Record& record, int revision) {
     record(mMats, mColor);
     if (revision > 0) record(mTex);
-}
-
-void TrackWidgetColored::Copy(const Yrn::Object* from, CopyType type) {
-    TrackWidget::Copy(from, type);
-    const auto* other = dynamic_cast<const TrackWidgetColored*>(from);
-    if (!other) return;
-    mMats = other->mMats;
-    mColor = other->mColor;
-    mTex = other->mTex;
 }

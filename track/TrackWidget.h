@@ -46,6 +46,7 @@ public:
 
 private:
     bool Prunable(const Transform& xfm, float cutOffY) const;
+    void SyncFields(Record& record, int revision);
     void SyncImp(); // drops the instances
 
     ObjPtrList<RndMesh> mMeshes{this};
@@ -62,12 +63,10 @@ private:
 // one.
 class TrackWidgetColored : public TrackWidget {
     OBJECT_CLASS(TrackWidgetColored, "TrackWidgetColored", TrackWidget);
+    OBJECT_RECORD(TrackWidgetColored, 1, TrackWidget);
 
 public:
     void DrawShowing() override;
-
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
     struct Look {

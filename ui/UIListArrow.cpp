@@ -3,8 +3,6 @@
 #include "core/Record.h"
 #include "render/Mesh.h"
 
-static constexpr int kRevision = 1; // 0: without an animation
-
 const Messages<UIListArrow> UIListArrow::kMessages = {};
 const Properties<UIListArrow> UIListArrow::kProperties = {
     {"mesh", &UIListArrow::mMesh},
@@ -34,20 +32,7 @@ void UIListArrow::StartScroll(int direction, bool) {
         mScrollAnim->Animate(0, false, 0);
 }
 
-void UIListArrow::SyncRecord(Record& record) {
-    const int revision = record.Revision(kRevision);
-    UIListWidget::SyncRecord(record);
+void UIListArrow::SyncFields(Record& record, int revision) {
     record(mMesh, mPosition, mShowOnlyScroll, mOnHighlight);
     if (revision > 0) record(mScrollAnim);
-}
-
-void UIListArrow::Copy(const Yrn::Object* from, CopyType type) {
-    UIListWidget::Copy(from, type);
-    const auto* other = dynamic_cast<const UIListArrow*>(from);
-    if (!other) return;
-    mMesh = other->mMesh;
-    mPosition = other->mPosition;
-    mShowOnlyScroll = other->mShowOnlyScroll;
-    mOnHighlight = other->mOnHighlight;
-    mScrollAnim = other->mScrollAnim;
 }

@@ -7,6 +7,7 @@
 
 class UIListArrow : public UIListWidget {
     OBJECT_CLASS(UIListArrow, "UIListArrow", UIListWidget);
+    OBJECT_RECORD(UIListArrow, 1, UIListWidget);
 
 public:
     UIListArrow();
@@ -15,9 +16,6 @@ public:
     void Draw(const UIListWidgetDrawState& draw, const UIListState& state, const Transform& xfm,
               UIComponent::State componentState, Box* box) override;
     void StartScroll(int direction, bool moving) override;
-
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
     enum Position : int { kBack, kNext };

@@ -2,8 +2,6 @@
 
 #include "core/Record.h"
 
-static constexpr int kRevision = 0;
-
 const Messages<UIListCustom> UIListCustom::kMessages = {};
 const Properties<UIListCustom> UIListCustom::kProperties = {
     {"object", &UIListCustom::GetObject, &UIListCustom::SetObject},
@@ -48,13 +46,4 @@ std::unique_ptr<UIListSlotElement> UIListCustom::CreateElement(UIList*) {
     return std::make_unique<UIListCustomElement>(this, object);
 }
 
-void UIListCustom::SyncRecord(Record& record) {
-    record.Revision(kRevision);
-    UIListSlot::SyncRecord(record);
-    record(mObject);
-}
-
-void UIListCustom::Copy(const Yrn::Object* from, CopyType type) {
-    UIListSlot::Copy(from, type);
-    if (const auto* other = dynamic_cast<const UIListCustom*>(from)) mObject = other->mObject;
-}
+void UIListCustom::SyncFields(Record& record, int) { record(mObject); }

@@ -13,15 +13,13 @@ public:
 
 class UIListCustom : public UIListSlot {
     OBJECT_CLASS(UIListCustom, "UIListCustom", UIListSlot);
+    OBJECT_RECORD(UIListCustom, 0, UIListSlot);
 
 public:
     void SetObject(Yrn::Object* object); // one that has a place and can be drawn, or none
 
     std::unique_ptr<UIListSlotElement> CreateElement(UIList* list) override;
     RndTransformable* RootTrans() override { return dynamic_cast<RndTransformable*>(mObject.Ptr()); }
-
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
     Yrn::Object* GetObject() const { return mObject; }

@@ -5,8 +5,6 @@
 
 #include <algorithm>
 
-static constexpr int kRevision = 0;
-
 const Messages<UIListDir> UIListDir::kMessages = {
     {"test_scroll", [](UIListDir& dir, Args args) { dir.mTestState.Scroll(args.Int(0), false); }},
 };
@@ -199,45 +197,14 @@ void UIListDir::RefreshTest() {
 
 // ---- The record
 
-void UIListDir::Save(BinStream& stream) {
-    stream << kRevision;
-    RndDir::Save(stream);
-    stream << mOrientation << mFadeOffset << mTestMode << TestNumDisplay() << mElementSpacing
-           << TestScrollTime() << mTestNumData << mTestListState << mTestGapSize << mTestDisableElements;
-}
-
-void UIListDir::PreLoad(BinStream& stream) {
-    Record record(stream, Record::kLoad);
-    const int revision = record.Revision(kRevision);
-    RndDir::PreLoad(stream);
-    PushRev(revision);
-}
-
-void UIListDir::PostLoad(BinStream& stream) {
-    PopRev();
-    RndDir::PostLoad(stream);
-    int count = 0;
-    float seconds = 0;
-    stream >> mOrientation >> mFadeOffset >> mTestMode >> count >> mElementSpacing >> seconds >>
-        mTestNumData >> mTestListState >> mTestGapSize >> mTestDisableElements;
+void UIListDir::SyncFields(Record& record, int) {
+    int count = TestNumDisplay();
+    float seconds = TestScrollTime();
+    record(mOrientation, mFadeOffset, mTestMode, count, mElementSpacing, seconds);
+    record(mTestNumData, mTestListState, mTestGapSize, mTestDisableElements);
+    if (record.Saving()) return;
     constexpr int kMostTestRows = 10000;
     mTestNumData = std::clamp(mTestNumData, 0, kMostTestRows);
     SetTestNumDisplay(count);
     SetTestScrollTime(seconds);
-}
-
-void UIListDir::Copy(const Yrn::Object* from, CopyType type) {
-    RndDir::Copy(from, type);
-    const auto* other = dynamic_cast<const UIListDir*>(from);
-    if (!other) return;
-    mOrientation = other->mOrientation;
-    mFadeOffset = other->mFadeOffset;
-    mElementSpacing = other->mElementSpacing;
-    mTestMode = other->mTestMode;
-    mTestNumData = other->mTestNumData;
-    mTestListState = other->mTestListState;
-    mTestGapSize = other->mTestGapSize;
-    mTestDisableElements = other->mTestDisableElements;
-    SetTestNumDisplay(other->TestNumDisplay());
-    SetTestScrollTime(other->TestScrollTime());
 }

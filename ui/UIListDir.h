@@ -34,6 +34,7 @@ struct UIListWidgetDrawState {
 
 class UIListDir : public RndDir, public UIListProvider, public UIListStateCallback {
     OBJECT_CLASS(UIListDir, "UIListDir", RndDir);
+    DIR_RECORD(UIListDir, 0, RndDir);
 
 public:
     using Widgets = std::vector<std::unique_ptr<UIListWidget>>; // in drawing order
@@ -74,10 +75,6 @@ public:
     // ---- As a scene
 
     void Poll() override {} // nothing in it moves by itself
-    void Save(BinStream& stream) override;
-    void PreLoad(BinStream& stream) override;
-    void PostLoad(BinStream& stream) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
     class Fade;

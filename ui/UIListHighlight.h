@@ -6,6 +6,7 @@
 
 class UIListHighlight : public UIListWidget {
     OBJECT_CLASS(UIListHighlight, "UIListHighlight", UIListWidget);
+    OBJECT_RECORD(UIListHighlight, 0, UIListWidget);
 
 public:
     UIListHighlight();
@@ -13,9 +14,6 @@ public:
 
     void Draw(const UIListWidgetDrawState& draw, const UIListState& state, const Transform& xfm,
               UIComponent::State componentState, Box* box) override;
-
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
     ObjPtr<RndMesh> mMesh{this};

@@ -5,8 +5,6 @@
 #include "render/Utl.h"
 #include "ui/UILabel.h"
 
-static constexpr int kRevision = 0;
-
 const Messages<UIListLabel> UIListLabel::kMessages = {};
 const Properties<UIListLabel> UIListLabel::kProperties = {
     {"label", &UIListLabel::mLabel},
@@ -47,16 +45,4 @@ std::unique_ptr<UIListSlotElement> UIListLabel::CreateElement(UIList*) {
     return std::make_unique<UIListLabelElement>(this, label);
 }
 
-void UIListLabel::SyncRecord(Record& record) {
-    record.Revision(kRevision);
-    UIListSlot::SyncRecord(record);
-    record(mLabel, mDefaultText);
-}
-
-void UIListLabel::Copy(const Yrn::Object* from, CopyType type) {
-    UIListSlot::Copy(from, type);
-    const auto* other = dynamic_cast<const UIListLabel*>(from);
-    if (!other) return;
-    mLabel = other->mLabel;
-    mDefaultText = other->mDefaultText;
-}
+void UIListLabel::SyncFields(Record& record, int) { record(mLabel, mDefaultText); }

@@ -6,6 +6,7 @@
 
 class UIListLabel : public UIListSlot {
     OBJECT_CLASS(UIListLabel, "UIListLabel", UIListSlot);
+    OBJECT_RECORD(UIListLabel, 0, UIListSlot);
 
 public:
     UIListLabel();
@@ -13,9 +14,6 @@ public:
 
     std::unique_ptr<UIListSlotElement> CreateElement(UIList* list) override;
     RndTransformable* RootTrans() override;
-
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
     ObjPtr<UILabel> mLabel{this};

@@ -4,8 +4,6 @@
 #include "render/Mesh.h"
 #include "ui/UIColor.h"
 
-static constexpr int kRevision = 0;
-
 const Messages<UIListMesh> UIListMesh::kMessages = {};
 const Properties<UIListMesh> UIListMesh::kProperties = {
     {"mesh", &UIListMesh::mMesh},
@@ -53,16 +51,4 @@ void UIListMesh::Draw(const UIListWidgetDrawState& draw, const UIListState& stat
     if (mMesh) mMesh->SetDirty(); // back to its own place
 }
 
-void UIListMesh::SyncRecord(Record& record) {
-    record.Revision(kRevision);
-    UIListSlot::SyncRecord(record);
-    record(mMesh, mDefaultMat);
-}
-
-void UIListMesh::Copy(const Yrn::Object* from, CopyType type) {
-    UIListSlot::Copy(from, type);
-    const auto* other = dynamic_cast<const UIListMesh*>(from);
-    if (!other) return;
-    mMesh = other->mMesh;
-    mDefaultMat = other->mDefaultMat;
-}
+void UIListMesh::SyncFields(Record& record, int) { record(mMesh, mDefaultMat); }

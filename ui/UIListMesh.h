@@ -6,6 +6,7 @@
 
 class UIListMesh : public UIListSlot {
     OBJECT_CLASS(UIListMesh, "UIListMesh", UIListSlot);
+    OBJECT_RECORD(UIListMesh, 0, UIListSlot);
 
 public:
     UIListMesh();
@@ -17,9 +18,6 @@ public:
     RndTransformable* RootTrans() override;
     void Draw(const UIListWidgetDrawState& draw, const UIListState& state, const Transform& xfm,
               UIComponent::State componentState, Box* box) override;
-
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
     friend class UIListMeshElement;

@@ -5,8 +5,6 @@
 
 #include <algorithm>
 
-static constexpr int kRevision = 0;
-
 const Messages<UIListSlot> UIListSlot::kMessages = {};
 const Properties<UIListSlot> UIListSlot::kProperties = {{"slot_draw_type", &UIListSlot::mSlotDrawType}};
 
@@ -86,13 +84,4 @@ void UIListSlot::Draw(const UIListWidgetDrawState& draw, const UIListState& stat
 
 // ---- The record
 
-void UIListSlot::SyncRecord(Record& record) {
-    record.Revision(kRevision);
-    UIListWidget::SyncRecord(record);
-    record(mSlotDrawType);
-}
-
-void UIListSlot::Copy(const Yrn::Object* from, CopyType type) {
-    UIListWidget::Copy(from, type);
-    if (const auto* other = dynamic_cast<const UIListSlot*>(from)) mSlotDrawType = other->mSlotDrawType;
-}
+void UIListSlot::SyncFields(Record& record, int) { record(mSlotDrawType); }

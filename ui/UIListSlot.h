@@ -19,6 +19,7 @@ public:
 
 class UIListSlot : public UIListWidget {
     OBJECT_CLASS(UIListSlot, "UIListSlot", UIListWidget);
+    OBJECT_RECORD(UIListSlot, 0, UIListWidget);
 
 public:
     // The name of its pattern in the look, by which providers tell slots apart.
@@ -37,9 +38,6 @@ public:
     void StartScroll(int direction, bool moving) override;
     void CompleteScroll(const UIListState& state, int direction) override;
     void Poll() override;
-
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 protected:
     const std::vector<std::unique_ptr<UIListSlotElement>>& Elements() const { return mElements; }

@@ -3,8 +3,6 @@
 #include "core/Record.h"
 #include "ui/UIList.h"
 
-static constexpr int kRevision = 0;
-
 const Messages<UIListSubList> UIListSubList::kMessages = {};
 const Properties<UIListSubList> UIListSubList::kProperties = {{"list", &UIListSubList::mList}};
 
@@ -61,13 +59,4 @@ UIList* UIListSubList::SubList(int display) {
     return element && element->List()->GetListState().Provider()->NumData() > 0 ? element->List() : nullptr;
 }
 
-void UIListSubList::SyncRecord(Record& record) {
-    record.Revision(kRevision);
-    UIListSlot::SyncRecord(record);
-    record(mList);
-}
-
-void UIListSubList::Copy(const Yrn::Object* from, CopyType type) {
-    UIListSlot::Copy(from, type);
-    if (const auto* other = dynamic_cast<const UIListSubList*>(from)) mList = other->mList;
-}
+void UIListSubList::SyncFields(Record& record, int) { record(mList); }

@@ -6,6 +6,7 @@
 
 class UIListSubList : public UIListSlot {
     OBJECT_CLASS(UIListSubList, "UIListSubList", UIListSlot);
+    OBJECT_RECORD(UIListSubList, 0, UIListSlot);
 
 public:
     UIListSubList();
@@ -14,9 +15,6 @@ public:
     std::unique_ptr<UIListSlotElement> CreateElement(UIList* list) override;
     RndTransformable* RootTrans() override;
     UIList* SubList(int display) override; // null for one without rows: nothing could be selected there
-
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 private:
     ObjPtr<UIList> mList{this};

@@ -5,8 +5,6 @@
 #include "render/Utl.h"
 #include "ui/UIColor.h"
 
-static constexpr int kRevision = 1; // 0: two more numbers
-
 template <UIListWidgetState widgetState, UIComponent::State componentState>
 bool UIListWidget::SyncColor(UIListWidget& widget, DataNode& value, DataArray* path, int index, PropOp op) {
     return PropSync(widget.mColors[ColorIndex(widgetState, componentState)], value, path, index, op);
@@ -94,9 +92,7 @@ void UIListWidget::DrawMeshAt(RndMesh* mesh, const Vector3& offset, const UIList
 
 // ---- The record
 
-void UIListWidget::SyncRecord(Record& record) {
-    const int revision = record.Revision(kRevision);
-    Yrn::Object::SyncRecord(record);
+void UIListWidget::SyncFields(Record& record, int revision) {
     record(mDrawOrder);
     if (revision < 1) {
         record.Skip<int>();
@@ -104,14 +100,4 @@ void UIListWidget::SyncRecord(Record& record) {
     }
     record(mDefaultColor, mDrawType);
     for (ObjPtr<UIColor>& color : mColors) record(color);
-}
-
-void UIListWidget::Copy(const Yrn::Object* from, CopyType type) {
-    Yrn::Object::Copy(from, type);
-    const auto* other = dynamic_cast<const UIListWidget*>(from);
-    if (!other) return;
-    mDrawOrder = other->mDrawOrder;
-    mDefaultColor = other->mDefaultColor;
-    mColors = other->mColors;
-    mDrawType = other->mDrawType;
 }

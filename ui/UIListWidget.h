@@ -12,6 +12,7 @@ class RndMesh;
 
 class UIListWidget : public virtual Yrn::Object {
     OBJECT_CLASS(UIListWidget, "UIListWidget");
+    OBJECT_RECORD(UIListWidget, 1, Yrn::Object);
 
 public:
     UIListWidget();
@@ -37,9 +38,6 @@ public:
     virtual void StartScroll(int /*direction*/, bool /*moving*/) {}
     virtual void CompleteScroll(const UIListState& /*state*/, int /*direction*/) {}
     virtual void Poll() {}
-
-    void SyncRecord(Record& record) override;
-    void Copy(const Yrn::Object* from, CopyType type) override;
 
 protected:
     // Moves a place in the look by the row's offset into the list's space.

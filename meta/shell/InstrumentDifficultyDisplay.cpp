@@ -98,12 +98,9 @@ void InstrumentDifficultyDisplay::CopyMembers(const UIComponent* from, CopyType 
     UIComponent::CopyMembers(from, type);
     const auto* other = dynamic_cast<const InstrumentDifficultyDisplay*>(from);
     if (!other) return;
-    mDifficulty = other->mDifficulty;
-    mNumVocalParts = other->mNumVocalParts;
-    mInstrumentType = other->mInstrumentType;
-    mHasPart = other->mHasPart;
-    mShowInstrument = other->mShowInstrument;
-    mInstrumentColorOverride = other->mInstrumentColorOverride;
+    Record::CopyFields(*other, *this, [](InstrumentDifficultyDisplay& each, Record& record) {
+        each.InstrumentDifficultyDisplay::SyncRecord(record);
+    });
 }
 
 void InstrumentDifficultyDisplay::SyncRecord(Record& record) {
@@ -112,5 +109,5 @@ void InstrumentDifficultyDisplay::SyncRecord(Record& record) {
     if (revision >= 1) record(mInstrumentColorOverride);
     if (revision >= 2) record(mNumVocalParts);
     if (revision >= 3) record(mShowInstrument);
-    UIComponent::SyncRecord(record);
+    if (!record.Copying()) UIComponent::SyncRecord(record);
 }

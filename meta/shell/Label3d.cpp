@@ -116,12 +116,7 @@ bool Label3d::MakeWorldSphere(Sphere& sphere, bool /*total*/) {
 
 void Label3d::SyncSettings(Record& record) {
     const int revision = record.Revision(kRevision);
-    record(mText);
-    if (record.Saving())
-        record.Stream() << mResource;
-    else
-        mResource = ReadFilePath(record.Stream());
-    record(mMaxWidth, mAllCaps, mJitterDepth, mJitterHeight);
+    record(mText, mResource, mMaxWidth, mAllCaps, mJitterDepth, mJitterHeight);
     if (revision >= 1) record(mLocalize);
 }
 
@@ -161,11 +156,5 @@ void Label3d::Copy(const Yrn::Object* from, CopyType type) {
     RndDrawable::Copy(from, type);
     const auto* other = dynamic_cast<const Label3d*>(from);
     if (!other) return;
-    mText = other->mText;
-    mResource = other->mResource;
-    mMaxWidth = other->mMaxWidth;
-    mAllCaps = other->mAllCaps;
-    mJitterDepth = other->mJitterDepth;
-    mJitterHeight = other->mJitterHeight;
-    mLocalize = other->mLocalize;
+    Record::CopyFields(*other, *this, [](Label3d& each, Record& record) { each.SyncSettings(record); });
 }

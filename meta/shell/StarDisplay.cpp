@@ -89,20 +89,18 @@ void StarDisplay::CopyMembers(const UIComponent* from, CopyType type) {
     UIComponent::CopyMembers(from, type);
     const auto* other = dynamic_cast<const StarDisplay*>(from);
     if (!other) return;
-    mStars = other->mStars;
-    mTotalStars = other->mTotalStars;
-    mForceFractionMode = other->mForceFractionMode;
-    mShowOtherDifficultyStars = other->mShowOtherDifficultyStars;
-    mStarsChar = other->mStarsChar;
-    mOtherDifficultyChar = other->mOtherDifficultyChar;
-    mEmptyChar = other->mEmptyChar;
+    Record::CopyFields(*other, *this,
+                       [](StarDisplay& each, Record& record) { each.StarDisplay::SyncRecord(record); });
 }
 
 void StarDisplay::SyncRecord(Record& record) {
     const int revision = record.Revision(kRevision);
     record(mStars, mTotalStars, mForceFractionMode);
     if (revision >= 1) record(mShowOtherDifficultyStars);
-    UIComponent::SyncRecord(record);
+    if (record.Copying())
+        record(mStarsChar, mOtherDifficultyChar, mEmptyChar);
+    else
+        UIComponent::SyncRecord(record);
 }
 
 void StarDisplay::LookLoaded() {
