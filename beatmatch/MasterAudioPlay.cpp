@@ -38,7 +38,7 @@ void MasterAudio::SetTrackFader(int track, int slot, Symbol fader, float db, flo
     if (slot != -1 && fader == mMuteFader)
         Track(track).FillChannelListWithInactiveSlots(mChannelList, GetTime(), db == 0);
     for (int channel : mChannelList) {
-        Fader* local = mChannels[channel]->Faders().FindLocal(fader, true);
+        Fader* local = mChannels[channel]->Faders().FindLocal(fader);
         if (!local) continue;
         if (fadeMs > 0)
             local->DoFade(db, fadeMs);

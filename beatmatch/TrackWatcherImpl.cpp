@@ -50,7 +50,7 @@ TrackWatcherImpl::TrackWatcherImpl(const TrackWatcherSetup& setup)
     : mPlayerSlot(setup.mPlayerSlot), mParent(setup.mParent), mSongData(setup.mSongData), mUser(setup.mUser),
       mGems(setup.mSongData->GetGemList(setup.mTrack)),
       mGemInfos(setup.mSongData->GetGemInfoList(setup.mUser, setup.mTrack)) {
-    const User* user = TheUserMgr ? TheUserMgr->GetUser(setup.mUser, false) : nullptr;
+    const User* user = TheUserMgr ? TheUserMgr->TryGetUser(setup.mUser) : nullptr;
     mIsLocalUser = user && user->GetLocalUser();
     mState.mTrack = setup.mTrack;
     if (const DataArray* config = setup.mConfig) {

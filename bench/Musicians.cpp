@@ -19,7 +19,7 @@ class Musicians {
 public:
     Musicians() : mDisc(FALWEN_BINARY_DIR "/workshop/products", false) {
         Stage::Start();
-        DataMergeTags(SystemConfig(), DataArrayPtr(DataReadFile("config/falwen.dta", true)));
+        DataMergeTags(SystemConfig(), DataArrayPtr(DataReadFile("config/falwen.dta")));
         DirLoader::SetCacheMode(true);
         CharInit();
         StageInit();

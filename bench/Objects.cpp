@@ -88,8 +88,8 @@ public:
     // Both halves of the configuration, merged; false when the disc has not been built.
     bool ReadConfiguration() {
         mOpened.clear();
-        const DataArrayPtr first(DataReadFile("config/falwen_preinit.dta", true));
-        const DataArrayPtr main(DataReadFile("config/falwen.dta", true));
+        const DataArrayPtr first(DataReadFile("config/falwen_preinit.dta"));
+        const DataArrayPtr main(DataReadFile("config/falwen.dta"));
         const bool found = first->Size() > 0 && main->Size() > 0;
         DataMergeTags(main, first);
         return found;

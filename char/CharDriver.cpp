@@ -82,7 +82,7 @@ CharClipDriver* CharDriver::Play(CharClip* clip, int playFlags, float start, flo
 
 CharClipDriver* CharDriver::Play(const DataNode& what, int playFlags, float start, float delay) {
     mLastPlayed = what;
-    return Play(FindClip(what, true), playFlags, start, delay);
+    return Play(FindClip(what), playFlags, start, delay);
 }
 
 // What has not begun yet gives way to a newer wish.
@@ -284,7 +284,7 @@ bool CharDriver::Feed() {
         Push(top.mClip, (top.mPlayFlags & ~CharClip::kBlendMask) | CharClip::kBlendAtLastNode);
     }
     if (Starved() && loop == CharClip::kLoopReplayLast)
-        Push(FindClip(mLastPlayed, true), CharClip::kLoopReplayLast | CharClip::kBlendAtLastNode);
+        Push(FindClip(mLastPlayed), CharClip::kLoopReplayLast | CharClip::kBlendAtLastNode);
     return true;
 }
 
@@ -451,11 +451,14 @@ float CharDriver::EvaluateFlags(int flags) const {
 
 // ---- What it plays from, and onto
 
-CharClip* CharDriver::FindClip(const DataNode& what, bool fail) {
+CharClip* CharDriver::TryFindClip(const DataNode& what) {
     CharClipSet* const clips = GetClips();
-    CharClip* const clip = clips ? clips->FindClip(what) : nullptr;
-    if (!clip && fail)
-        TheDebug.Notify(MakeString("%s can't find the clip %s", PathName(this), what.LiteralStr()));
+    return clips ? clips->FindClip(what) : nullptr;
+}
+
+CharClip* CharDriver::FindClip(const DataNode& what) {
+    CharClip* const clip = TryFindClip(what);
+    if (!clip) TheDebug.Notify(MakeString("%s can't find the clip %s", PathName(this), what.LiteralStr()));
     return clip;
 }
 

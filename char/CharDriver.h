@@ -78,7 +78,8 @@ public:
 
     // ---- What it plays from, and onto
 
-    CharClip* FindClip(const DataNode& what, bool fail); // by object or name; of a group the next one
+    CharClip* TryFindClip(const DataNode& what); // by object or name; of a group the next one
+    CharClip* FindClip(const DataNode& what);    // one that must be there
     CharClipSet* GetClips();
     void SetClips(CharClipSet* clips); // which whoever loaded them must keep
     CharBonesObject* Bones() const { return mBones; }

@@ -33,7 +33,7 @@ void CharDriverMidi::TriggerClip(CharClip* clip, float leadIn, bool force) {
 
 void CharDriverMidi::TriggerClip(const DataNode& what, float leadIn, bool force) {
     CharClip* const inactive = InactiveClip();
-    TriggerClip(inactive ? inactive : FindClip(what, false), leadIn, force);
+    TriggerClip(inactive ? inactive : TryFindClip(what), leadIn, force);
 }
 
 void CharDriverMidi::TriggerGroup(const char* name, float leadIn) {

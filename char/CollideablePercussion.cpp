@@ -58,7 +58,7 @@ void CollideableMidiOverride::SyncRecord(Record& record) {
         Symbol clip;
         mEntries.push_back();
         record(clip, mEntries.back().threshold);
-        if (!clip.Null() && mDriver) mEntries.back().clip = mDriver->FindClip(clip, false);
+        if (!clip.Null() && mDriver) mEntries.back().clip = mDriver->TryFindClip(clip);
     }
 }
 

@@ -41,9 +41,9 @@ void DataDirectives::CarryOut(DataArray* array, const DataNode& directive, DataA
     case kDataUndef:
         return DataSetMacro(name, nullptr);
     case kDataInclude:
-        return array->InsertNodes(array->Size(), DataArrayPtr(ReadEmbeddedFile(name.Str(), true)));
+        return array->InsertNodes(array->Size(), DataArrayPtr(ReadEmbeddedFile(name.Str())));
     case kDataMerge:
-        return DataMergeTags(array, DataArrayPtr(ReadEmbeddedFile(name.Str(), true)));
+        return DataMergeTags(array, DataArrayPtr(ReadEmbeddedFile(name.Str())));
     case kDataAutorun:
         body->Execute();
         return;
@@ -52,8 +52,8 @@ void DataDirectives::CarryOut(DataArray* array, const DataNode& directive, DataA
     }
 }
 
-DataArray* DataDirectives::ReadEmbeddedFile(const char* name, bool fail) const {
-    DataArray* const array = DataReadFile(FileMakePath(FileGetPath(mFile.Str()), name), fail);
-    if (!array && fail) ReportSlip("there is no file %s to include", name);
+DataArray* DataDirectives::ReadEmbeddedFile(const char* name) const {
+    DataArray* const array = DataReadFile(FileMakePath(FileGetPath(mFile.Str()), name));
+    if (!array) ReportSlip("there is no file %s to include", name);
     return array;
 }

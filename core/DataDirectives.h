@@ -24,7 +24,7 @@ public:
     void CarryOut(DataArray* array, const DataNode& directive, DataArray* body);
 
 private:
-    DataArray* ReadEmbeddedFile(const char* name, bool fail) const;
+    DataArray* ReadEmbeddedFile(const char* name) const;
 
     const Symbol mFile;
     std::vector<bool> mConditional; // the open sections: whether each is active

@@ -60,7 +60,7 @@ ScriptTrust DataTrustOf(const char* path) {
     return FileIsDownloaded(FileMakePath("", path)) ? ScriptTrust::kOutside : ScriptTrust::kDisc;
 }
 
-DataArray* DataReadFile(const char* path, bool) {
+DataArray* DataReadFile(const char* path) {
     const std::string source = path;
     bool binary;
     const std::string file = CachedDataFile(source.c_str(), binary);

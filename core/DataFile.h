@@ -10,7 +10,7 @@ class BinStream;
 
 // The game's own script files are read in their compiled form, gen/name.dtb beside name.dta. Null when there
 // is none. While a batch is open, a file read twice is read once and shared.
-DataArray* DataReadFile(const char* path, bool fail);
+DataArray* DataReadFile(const char* path);
 void BeginDataRead();
 void FinishDataRead();
 const char* CachedDataFile(const char* path, bool& binary);

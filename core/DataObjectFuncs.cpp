@@ -168,14 +168,14 @@ DataNode DataExport(DataArray* command) {
 // Files
 
 DataNode DataRun(DataArray* command) {
-    DataArray* read = DataReadFile(FileMakePath(FileExecRoot(), command->Str(1)), true);
+    DataArray* read = DataReadFile(FileMakePath(FileExecRoot(), command->Str(1)));
     if (!read) return 0;
     DataArrayPtr script(read);
     return script->ExecuteScript(0, gDataThis, nullptr, 1);
 }
 
 DataNode OnReadFile(DataArray* command) {
-    DataArray* read = DataReadFile(command->Str(1), true);
+    DataArray* read = DataReadFile(command->Str(1));
     return read ? DataNode::Adopt(read) : DataNode();
 }
 

@@ -26,7 +26,7 @@ void Locale::Init() {
 }
 
 void Locale::Read(const char* file) {
-    DataArray* const texts = DataReadFile(file, true);
+    DataArray* const texts = DataReadFile(file);
     if (!texts) return;
     for (const DataNode& node : *texts) {
         const DataArray* const pair = node.Type() == kDataArray ? node.LiteralArray() : nullptr;

@@ -46,8 +46,11 @@ void RovuUserMgr::GetUsers(std::vector<User*>& users) const {
 
 // ---- One user
 
-RovuUser* RovuUserMgr::GetRovuUser(const UserGuid& guid, bool fail) const {
-    return dynamic_cast<RovuUser*>(GetUser(guid, fail));
+RovuUser* RovuUserMgr::TryGetRovuUser(const UserGuid& guid) const {
+    return dynamic_cast<RovuUser*>(TryGetUser(guid));
+}
+RovuUser* RovuUserMgr::GetRovuUser(const UserGuid& guid) const {
+    return dynamic_cast<RovuUser*>(GetUser(guid));
 }
 
 RovuUser* RovuUserMgr::GetRovuUser(const User* user) const {
@@ -75,12 +78,12 @@ RovuUser* RovuUserMgr::GetParticipantByIndex(int i) const {
 // ---- Slots
 
 int RovuUserMgr::GetSlot(const UserGuid& guid) const {
-    const RovuUser* user = GetRovuUser(guid, false);
+    const RovuUser* user = TryGetRovuUser(guid);
     return user ? user->GetSlot() : -1;
 }
 
 void RovuUserMgr::SetSlot(const UserGuid& guid, int slot) {
-    if (RovuUser* user = GetRovuUser(guid, true)) user->SetSlot(slot);
+    if (RovuUser* user = GetRovuUser(guid)) user->SetSlot(slot);
 }
 
 void RovuUserMgr::ResetSlots() {

@@ -32,7 +32,8 @@ public:
     void AddUser(std::unique_ptr<RovuUser> user) { mUsers.push_back(std::move(user)); }
 
     // One user, or null. With fail set a notice says that there is none.
-    RovuUser* GetRovuUser(const UserGuid& guid, bool fail) const;
+    RovuUser* TryGetRovuUser(const UserGuid& guid) const;
+    RovuUser* GetRovuUser(const UserGuid& guid) const; // one that must be there
     RovuUser* GetRovuUser(const User* user) const;
     LocalRovuUser* GetLocalRovuUser(const LocalUser* user) const;
     RovuUser* GetUserFromSlot(int slot) const;

@@ -213,7 +213,7 @@ Symbol Scoring::GetStarRating(int stars) const {
 }
 
 int GetStarsForScore(int score, const UserGuid& user) {
-    const RovuUser* player = TheRovuUserMgr->GetRovuUser(user, true);
+    const RovuUser* player = TheRovuUserMgr->GetRovuUser(user);
     if (!player) return 0;
     return TheScoring->GetNumStars(score, 1 << player->GetTrackType(), TheSongDB->GetBaseMaxPoints(user),
                                    TheSongDB->GetBaseBonusPoints(user));

@@ -134,7 +134,7 @@ void AddMissingTracks(const DataArray& entry, DataArray& audio) {
 void SongMgr::AddSongsOf(const char* file, Symbol pack) {
     DataArray* catalogue;
     if (pack.Null()) {
-        catalogue = DataReadFile(file, true);
+        catalogue = DataReadFile(file);
     } else {
         FileStream stream(file, FileStream::kRead, kLittleEndian);
         catalogue = stream.Fail() ? nullptr : DataReadStream(&stream, ScriptTrust::kOutside);
@@ -211,7 +211,7 @@ const char* SongMgr::FindFault(const DataArray* entry) const {
     int id = 0;
     entry->FindData("song_id", id);
     if (id <= 0) return "it has no number";
-    const Symbol owner = GetShortNameFromSongID(id, false);
+    const Symbol owner = TryGetShortNameFromSongID(id);
     if (owner != song && (HasSong(owner) || mSets.contains(owner)))
         return "its number belongs to another song";
     return nullptr;
@@ -272,19 +272,22 @@ bool SongMgr::Lists(Symbol song, Symbol key, Symbol value, const DataArray* entr
     return false;
 }
 
-int SongMgr::GetSongIDFromShortName(Symbol song, bool fail) const {
+int SongMgr::TryGetSongIDFromShortName(Symbol song) const {
     if (const int id = Get(song, "song_id", 0)) return id; // the save file may remember an older one
     for (const auto& [id, name] : mNames)
         if (name == song) return id;
-    if (fail) TheDebug.Notify(MakeString("The song \"%s\" has no number", song));
     return 0;
 }
 
-Symbol SongMgr::GetShortNameFromSongID(int id, bool fail) const {
+int SongMgr::GetSongIDFromShortName(Symbol song) const {
+    const int id = TryGetSongIDFromShortName(song);
+    if (!id) TheDebug.Notify(MakeString("The song \"%s\" has no number", song));
+    return id;
+}
+
+Symbol SongMgr::TryGetShortNameFromSongID(int id) const {
     const auto found = mNames.find(id);
-    if (found != mNames.end()) return found->second;
-    if (fail) TheDebug.Notify(MakeString("No song has the number %d", id));
-    return Symbol();
+    return found != mNames.end() ? found->second : Symbol();
 }
 
 void SongMgr::Number(Symbol song, int id) {

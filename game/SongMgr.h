@@ -42,10 +42,11 @@ public:
     // Songs by name and number
     const std::vector<Symbol>& GetSongs() const { return mOrder; } // as the catalogues list them
     bool HasSong(Symbol song) const { return Data(song) != nullptr; }
-    bool HasSong(int id) const { return HasSong(GetShortNameFromSongID(id, false)); }
+    bool HasSong(int id) const { return HasSong(TryGetShortNameFromSongID(id)); }
     DataArray* Data(Symbol song) const;                       // the entry; null for an unknown song
-    int GetSongIDFromShortName(Symbol song, bool fail) const; // 0 for an unknown one
-    Symbol GetShortNameFromSongID(int id, bool fail) const;   // the empty symbol for an unknown one
+    int TryGetSongIDFromShortName(Symbol song) const;         // 0 for an unknown one
+    int GetSongIDFromShortName(Symbol song) const;            // and a notice
+    Symbol TryGetShortNameFromSongID(int id) const;           // the empty symbol for an unknown one
     void TakeSongID(Symbol set, int id); // for a set that has results like a song; no song can have it then
 
     // What the song list shows

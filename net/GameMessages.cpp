@@ -33,7 +33,7 @@ PlayerGameplayMsg::PlayerGameplayMsg(const User* user, int opcode, int a, int b,
 
 // A player understands nothing before its track is there, and a machine may be slower to load than others.
 static RovuUser* FindPlayingUser(const UserGuid& id) {
-    RovuUser* const user = TheRovuUserMgr->GetRovuUser(id, false);
+    RovuUser* const user = TheRovuUserMgr->TryGetRovuUser(id);
     const bool hasLoaded = TheGame && (!TheGame->IsWaiting() || TheGame->IsReady());
     return hasLoaded && user && user->GetPlayer() ? user : nullptr;
 }
@@ -76,7 +76,7 @@ void PlayerStatsMsg::Dispatch() {
 // ---- Who plays what. That stands while a song is played.
 
 static RovuUser* FindLocalUserToChange(const UserGuid& id) {
-    RovuUser* user = TheRovuUserMgr->GetRovuUser(id, false);
+    RovuUser* user = TheRovuUserMgr->TryGetRovuUser(id);
     return user && user->IsLocal() && !user->GetPlayer() && TheSession->HasUser(user) ? user : nullptr;
 }
 
@@ -113,7 +113,7 @@ static constexpr int kMaxSongBlock = 1 << 20;
 
 static std::vector<int> IdsOf(const std::vector<Symbol>& songs) {
     std::vector<int> ids;
-    for (Symbol song : songs) ids.push_back(TheSongMgr->GetSongIDFromShortName(song, true));
+    for (Symbol song : songs) ids.push_back(TheSongMgr->GetSongIDFromShortName(song));
     return ids;
 }
 
@@ -121,7 +121,7 @@ static std::vector<int> IdsOf(const std::vector<Symbol>& songs) {
 static std::vector<Symbol> NamesOf(const std::vector<int>& ids) {
     std::vector<Symbol> songs;
     for (int id : ids) {
-        const Symbol song = TheSongMgr->GetShortNameFromSongID(id, false);
+        const Symbol song = TheSongMgr->TryGetShortNameFromSongID(id);
         if (!song.Null()) songs.push_back(song);
     }
     return songs;

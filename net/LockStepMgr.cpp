@@ -131,7 +131,7 @@ void StartLockMsg::SetLockInfo(const RovuUser* owner, const char* manager) {
 }
 
 void StartLockMsg::Dispatch() {
-    RovuUser* owner = TheRovuUserMgr->GetRovuUser(mOwner, false);
+    RovuUser* owner = TheRovuUserMgr->TryGetRovuUser(mOwner);
     LockStepMgr* manager = FindManager(mManager);
     if (owner && manager) manager->OnStartLockMsg(owner);
 }
@@ -145,7 +145,7 @@ void LockResponseMsg::Dispatch() {
     LockStepMgr* manager = FindManager(mManager);
     if (!manager) return;
     std::vector<RovuUser*> users;
-    for (const UserGuid& id : mUsers) users.push_back(TheRovuUserMgr->GetRovuUser(id, false));
+    for (const UserGuid& id : mUsers) users.push_back(TheRovuUserMgr->TryGetRovuUser(id));
     manager->OnLockResponseMsg(mSuccess, users);
 }
 

@@ -295,7 +295,7 @@ bool NetSession::IsStationInSession(unsigned station) const {
 // names nobody speaks for nobody.
 static bool SpeaksFor(const NetSession& session, unsigned station, const std::vector<UserGuid>& users) {
     return !users.empty() && std::all_of(users.begin(), users.end(), [&](const UserGuid& id) {
-        RovuUser* user = TheRovuUserMgr->GetRovuUser(id, false);
+        RovuUser* user = TheRovuUserMgr->TryGetRovuUser(id);
         if (!user || user->IsLocal()) return false;
         if (session.HasUser(user)) return user->StationID() == station;
         return user->GetPlayer() && session.IsLeaderStation(station);

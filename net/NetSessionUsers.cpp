@@ -81,9 +81,7 @@ void NetSession::UpdateUserData(User* user, unsigned dirtyMask) {
 // ---- Users of other consoles. Each takes one of a fixed number of remote users; those without an id are
 // free.
 
-bool NetSession::IsNewUser(const UserGuid& id) const {
-    return !id.IsNull() && !TheUserMgr->GetUser(id, false);
-}
+bool NetSession::IsNewUser(const UserGuid& id) const { return !id.IsNull() && !TheUserMgr->TryGetUser(id); }
 
 static void Free(RemoteUser* user) {
     user->Reset();
@@ -127,7 +125,7 @@ void NetSession::OnMsg(const NewUserMsg& message) {
 }
 
 void NetSession::OnMsg(const UpdateUserDataMsg& message) {
-    User* user = TheUserMgr->GetUser(message.mUser, false);
+    User* user = TheUserMgr->TryGetUser(message.mUser);
     RemoteUser* remote = user && HasUser(user) ? user->GetRemoteUser() : nullptr;
     if (!remote) return;
     const unsigned station = remote->StationID(); // is no matter of the user's
@@ -140,7 +138,7 @@ void NetSession::OnMsg(const UpdateUserDataMsg& message) {
 }
 
 void NetSession::ProcessUserLeftMsg(const UserGuid& id) {
-    User* user = TheUserMgr->GetUser(id, false);
+    User* user = TheUserMgr->TryGetUser(id);
     if (!user || user->IsLocal() || !Contains(mUsers, user)) return;
     Tell(RemovingRemoteUserMsg(user));
     const UserLeftMsg message(user);

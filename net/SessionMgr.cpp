@@ -267,7 +267,7 @@ void SessionMgr::SetLeaderUser(RovuUser* user) {
 }
 
 void SessionMgr::SetLeader(const UserGuid& user) {
-    SetLeaderUser(user.IsNull() ? nullptr : TheRovuUserMgr->GetRovuUser(user, false));
+    SetLeaderUser(user.IsNull() ? nullptr : TheRovuUserMgr->TryGetRovuUser(user));
 }
 
 void SessionMgr::UpdateRovuLeader() {

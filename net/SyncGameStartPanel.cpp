@@ -114,6 +114,6 @@ StartGameReadyMsg::StartGameReadyMsg(const std::vector<RovuUser*>& users) {
 void StartGameReadyMsg::Dispatch() {
     if (!TheSyncGameStartPanel || !IsLeaderLocal()) return;
     std::vector<RovuUser*> users;
-    for (const UserGuid& id : mUsers) users.push_back(TheRovuUserMgr->GetRovuUser(id, false));
+    for (const UserGuid& id : mUsers) users.push_back(TheRovuUserMgr->TryGetRovuUser(id));
     TheSyncGameStartPanel->SetUsersReady(users);
 }

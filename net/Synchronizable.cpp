@@ -43,7 +43,7 @@ void Synchronizable::SetSyncDirty(unsigned mask) {
 
 // Whoever gets a copy of their own gets what doesn't go to everybody anyway.
 void Synchronizable::SendWhole(const UserGuid& id) {
-    const User* user = TheUserMgr->GetUser(id, false);
+    const User* user = TheUserMgr->TryGetUser(id);
     if (mDirtyMask == kWhole || !HasSyncPermission() || !TheNetSession || !TheNetSession->HasUser(user))
         return;
     TheNetSession->SendMsg(user, SyncObjMsg(*this, ~mDirtyMask), kPacketReliable);
@@ -115,7 +115,7 @@ void SyncObjMsg::Print(TextStream& stream) const {
 SyncUserMsg::SyncUserMsg(const User* user) : mUser(user->GetUserGuid()) {}
 
 void SyncUserMsg::Dispatch() {
-    if (const User* user = TheUserMgr->GetUser(mUser, false)) TheSyncStore.SyncUser(user);
+    if (const User* user = TheUserMgr->TryGetUser(mUser)) TheSyncStore.SyncUser(user);
 }
 
 void SyncAllMsg::Dispatch() { TheSyncStore.SyncAllUsers(); }

@@ -24,7 +24,7 @@ ComponentNetMsg::ComponentNetMsg(const User* user, const UIComponent* component)
     : mUser(user->GetUserGuid()), mComponent(component->Name()) {}
 
 void ComponentNetMsg::Dispatch() {
-    User* user = TheUserMgr->GetUser(mUser, false);
+    User* user = TheUserMgr->TryGetUser(mUser);
     if (user && TheNetSync && TheNetSync->IsEnabled()) Show(user);
 }
 

@@ -75,7 +75,7 @@ PlayerResultList LocalResults(ScoreType type, Symbol song) {
         row.mScore = scores.GetTotalScore(type, false);
         row.mDifficulty = kDifficultyEasy;
     } else {
-        const int id = TheSongMgr->GetSongIDFromShortName(song, false);
+        const int id = TheSongMgr->TryGetSongIDFromShortName(song);
         row.mScore = scores.GetScore(id, type);
         row.mDifficulty = scores.GetDifficulty(id, type);
         row.mNumPlayers = scores.GetNumPlayers(id, type);

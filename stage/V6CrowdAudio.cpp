@@ -413,7 +413,7 @@ void V6CrowdAudio::Crossfade() {
 }
 
 void V6CrowdAudio::SetBank(const char* name) {
-    ObjectDir* const bank = TheSynth && name ? TheSynth->FindBank(name, false) : nullptr;
+    ObjectDir* const bank = TheSynth && name ? TheSynth->FindBank(name) : nullptr;
     if (bank == mBank) return;
     mBank = bank;
     SetRealisticMode(mRealisticMode);

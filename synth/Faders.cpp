@@ -85,12 +85,12 @@ void FaderGroup::AddAll(const FaderGroup& other) {
 }
 
 Fader* FaderGroup::AddLocal(Symbol name) {
-    if (Fader* found = FindLocal(name, false)) return found;
+    if (Fader* found = FindLocal(name)) return found;
     mLocals.push_back({name, std::make_unique<Fader>()});
     return mLocals.back().mFader.get();
 }
 
-Fader* FaderGroup::FindLocal(Symbol name, bool /*fail*/) const {
+Fader* FaderGroup::FindLocal(Symbol name) const {
     for (const Local& local : mLocals)
         if (local.mName == name) return local.mFader.get();
     return nullptr;

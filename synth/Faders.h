@@ -55,7 +55,7 @@ public:
 
     // Faders that belong to the group, by name.
     Fader* AddLocal(Symbol name);
-    Fader* FindLocal(Symbol name, bool fail) const;
+    Fader* FindLocal(Symbol name) const;
 
     void Print(TextStream& out) const;
 

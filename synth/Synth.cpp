@@ -30,7 +30,7 @@ Synth* TheSynth = nullptr;
 const Messages<Synth> Synth::kMessages = {
     {"play", &Synth::Play},
     {"stop_all_sfx", [](Synth& synth, Args args) { synth.StopAllSfx(args.Bool(0)); }},
-    {"find", [](Synth& synth, Args args) { return synth.Find<Yrn::Object>(args.Str(0)); }},
+    {"find", [](Synth& synth, Args args) { return synth.TryFind<Yrn::Object>(args.Str(0)); }},
     {"set_master_volume", &Synth::SetMasterVolume},
     {"num_connected_mics", &Synth::NumConnectedMics},
 };
@@ -110,18 +110,17 @@ void Synth::Poll() {
 
 // ---- Sounds
 
-ObjectDir* Synth::FindBank(const char* name, bool fail) {
+ObjectDir* Synth::FindBank(const char* name) {
     for (ObjectDir* bank : mBanks)
         if (std::strcmp(bank->Name(), name) == 0 || std::strcmp(FileGetBase(bank->PathName()), name) == 0)
             return bank;
-    if (fail) NotFound(name);
     return nullptr;
 }
 
 void Synth::NotFound(const char* name) { TheDebug.Notify(MakeString("no loaded sound bank has %s", name)); }
 
 void Synth::Play(const char* name) {
-    if (Sequence* sequence = Find<Sequence>(name)) sequence->Play(0, 0, 0);
+    if (Sequence* sequence = TryFind<Sequence>(name)) sequence->Play(0, 0, 0);
 }
 
 void Synth::StopAllSfx(bool force) {

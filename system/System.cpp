@@ -92,7 +92,7 @@ void MountDisc(const char* firstConfig) {
 
 // What the configuration has so far stays wherever the file says nothing else.
 void MergeConfig(const char* file) {
-    DataArray* const config = DataReadFile(file, true);
+    DataArray* const config = DataReadFile(file);
     if (!config) return ReportDiscError(kDiscErrorRead, file);
     DataMergeTags(config, SystemConfig());
     if (SystemConfig()) DataReplaceTags(config, SystemConfig()); // for whoever holds one of its arrays

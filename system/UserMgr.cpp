@@ -21,18 +21,23 @@ void UserMgr::GetRemoteUsers(std::vector<RemoteUser*>& users) const {
     }
 }
 
-User* UserMgr::GetUser(const UserGuid& guid, bool fail) const {
+User* UserMgr::TryGetUser(const UserGuid& guid) const {
     std::vector<User*> users;
     GetUsers(users);
     for (User* user : users) {
         if (user->GetUserGuid() == guid) return user;
     }
-    if (fail) TheDebug.Notify(MakeString("No user has the id %s", guid.ToString()));
     return nullptr;
 }
 
-LocalUser* UserMgr::GetLocalUser(const UserGuid& guid, bool fail) const {
-    User* user = GetUser(guid, fail);
+User* UserMgr::GetUser(const UserGuid& guid) const {
+    User* const user = TryGetUser(guid);
+    if (!user) TheDebug.Notify(MakeString("No user has the id %s", guid.ToString()));
+    return user;
+}
+
+LocalUser* UserMgr::TryGetLocalUser(const UserGuid& guid) const {
+    User* user = TryGetUser(guid);
     return user ? user->GetLocalUser() : nullptr;
 }
 

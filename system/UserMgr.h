@@ -14,8 +14,9 @@ public:
     void GetRemoteUsers(std::vector<RemoteUser*>& users) const;
 
     // Null when there is none. With fail set a notice says so.
-    User* GetUser(const UserGuid& guid, bool fail) const;
-    LocalUser* GetLocalUser(const UserGuid& guid, bool fail) const;
+    User* TryGetUser(const UserGuid& guid) const;
+    User* GetUser(const UserGuid& guid) const; // one that must be there: a notice says that it isn't
+    LocalUser* TryGetLocalUser(const UserGuid& guid) const;
     LocalUser* GetLocalUserFromPadNum(int pad) const;
 };
 

@@ -64,7 +64,7 @@ void VocalTrack::Init() {
 
 // For whoever tunes it: from the file, while a song is played.
 void VocalTrack::ResetTimingData() {
-    const DataArrayPtr file(DataReadFile("config/track_graphics.dta", true));
+    const DataArrayPtr file(DataReadFile("config/track_graphics.dta"));
     const DataArray* const graphics = file ? file->FindArray("track_graphics") : nullptr;
     if (!graphics) return;
     mLyrics.ReadTimingData(*graphics);

@@ -96,7 +96,7 @@ int SongStatusMgr::GetTotalScore(std::initializer_list<ScoreType> types, bool in
     constexpr long long kMost = 2'000'000'000;
     long long total = 0;
     for (const auto& [id, status] : mSongs) {
-        const Symbol song = mCatalogue.GetShortNameFromSongID(id, false);
+        const Symbol song = mCatalogue.TryGetShortNameFromSongID(id);
         if (!mCatalogue.HasSong(song) || (!includeDownloads && mCatalogue.IsDownload(song))) continue;
         int best = 0;
         for (ScoreType type : types) best = std::max(best, status.mResults[type].mScore);
@@ -106,7 +106,7 @@ int SongStatusMgr::GetTotalScore(std::initializer_list<ScoreType> types, bool in
 }
 
 bool SongStatusMgr::SetSongStatusFlag(Symbol song, SongStatusFlagType flag) {
-    const int id = mCatalogue.GetSongIDFromShortName(song, false);
+    const int id = mCatalogue.TryGetSongIDFromShortName(song);
     if (id == 0) return false;
     SongStatus& status = mSongs[id];
     status.mSongID = id;
@@ -116,7 +116,7 @@ bool SongStatusMgr::SetSongStatusFlag(Symbol song, SongStatusFlagType flag) {
 }
 
 bool SongStatusMgr::GetSongStatusFlag(Symbol song, SongStatusFlagType flags) const {
-    const SongStatus* status = GetSongStatus(mCatalogue.GetSongIDFromShortName(song, false));
+    const SongStatus* status = GetSongStatus(mCatalogue.TryGetSongIDFromShortName(song));
     return status && (status->mFlags & flags);
 }
 
@@ -134,7 +134,7 @@ bool SongStatusMgr::FindNextUpload() {
         for (int type = 0; type < kNumScoreTypes; ++type) {
             SongStatus::Result& result = status.mResults[type];
             if (!result.mNeedsUpload || mRefused.contains({id, type})) continue;
-            if (mCatalogue.GetShortNameFromSongID(id, false).Null()) {
+            if (mCatalogue.TryGetShortNameFromSongID(id).Null()) {
                 result.mNeedsUpload = false; // no leaderboard knows the song
                 continue;
             }
@@ -159,7 +159,7 @@ void SongStatusMgr::Upload() {
     do {
         if (!FindNextUpload()) break;
         const SongStatus::Result result = Get(mUploadedSong, mUploadedType);
-        Vessary.SubmitPlayerScore(mCatalogue.GetShortNameFromSongID(mUploadedSong, false), mUploadedType,
+        Vessary.SubmitPlayerScore(mCatalogue.TryGetShortNameFromSongID(mUploadedSong), mUploadedType,
                                   result.mDifficulty, result.mScore, GetTotalScore(mUploadedType, false),
                                   {mUser ? mUser->GetPad() : 0}, result.mNumPlayers, this, false, nullptr);
     } while (mUploadedSong == 0 && IsServiceThere());

@@ -180,7 +180,7 @@ Candidates InqMatchedEntries(const DataArray* context, bool skipUsed) {
 
 // ---- Picking
 
-Symbol RandomContextSensitiveItem(const DataArray* context, bool /*fail*/) {
+Symbol RandomContextSensitiveItem(const DataArray* context) {
     Symbol item = InqMatchedEntries(context, true).Pick();
     if (item.Null()) item = InqMatchedEntries(context, false).Pick();
     if (!item.Null()) HandleContextUsed(item);

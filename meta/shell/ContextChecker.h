@@ -19,7 +19,7 @@ class DataArray;
 void ContextCheckerInit(); // the script functions
 
 // The list begins behind its key. Empty when nothing fits.
-Symbol RandomContextSensitiveItem(const DataArray* context, bool fail = true);
+Symbol RandomContextSensitiveItem(const DataArray* context);
 // So many could be picked, if none was used yet.
 int GetNumRandomContextSensitiveItemChoices(const DataArray* context);
 // By number, whatever its conditions; empty for one that stands for a song's recordings.

@@ -107,10 +107,10 @@ void CreditsPanel::PausePanel(bool pause) {
 
 void CreditsPanel::Exit() {
     constexpr float kSilence = -96, kFadeMs = 2000;
-    if (mMusic && !mPaused) mMusic->Faders().FindLocal("fade", true)->DoFade(kSilence, kFadeMs);
+    if (mMusic && !mPaused) mMusic->Faders().FindLocal("fade")->DoFade(kSilence, kFadeMs);
     UIPanel::Exit();
 }
 
 bool CreditsPanel::Exiting() {
-    return (mMusic && mMusic->Faders().FindLocal("fade", true)->IsFading()) || UIPanel::Exiting();
+    return (mMusic && mMusic->Faders().FindLocal("fade")->IsFading()) || UIPanel::Exiting();
 }

@@ -82,7 +82,7 @@ void MetaPerformer::SaveAndUploadScores(const std::vector<LocalRovuUser*>& users
                                         Difficulty difficulty, int score, int stars, int numPlayers,
                                         ScoreType type) {
     if (users.empty()) return;
-    const int id = mCatalogue.GetSongIDFromShortName(song, true);
+    const int id = mCatalogue.GetSongIDFromShortName(song);
     const bool sendsNow = TheGameMode->Has("poltiva") && IsLastSong();
     for (const LocalRovuUser* user : users)
         if (Profile* profile = TheProfileMgr.GetSaveData(user, false))

@@ -22,7 +22,7 @@ const Properties<SongRecord> SongRecord::kProperties;
 
 SongRecord::SongRecord(const DataArray* entry)
     : mShortName(entry->Sym(0)), mName(TheSongMgr->SongName(mShortName)),
-      mID(TheSongMgr->GetSongIDFromShortName(mShortName, true)), mVenue(TheSongMgr->Venue(mShortName)),
+      mID(TheSongMgr->GetSongIDFromShortName(mShortName)), mVenue(TheSongMgr->Venue(mShortName)),
       mIsDownload(TheSongMgr->IsDownload(mShortName, entry)),
       mIsUnplayable(TheSongMgr->IsSongUnplayable(mShortName, MissingPartRule(), *TheRovuUserMgr, entry)),
       mVersionOk(TheSongMgr->CheckVersion(mShortName, entry)),

@@ -140,7 +140,7 @@ private:
     }
     static bool Holds(const Condition& condition, const SongStatusMgr& results, Symbol song, ScoreType type) {
         const auto [key, value] = condition;
-        const int id = TheSongMgr->GetSongIDFromShortName(song, false);
+        const int id = TheSongMgr->TryGetSongIDFromShortName(song);
         if (key == "flag") return results.GetSongStatusFlag(song, static_cast<SongStatusFlagType>(value));
         if (key == "stars") { // a challenge has those of all its songs
             const int songs = TheStory->GetNumSongsInChapterChallenge(song);

@@ -91,7 +91,7 @@ void SetlistStatKeeper::AddSongStats(Symbol song) {
 
 // Who joins for a song that was played before is not judged by it.
 void SetlistStatKeeper::AddSongStats(Symbol song, const RovuStats& play) {
-    const int id = TheSongMgr->GetSongIDFromShortName(song, true);
+    const int id = TheSongMgr->GetSongIDFromShortName(song);
     if (id == 0) return;
     const auto [stored, isNew] = mSongs.emplace(id, play);
     if (isNew) return;
@@ -104,6 +104,6 @@ void SetlistStatKeeper::AddSongStats(Symbol song, const RovuStats& play) {
 }
 
 const SetlistStatKeeper::RovuStats* SetlistStatKeeper::GetSongStats(Symbol song) const {
-    const auto found = mSongs.find(TheSongMgr->GetSongIDFromShortName(song, false));
+    const auto found = mSongs.find(TheSongMgr->TryGetSongIDFromShortName(song));
     return found == mSongs.end() ? nullptr : &found->second;
 }

@@ -159,7 +159,7 @@ ChapterState& StoryProgress::FindChapterState(Symbol chapter) {
 // ---- Chapters and their songs
 
 SongSetState* StoryProgress::FindSongSet(Symbol chapter, Symbol songSet) {
-    const int id = TheSongMgr->GetSongIDFromShortName(songSet, false);
+    const int id = TheSongMgr->TryGetSongIDFromShortName(songSet);
     std::vector<SongSetState>& sets = FindChapterState(chapter).mSongSets;
     const auto found =
         std::find_if(sets.begin(), sets.end(), [id](const SongSetState& set) { return set.mSongID == id; });
@@ -211,7 +211,7 @@ StoryProgress::Status StoryProgress::ChapterStatus(const StoryChapter& chapter) 
 
 // What is open at the start stays so in this save.
 bool StoryProgress::IsChapterSongUnLocked(const StoryChapter& chapter, Symbol song) {
-    const int id = TheSongMgr->GetSongIDFromShortName(song, false);
+    const int id = TheSongMgr->TryGetSongIDFromShortName(song);
     if (id == 0) return false;
     std::set<int>& unlocked = FindChapterState(chapter.ChapterName()).mUnlockedSongs;
     if (chapter.IsSongInitiallyUnlocked(song)) unlocked.insert(id);

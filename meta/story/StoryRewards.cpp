@@ -48,7 +48,7 @@ void StoryProgress::HandleCompleteSongSet(const StoryChapter& chapter, Symbol so
 void StoryProgress::ImproveResult(Symbol chapter, Symbol songSet, int stars, int difficulty, int players) {
     SongSetState* set = FindSongSet(chapter, songSet);
     if (!set) {
-        const int id = TheSongMgr->GetSongIDFromShortName(songSet, true);
+        const int id = TheSongMgr->GetSongIDFromShortName(songSet);
         if (id == 0) return;
         set = &FindChapterState(chapter).mSongSets.emplace_back();
         set->mSongID = id;

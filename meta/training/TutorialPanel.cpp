@@ -243,7 +243,7 @@ void TutorialPanel::ReloadTimeline() {
     if (!mLesson) return;
     const DataNode file = Send(Message("get_timeline_file"));
     mReloadedTimelines.erase(mLesson->Name());
-    if (DataArray* const read = DataReadFile(file.Str(), true))
+    if (DataArray* const read = DataReadFile(file.Str()))
         mReloadedTimelines.insert({mLesson->Name(), DataArrayPtr(read)});
     SetTutorialState(kEnter);
 }

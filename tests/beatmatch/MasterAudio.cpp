@@ -63,7 +63,7 @@ public:
     TestStream& Channels() { return static_cast<TestStream&>(*GetStream()); }
     // What the level of a channel's own fader is going to be.
     float Level(int channel, const char* fader) {
-        const Fader* found = Channels().At(channel).mFaders.FindLocal(fader, false);
+        const Fader* found = Channels().At(channel).mFaders.FindLocal(fader);
         return found ? found->GetTargetDb() : 1;
     }
 };

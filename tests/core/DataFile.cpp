@@ -234,7 +234,7 @@ protected:
     }
 
     static String Read(const char* path) {
-        DataArray* array = DataReadFile(path, true);
+        DataArray* array = DataReadFile(path);
         String printed = Printed(array);
         if (array) array->Release();
         return printed;
@@ -286,10 +286,10 @@ TEST_F(ScriptFiles, TheLatestTextOfATokenWins) {
 TEST_F(ScriptFiles, ABatchReadsAFileOnce) {
     Compile("a.dta", "a");
     BeginDataRead();
-    DataArrayPtr first(DataReadFile("a.dta", true));
-    DataArrayPtr second(DataReadFile("a.dta", true));
+    DataArrayPtr first(DataReadFile("a.dta"));
+    DataArrayPtr second(DataReadFile("a.dta"));
     FinishDataRead();
-    DataArrayPtr third(DataReadFile("a.dta", true));
+    DataArrayPtr third(DataReadFile("a.dta"));
     EXPECT_EQ(first.Get(), second.Get());
     EXPECT_NE(first.Get(), third.Get());
 }

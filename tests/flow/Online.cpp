@@ -416,7 +416,7 @@ TEST(Online, AScoreThatTheServerRefusesHoldsUpNoOther) {
     Session session;
     Lobby lobby;
     SignIn(session);
-    const int song = TheSongMgr->GetSongIDFromShortName("gaslight", true);
+    const int song = TheSongMgr->GetSongIDFromShortName("gaslight");
     SongStatusMgr& scores = TheProfileMgr.GetProfile()->GetSongStatusMgr();
     for (const auto& [type, players] : {std::pair(kScoreDrum, 0), {kScoreBass, 1}, {kScoreGuitar, 1}})
         scores.UpdateSong(song, type, 1000, kDifficultyHard, players, 3, false);

@@ -29,7 +29,7 @@ TEST(SavedGame, KeepsTheScoreOfASongAndTheOptions) {
     session.Frames(120);
     session.Tap(0, kPadSouth);
     session.UntilScreen("song_select_screen");
-    const int song = TheSongMgr->GetSongIDFromShortName("gaslight", true);
+    const int song = TheSongMgr->GetSongIDFromShortName("gaslight");
     const int score = TheProfileMgr.GetProfile()->GetSongHighScore(song, kScoreGuitar);
     EXPECT_GT(score, 0);
     EXPECT_FALSE(TheProfileMgr.GetProfile()->IsUnsaved()) << "it was saved on the way back";

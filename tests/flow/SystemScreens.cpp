@@ -140,7 +140,7 @@ TEST(DiscError, IsRaisedByAScriptThatIsNotTheProgramsOwn) {
     Session session;
     static const FileChecksum kOther = {"config/gen/joypad.dtb", {}};
     SetFileChecksumData(&kOther, 1);
-    const DataArrayPtr script(DataReadFile("config/joypad.dta", true));
+    const DataArrayPtr script(DataReadFile("config/joypad.dta"));
     SetFileChecksumData(nullptr, 0);
     EXPECT_EQ(ThePlatformMgr.GetDiscErrorMgr().GetError(), kDiscErrorChecksum);
 }

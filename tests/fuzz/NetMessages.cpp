@@ -22,7 +22,7 @@ std::vector<std::string> FuzzSeeds() {
     Console console;
     console.Host();
     console.Join(kFriend, 5);
-    RovuUser* theirs = console.mUsers.GetRovuUser(Song::User(5), false);
+    RovuUser* theirs = console.mUsers.TryGetRovuUser(Song::User(5));
     LocalRovuUser* own = console.GetUser(0);
     const DataArrayPtr command(DataNode(Symbol("song_select_panel")), DataNode(Symbol("move_on_quickplay")),
                                DataNode(1));
@@ -61,7 +61,7 @@ void FuzzRead(const std::string& input) {
         console.Host();
         if (!joins) {
             console.Join(kFriend, 5);
-            TheSessionMgr->SetLeaderUser(console.mUsers.GetRovuUser(Song::User(5), false));
+            TheSessionMgr->SetLeaderUser(console.mUsers.TryGetRovuUser(Song::User(5)));
             console.SetHost(kFriend);
         }
         TheNetMessenger.DispatchMsg(kFriend, input.data(), static_cast<int>(input.size()));

@@ -83,7 +83,7 @@ TEST_F(Catalogue, DownloadsStayInTheirPack) {
     SongMgr later;
     stream.Seek(0, BinStream::kSeekBegin);
     later.LoadCachedSongInfo(stream);
-    EXPECT_EQ(later.GetShortNameFromSongID(5, false), "there");
+    EXPECT_EQ(later.TryGetShortNameFromSongID(5), "there");
     EXPECT_FALSE(later.HasSong("there"));
 }
 

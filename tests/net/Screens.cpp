@@ -35,7 +35,7 @@ protected:
         TheMenus.Provide(&mMenus);
         Host();
         Join(kFriend, 5);
-        mFriend = mUsers.GetRovuUser(Song::User(5), true);
+        mFriend = mUsers.GetRovuUser(Song::User(5));
         for (UIScreen* screen : {&mLobby, &mSongs, &mShop}) SetType(screen, screen == &mShop ? 0 : 1);
         mLobby.SetName("lobby", ObjectDir::sMainDir);
         mSongs.SetName("songs", ObjectDir::sMainDir);

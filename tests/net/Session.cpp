@@ -185,7 +185,7 @@ TEST_F(Session, AGuestSaysThatItIsReadyToBeJudged) {
     Host();
     Join(kFriend, 5);
     SetHost(kFriend);
-    TheSessionMgr->SetLeaderUser(mUsers.GetRovuUser(Song::User(5), true));
+    TheSessionMgr->SetLeaderUser(mUsers.GetRovuUser(Song::User(5)));
     for (int song : {1, 2}) {
         Sent();
         Receive(kFriend, BeginArbitrationMsg());
@@ -232,14 +232,14 @@ TEST_F(Session, AConsoleLeavesWithAllItsUsers) {
     Frames();
     EXPECT_EQ(Log(), "removing_remote_user; remote_user_left; removing_remote_user; remote_user_left; ");
     EXPECT_TRUE(TheNetSession->IsLocal());
-    EXPECT_FALSE(mUsers.GetUser(Song::User(5), false)) << "the place is free for somebody else";
+    EXPECT_FALSE(mUsers.TryGetUser(Song::User(5))) << "the place is free for somebody else";
     Join(kFriend, 5);
 }
 
 TEST_F(Session, WhatIsKnownOfAUserFollowsTheirOwnConsole) {
     Host();
     Join(kFriend, 5);
-    RovuUser* drummer = mUsers.GetRovuUser(Song::User(5), true);
+    RovuUser* drummer = mUsers.GetRovuUser(Song::User(5));
     mRemotes[0]->SetTrackType(kTrackDrum);
     mRemotes[0]->SetStationID(kHere); // is not theirs to say
     Receive(kFriend, UpdateUserDataMsg(mRemotes[0].get(), ~0u));
@@ -258,7 +258,7 @@ TEST_F(Session, ScriptsSpeakToOtherConsoles) {
     Join(kFriend, 5);
     Join(kOther, 6, kControllerMic);
     const DataNode command(DataArrayPtr(DataNode(Symbol("song_select_panel")), DataNode(Symbol("play"))));
-    const DataNode user(static_cast<Yrn::Object*>(mUsers.GetRovuUser(Song::User(6), true)));
+    const DataNode user(static_cast<Yrn::Object*>(mUsers.GetRovuUser(Song::User(6))));
     TheNetSession->Send(Message("send_msg", user, command, 1));
     EXPECT_EQ(Sent(), "30:DataArrayMsg ");
     TheNetSession->Send(Message("send_msg_to_all", command, 1));

@@ -19,7 +19,7 @@ protected:
     Together() {
         Host();
         Join(kFriend, 5);
-        mFriend = mUsers.GetRovuUser(Song::User(5), true);
+        mFriend = mUsers.GetRovuUser(Song::User(5));
     }
     static BasicStartLockMsg StartOf(RovuUser* user, const char* lock) {
         BasicStartLockMsg start;
@@ -275,7 +275,7 @@ TEST_F(Together, OnlyItsOwnerChangesAMirroredObject) {
 
 TEST_F(Together, JoinersFindASeatThatFits) {
     Join(kOther, 6, kControllerMic);
-    RovuUser* singer = mUsers.GetRovuUser(Song::User(6), true);
+    RovuUser* singer = mUsers.GetRovuUser(Song::User(6));
     EXPECT_EQ(GetUser(0)->GetSlot(), 0);
     EXPECT_EQ(mFriend->GetSlot(), 1);
     EXPECT_EQ(singer->GetSlot(), 2);

@@ -28,7 +28,7 @@ protected:
             if (TheNetSession->IsBelieved(message, rule, station)) stations += letter;
         return stations;
     }
-    RovuUser* Theirs(int number) { return mUsers.GetRovuUser(Song::User(number), true); }
+    RovuUser* Theirs(int number) { return mUsers.GetRovuUser(Song::User(number)); }
 };
 
 TEST_F(Trust, EveryConsoleSpeaksForItself) {

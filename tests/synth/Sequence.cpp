@@ -146,7 +146,7 @@ TEST_F(SequenceTest, ABankSurvivesItsRecord) {
     bank = dynamic_cast<SynthDir*>(DirLoader::LoadObjects(FilePath("bank.tolv")));
     ASSERT_NE(bank, nullptr);
     ASSERT_NE(TheSynth->TryFind<SynthSample>("beep.smp"), nullptr);
-    EXPECT_EQ(TheSynth->FindBank("bank", false), bank);
+    EXPECT_EQ(TheSynth->FindBank("bank"), bank);
     EXPECT_EQ(TheSynth->TryFind<SynthSample>("long.smp")->GetNumBytes(), 30 * kRate * 2);
     EXPECT_EQ(TheSynth->TryFind<SynthSample>("beep.smp")->GetNumBytes(), kRate);
     TheSynth->Play("beep");

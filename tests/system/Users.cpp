@@ -54,9 +54,9 @@ TEST(Users, TheManagerFindsThem) {
     RemoteUser remote;
     remote.SetUserGuid(UserGuid(YrGuid::Generate()));
     manager.mUsers = {&remote, &local};
-    EXPECT_EQ(manager.GetUser(remote.GetUserGuid(), true), &remote);
-    EXPECT_EQ(manager.GetLocalUser(remote.GetUserGuid(), false), nullptr);
-    EXPECT_EQ(manager.GetUser(UserGuid(YrGuid::Generate()), false), nullptr);
+    EXPECT_EQ(manager.GetUser(remote.GetUserGuid()), &remote);
+    EXPECT_EQ(manager.TryGetLocalUser(remote.GetUserGuid()), nullptr);
+    EXPECT_EQ(manager.TryGetUser(UserGuid(YrGuid::Generate())), nullptr);
     EXPECT_EQ(manager.GetLocalUserFromPadNum(local.GetPadNum()), &local);
 
     UserDataMap<int> scores;

@@ -99,7 +99,7 @@ void StartScripts() {
 // What making objects needs: the configuration knows their types.
 void StartObjects() {
     for (const char* file : {"config/falwen.dta", "config/falwen_preinit.dta"}) {
-        DataArray* const config = DataReadFile(file, true);
+        DataArray* const config = DataReadFile(file);
         if (!config) continue;
         if (SystemConfig())
             DataMergeTags(SystemConfig(), config);

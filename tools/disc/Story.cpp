@@ -129,7 +129,7 @@ private:
     }
 
     void ReadSongs() {
-        const DataArrayPtr songs(DataReadFile("songs.dta", true));
+        const DataArrayPtr songs(DataReadFile("songs.dta"));
         for (const DataNode& song : *songs) {
             const DataArray& entry = *song.LiteralArray();
             mSongs.insert(entry.LiteralSym(0));

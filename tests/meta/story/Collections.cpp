@@ -168,7 +168,7 @@ TEST_F(Collections, BecomeChaptersInTheirOrderWithItemsAndHints) {
     for (const auto& chapter : mStory->GetChapterData())
         chapters += std::string(chapter->ChapterName().Str()) + " ";
     EXPECT_EQ(chapters, "harbour gauntlet marathon marsh ");
-    EXPECT_EQ(mSongs->GetSongIDFromShortName("gauntlet", false), 9002);
+    EXPECT_EQ(mSongs->TryGetSongIDFromShortName("gauntlet"), 9002);
     const std::vector<StoryMemorabilia*> prizes = mStory->GetMemosForSymbol("gauntlet");
     ASSERT_EQ(prizes.size(), 2u);
     EXPECT_EQ(prizes[0]->GetName(), "prize_gauntlet_best");
@@ -188,7 +188,7 @@ TEST_F(Collections, KeepTheirNumbers) {
              "pack");
     EXPECT_FALSE(mSongs->HasSong("thief"));
     EXPECT_FALSE(mSongs->HasSong("gauntlet"));
-    EXPECT_EQ(mSongs->GetShortNameFromSongID(9002, false), "gauntlet");
+    EXPECT_EQ(mSongs->TryGetShortNameFromSongID(9002), "gauntlet");
 }
 
 } // namespace
