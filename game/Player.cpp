@@ -4,6 +4,7 @@
 #include "beatmatch/MasterAudio.h"
 #include "beatmatch/TimeConversion.h"
 #include "core/MakeString.h"
+#include "core/Slip.h"
 #include "core/TempoMap.h"
 #include "game/Game.h"
 #include "game/GameMode.h"
@@ -584,6 +585,10 @@ void Player::EnterDisconnectedState() {
 }
 
 DataNode Player::SendNetGameplayMsg(Args args, int first, User* to) {
+    if (const DataNode code = args.Value(first); code.Type() != kDataInt) {
+        ReportSlip("%s is no code for other consoles: see gameplay_codes.dta", code.ForceSym().Str());
+        return DataNode(0);
+    }
     TheSession->SendGameplay(to, *mUser, args.Bool(first + 1), args.Int(first), args.Int(first + 2),
                              args.Int(first + 3), args.Int(first + 4));
     return DataNode(1);
