@@ -245,7 +245,9 @@ TEST_F(ServerProgram, StrangersNeitherFillItsMemoryNorKeepAnybodyOut) {
     EXPECT_EQ(Login(player, "Ann", "secret"), qResult::kSuccess);
     const int64_t wait = Time::GetTime() - start;
     EXPECT_LT(wait, 5000); // of which a busy machine may take most
+#ifndef FALWEN_SANITIZE // which keeps what was freed
     EXPECT_LT(program.MostMegabytes(), 256);
+#endif
     RecordProperty("login_ms", int(wait));
     RecordProperty("megabytes", program.MostMegabytes());
     mCredentials = nullptr;
