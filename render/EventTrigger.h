@@ -20,7 +20,8 @@ class EventTrigger : public virtual Yrn::Object {
     OBJECT_CLASS(EventTrigger, "EventTrigger");
 
 public:
-    OBJECT_COPIES_FIELDS(EventTrigger, 14, Yrn::Object);
+    static constexpr int kTriggerRevision = 14;
+    OBJECT_COPIES_FIELDS(EventTrigger, kTriggerRevision, Yrn::Object);
 
 public:
     // An animation to start.

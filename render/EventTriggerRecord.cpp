@@ -8,7 +8,6 @@
 
 namespace {
 
-constexpr int kRevision = 14;
 constexpr int kMaxOldEvents = 256; // each becomes an object, for which a free name has to be found
 
 void RemoveNullEvents(std::list<Symbol>& events) { events.remove(Symbol()); }
@@ -40,7 +39,7 @@ template <class T> void SyncByte(Record& record, T& value, int count) {
 } // namespace
 
 void EventTrigger::SyncRecord(Record& record) {
-    const int revision = SyncAnimRevision(record, kRevision);
+    const int revision = SyncAnimRevision(record, kTriggerRevision);
     Yrn::Object::SyncRecord(record);
     SyncFields(record, revision);
 }
