@@ -44,7 +44,7 @@ bool DisplayRunsAtConsoleRate() {
 // The window may have come to another display.
 void ChoosePacing() { sPacesFrames = SDL_GL_SetSwapInterval(1) == 0 && DisplayRunsAtConsoleRate(); }
 
-void OnEvent(const SDL_Event& event) {
+void OnWindowEvent(const SDL_Event& event) {
     if (event.type == SDL_WINDOWEVENT) {
         if (event.window.event == SDL_WINDOWEVENT_DISPLAY_CHANGED) ChoosePacing();
         if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) sLostFocus = true;
@@ -82,7 +82,7 @@ void WindowOpen() {
     ChoosePacing();
     SDL_StopTextInput(); // an input method would hold keys back
     SDL_ShowCursor(SDL_DISABLE);
-    EventsAddListener(OnEvent);
+    EventsAddListener(OnWindowEvent);
 }
 
 bool WindowIsOffscreen() { return sOffscreen; }
