@@ -170,6 +170,7 @@ TEST(Practice, IsForBassists) {
     EXPECT_EQ(TheGame->GetActivePlayer(0)->GetTrackType(), kTrackBass);
     student.Until("the metronome", [] { return TheSynth->Find<Sequence>("click_kick.cue")->IsPlaying(); });
     student.Look("practice_bass");
+    EXPECT_NEAR(student.SongMsIn(30), 500, 20);
     student.FinishRound();
     EXPECT_NEAR(TheGame->GetSongMs(), TheGameConfig->GetSectionBounds(0).end + 300, 30);
 }
@@ -198,10 +199,12 @@ TEST(Practice, TakesASongWithoutSectionsAsAWhole) {
     student.GoToTheSections(PadKind::Guitar, "plain");
     student.Look("practice_without_sections");
     student.Choose("sel_section.lst", 0);
-    student.Choose("how.lst", 3);
+    student.Choose("how.lst", 2); // 80 %
     const auto [startMs, endMs] = student.WatchPractice();
     EXPECT_EQ(startMs, 0);
     EXPECT_NEAR(endMs, TheSongDB->GetSongDurationMs(), 1);
+    student.UntilSongMs(1000);
+    EXPECT_NEAR(student.SongMsIn(300), 4004, 20);
     EXPECT_EQ(student.FinishRound(), "100%");
     student.Until("the next round", [] { return TheGame->GetSongMs() < 1000; });
 }
