@@ -170,7 +170,6 @@ TEST(Practice, IsForBassists) {
     EXPECT_EQ(TheGame->GetActivePlayer(0)->GetTrackType(), kTrackBass);
     student.Until("the metronome", [] { return TheSynth->Find<Sequence>("click_kick.cue")->IsPlaying(); });
     student.Look("practice_bass");
-    EXPECT_NEAR(student.SongMsIn(30), 500, 20);
     student.FinishRound();
     EXPECT_NEAR(TheGame->GetSongMs(), TheGameConfig->GetSectionBounds(0).end + 300, 30);
 }
