@@ -450,6 +450,13 @@ TEST(Highway, ADrummerPlaysAFillToItsCymbal) {
     EXPECT_TRUE(player.IsDeployingRovuEnergy());
     EXPECT_EQ(highway.Mood(TakeLivePicture(session, "highway_crash")), "energy");
     EXPECT_TRUE(crash.Instances().empty());
+    EXPECT_TRUE(highway.Shows("streak_meter", "energy.mesh"));
+
+    player.SetAutoplay(true);
+    session.Until("the end of the energy", [&] { return !player.IsDeployingRovuEnergy(); });
+    session.Frames(40);
+    EXPECT_NE(highway.Mood(TakeLivePicture(session, "highway_energy_spent")), "energy");
+    EXPECT_FALSE(highway.Shows("streak_meter", "energy.mesh"));
 }
 
 TEST(Highway, AFailingPlayerIsWarnedGoesDarkAndIsSaved) {
