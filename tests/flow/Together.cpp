@@ -18,8 +18,10 @@
 #include "online/LeaderboardsMgr.h"
 #include "online/Server.h"
 #include "platform/PadSources.h"
+#include "render/Group.h"
 #include "tests/Script.h"
 #include "tests/TempFolder.h"
+#include "tests/flow/Hud.h"
 #include "tests/flow/Machines.h"
 #include "tests/flow/Meeting.h"
 #include "tests/flow/Session.h"
@@ -175,6 +177,10 @@ Hearing SingToTheOther(bool first) {
     const auto& singer = dynamic_cast<const VocalPlayer&>(
         **std::ranges::find(TheGame->GetActivePlayers(), kTrackVocals, &Player::GetTrackType));
     Hearing hearing = {};
+    game.UntilSongMs(20000);
+    game.TakePicture(first ? "together_hears" : "together_sings");
+    EXPECT_TRUE(OnHud<RndGroup>({"vocals", "meters.grp"}).Showing());
+    EXPECT_EQ(OnHud<RndGroup>({"vocals", "elsewhere.grp"}).Showing(), first) << "who has no pitch window";
     game.Until("the end", [&] {
         hearing.mFullestPhrase = std::max(hearing.mFullestPhrase, singer.FramePhraseMeterFrac(0));
         return ThePlayScreen->IsGameOver();
