@@ -200,10 +200,12 @@ TEST(Practice, TakesASongWithoutSectionsAsAWhole) {
     student.GoToTheSections(PadKind::Guitar, "plain");
     student.Look("practice_without_sections");
     student.Choose("sel_section.lst", 0);
-    student.Choose("how.lst", 3);
+    student.Choose("how.lst", 2); // 80 %
     const auto [startMs, endMs] = student.WatchPractice();
     EXPECT_EQ(startMs, 0);
     EXPECT_NEAR(endMs, TheSongDB->GetSongDurationMs(), 1);
+    student.UntilSongMs(1000);
+    EXPECT_NEAR(student.SongMsIn(300), 4004, 20);
     EXPECT_EQ(student.FinishRound(), "100%");
     student.Until("the next round", [] { return TheGame->GetSongMs() < 1000; });
 }

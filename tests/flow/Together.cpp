@@ -18,8 +18,10 @@
 #include "online/LeaderboardsMgr.h"
 #include "online/Server.h"
 #include "platform/PadSources.h"
+#include "render/Group.h"
 #include "tests/Script.h"
 #include "tests/TempFolder.h"
+#include "tests/flow/Hud.h"
 #include "tests/flow/Machines.h"
 #include "tests/flow/Meeting.h"
 #include "tests/flow/Session.h"
@@ -175,6 +177,10 @@ Hearing SingToTheOther(bool first) {
     const auto& singer = dynamic_cast<const VocalPlayer&>(
         **std::ranges::find(TheGame->GetActivePlayers(), kTrackVocals, &Player::GetTrackType));
     Hearing hearing = {};
+    game.UntilSongMs(20000);
+    game.TakePicture(first ? "together_hears" : "together_sings");
+    EXPECT_TRUE(OnHud<RndGroup>({"vocals", "meters.grp"}).Showing());
+    EXPECT_EQ(OnHud<RndGroup>({"vocals", "elsewhere.grp"}).Showing(), first) << "who has no pitch window";
     game.Until("the end", [&] {
         hearing.mFullestPhrase = std::max(hearing.mFullestPhrase, singer.FramePhraseMeterFrac(0));
         return ThePlayScreen->IsGameOver();
@@ -182,6 +188,28 @@ Hearing SingToTheOther(bool first) {
     game.UntilScreen("results_screen");
     hearing.mScore = singer.GetScore();
     return hearing;
+}
+
+void WaitForBand(Session& game, int users) {
+    game.Until("the band", [users] { return TheNetSession->NumUsers() == users; });
+}
+
+// Alone at one machine, two have been a band, and the first has left it.
+void PlayWithANeighbour(Session& game) {
+    PadsConnect(PadKind::Guitar, PadSource::Controller);
+    EnterLobby(game);
+    game.Frames(30);
+    game.Tap(1, kPadSouth);
+    WaitForBand(game, 2);
+    game.Frames(30);
+    game.Tap(0, kPadEast);
+    WaitForBand(game, 1);
+    game.Frames(30);
+    game.Tap(0, kPadEast);
+    game.Frames(30);
+    game.Tap(0, kPadUp);
+    game.Tap(0, kPadSouth);
+    game.UntilScreen("online_screen");
 }
 
 // What a machine knows of the story that both play.
@@ -203,6 +231,7 @@ Save ShareStory(bool first) {
         game.TakePicture(name + screen);
     };
     SignIn(game, first);
+    if (!first) PlayWithANeighbour(game);
     Script("{gamemode set_mode story_online}");
     game.GotoScreen("rovu_select_screen");
     game.UntilScreen("rovu_select_screen");
@@ -219,8 +248,11 @@ Save ShareStory(bool first) {
         game.Frames(240);
         game.Tap(0, kPadSouth);
     }
-    game.Until("the other", [] { return TheNetSession->NumUsers() == 2; });
+    WaitForBand(game, 3); // the neighbour has come along, and leaves now
     game.UntilScreen("matchmaking_screen");
+    game.Frames(60);
+    if (!first) game.Tap(1, kPadEast);
+    WaitForBand(game, 2);
     EXPECT_EQ(IsLeaderLocal(), first);
     if (first) leadTo("hint_screen"); // a word for the leader
     leadTo("story_screen");
@@ -263,9 +295,10 @@ void InviteAndSendHome(Session& game) {
     EnterLobby(game);
     game.Frames(60);
     DoWithTheOther(game);
-    game.Until("the friend", [] { return TheNetSession->NumUsers() == 2; });
+    WaitForBand(game, 3); // for a friend of the friend comes along
     game.UntilScreen("matchmaking_screen");
     game.Frames(60);
+    Look(game, "company");
     DoWithTheOther(game);
     game.Until("the goodbye", [] { return TheNetSession->NumUsers() == 1; });
 }
@@ -282,7 +315,7 @@ void FollowAnInvitation(Session& game) {
         game.Frames(30);
         game.Tap(0, kPadSouth);
     }
-    game.Until("the band", [] { return TheNetSession->NumUsers() == 2; });
+    WaitForBand(game, 3);
     game.UntilScreen("matchmaking_screen");
     EXPECT_FALSE(IsLeaderLocal());
     game.UntilScreen("start_screen");
@@ -301,12 +334,13 @@ unsigned MeetAsFriends(bool first) {
         game.Frames(60);
         return Script("{friends_provider get_friends_count}").Int() == 1;
     });
-    first ? InviteAndSendHome(game) : FollowAnInvitation(game);
+    if (first) {
+        InviteAndSendHome(game);
+    } else {
+        PlayWithANeighbour(game);
+        FollowAnInvitation(game);
+    }
     return other;
-}
-
-void WaitForBand(Session& game, int users) {
-    game.Until("the band", [users] { return TheNetSession->NumUsers() == users; });
 }
 
 // Robin has a band of three in the lobby, and leaves it.
