@@ -20,12 +20,9 @@ struct Shape {
 };
 constexpr Shape kVowels[] = {
     {"a", {0.9f}}, {"e", {0.5f, 0.6f}}, {"iy", {0.25f, 1}}, {"o", {0.6f, 0, 0.6f}}, {"u", {0.2f, 0, 1}}};
-constexpr Shape kConsonants[] = {{"bmp", {0, 0, 0, 1}},
-                                 {"fv", {0.1f, 0, 0, 0, 1}},
-                                 {"dlnt", {0.2f, 0, 0, 0, 0, 1}},
-                                 {"csxz", {0.1f, 0.5f}},
-                                 {"w", {0.2f, 0, 1}},
-                                 {"ghjkqr", {0.3f}}};
+constexpr Shape kConsonants[] = {
+    {"bmp", {0, 0, 0, 1}},  {"fv", {0.1f, 0, 0, 0, 1}}, {"dlnt", {0.2f, 0, 0, 0, 0, 1}},
+    {"csxz", {0.1f, 0.5f}}, {"w", {0.2f, 0, 1}},        {"ghjkqr", {0.3f}}};
 
 template <std::size_t Size> const Mouth* Find(const Shape (&shapes)[Size], char letter) {
     const auto shape = std::ranges::find_if(

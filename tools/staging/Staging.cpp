@@ -216,8 +216,8 @@ std::map<int, std::string> States(const song::Arrangement& arrangement, const st
 }
 
 // A view that is held for long takes turns with others: the whole stage with its musicians, and they with the
-// stage. Before the stage comes anyway, they take turns with each other, and a soloist with nobody. Nobody looks
-// at who only waits.
+// stage. Before the stage comes anyway, they take turns with each other, and a soloist with nobody. Nobody
+// looks at who only waits.
 class Asides {
 public:
     explicit Asides(const song::Arrangement& arrangement) {
