@@ -37,6 +37,7 @@ public:
     RovuUser* GetUser() const { return mUser; }
     void Reset();
     void SetNetworkBusy(bool busy) { mNetworkBusy = busy; }
+    bool IsNetworkBusy() const; // also while players are shown that it is
 
     bool AllowInput(RovuUser* user) const;
     bool AllowRemoteExit() const;

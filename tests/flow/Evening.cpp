@@ -51,12 +51,26 @@ void PlayASet(bool first) {
     game.Frames(240);
 }
 
+// From the lobby to the songs. While the machines ask each other, everybody sees that they do.
+void AgreeToGoOn(Session& game) {
+    const auto isBusy = [] { return Script("{network_busy_panel is_up}").Int() != 0; };
+    if (IsLeaderLocal()) {
+        game.Until("the other", [] { return Script("{matchmaking_screen all_ready}").Int() != 0; });
+        game.Frames(30);
+        game.Tap(0, kPadSouth);
+    }
+    game.Until("the question", isBusy);
+    game.Frames(3);
+    Look(game, "agreeing");
+    game.UntilScreen("song_select_screen");
+    game.Until("the end of it", [=] { return !isBusy(); });
+}
+
 // The guest goes back from where parts are chosen, and thinks better of it the first time.
 void LeaveWhileChoosing(bool first) {
     Session game({.mAddress = AddressOf(first ? 2 : 3)});
     Meet(game, first);
-    if (first) LeadOn(game);
-    game.UntilScreen("song_select_screen");
+    AgreeToGoOn(game);
     game.Frames(60);
     ChooseSongs(game, {"gaslight"});
     game.UntilScreen("part_screen");

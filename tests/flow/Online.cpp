@@ -280,7 +280,12 @@ TEST(Online, ASongsScoreGoesUpAndIsOnTheBoard) {
     session.TakePicture("online");
     EXPECT_STREQ(Script("{news motd}").Str(), "Rehearsal at eight");
 
-    Script("{profile_mgr set_default_lb_type 0}"); // among all players, for there are no friends yet
+    session.StartBand({{"guitar"}});
+    session.GotoScreen("song_select_screen");
+    session.UntilScreen("song_select_screen");
+    session.Frames(30);
+    session.TakePicture("whose_scores");
+    session.Tap(0, kPadSelect); // among all players, for there are no friends yet
     session.Play("gaslight", {{"guitar"}});
     session.UntilSongMs(100);
     TheRovuUserMgr->GetUserFromSlot(0)->SetAutoplay(false); // as far as the profile knows
@@ -289,13 +294,17 @@ TEST(Online, ASongsScoreGoesUpAndIsOnTheBoard) {
     session.Frames(120);
     EXPECT_STREQ(Script("{meta_performer get_poltiva}").Str(), "You are the 1st of all players!");
     session.TakePicture("ranked");
-    Script("{profile_mgr set_default_lb_type 1}");
 
     session.Tap(0, kPadSouth);
     session.UntilScreen("song_select_screen");
     Script("{with song_select_panel {song.lst set_selected_simulate_scroll gaslight}}");
     session.Frames(120);
     session.TakePicture("mini_board");
+    for (const JoypadButton other : {kPadWest, kPadSelect}) { // of the bass, and of friends
+        session.Tap(0, other);
+        session.Frames(120);
+        session.TakePicture(other == kPadWest ? "mini_board_bass" : "mini_board_friends");
+    }
 
     Script("{ui goto_screen start_screen}");
     session.UntilScreen("start_screen");
