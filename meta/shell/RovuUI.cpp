@@ -302,7 +302,7 @@ void RovuUI::UpdateLobby() {
 }
 
 bool RovuUI::IsMultiFocusScreen(const UIScreen* screen) const {
-    return dynamic_cast<const MultiFocusScreen*>(screen) != nullptr;
+    return dynamic_cast<const MultiFocusScreen*>(screen) || dynamic_cast<const MatchmakingScreen*>(screen);
 }
 
 void RovuUI::UpdateMultiFocusScreen() {

@@ -32,6 +32,7 @@
 
 #include <chrono>
 #include <cstdlib>
+#include <list>
 #include <optional>
 #include <unistd.h>
 
@@ -578,16 +579,23 @@ TEST(Online, FriendsFindEachOtherByCodeAndInviteEachOther) {
     EXPECT_EQ(Script("{messaging_provider get_messages_count}").Int(), 0);
 
     // Those who have answered, and those who haven't
-    const Neighbour max(session, lobby, "Max");
-    Script(MakeString("{invitations add_friend \"%s\"}", Invitations::CodeOfPlayer(max.mID).c_str()));
-    session.Frames(60);
+    std::list<Neighbour> others;
+    for (const char* name : {"(Nora)", "Max", "Élodie"}) {
+        const unsigned id = others.emplace_back(session, lobby, name).mID;
+        Script(MakeString("{invitations add_friend \"%s\"}", Invitations::CodeOfPlayer(id).c_str()));
+        session.Frames(60);
+    }
     const auto count = [&](const char* whom) {
         Script(MakeString("{friends_provider enumerate_%s}", whom));
         session.Frames(60);
         return Script("{friends_provider get_friends_count}").Int();
     };
     EXPECT_EQ(count("friends"), 1);
-    EXPECT_EQ(count("pending"), 1);
+    EXPECT_EQ(count("pending"), 3);
+    const auto name = [](int row) {
+        return std::string(Script(MakeString("{friends_provider get_friend_nickname %d}", row)).Str());
+    };
+    EXPECT_EQ(name(0) + name(1) + name(2), "ÉlodieMax(Nora)");
     Script("{invitations clear_all_friends}");
     session.Frames(60);
     EXPECT_EQ(count("friends"), 0);
