@@ -52,6 +52,10 @@ public:
     bool HasBand(int gameMode) {
         return !mServer.GetLobby().mBands.Find({.mGameMode = gameMode, .mValues = {0, 0, 0, 0}}, 0).empty();
     }
+    void AddScores(const char* song, ScoreType type, uint32_t players) {
+        for (uint32_t i = 1; i <= players; ++i)
+            mServer.GetLobby().mBoards.Record(song, int8_t(type), {.mAccount = i, .mScore = 1000 * i});
+    }
     bool HasScore(const char* song, ScoreType type) {
         return !mServer.GetLobby().mBoards.Get(song, int8_t(type)).GetAll().empty();
     }
@@ -300,6 +304,47 @@ TEST(Online, ASongsScoreGoesUpAndIsOnTheBoard) {
     Script("{ui goto_screen start_screen}");
     session.UntilScreen("start_screen");
     ExpectOnTheBoard(session, "Robin");
+}
+
+TEST(Online, ALongBoardIsReadWithTheStrumBarAndBackIsBackToItsSong) {
+    constexpr int kPlayers = 20;
+    Lobby::Name();
+    Session session;
+    Lobby lobby;
+    lobby.AddScores("gaslight", kScoreGuitar, kPlayers);
+    SignIn(session);
+    Script("{profile_mgr set_default_lb_type 0}");
+    session.GotoScreen("start_screen");
+    session.UntilScreen("start_screen");
+    Choose(session, "start_panel", "leaderboards");
+    session.UntilScreen("song_select_screen");
+    session.Frames(30);
+    Script("{with song_select_panel {song.lst set_selected_simulate_scroll gaslight}}");
+    session.Tap(0, kPadSouth);
+    session.UntilScreen("leaderboards_screen");
+    session.Frames(120);
+    session.TakePicture("board_end");
+    const auto rank = [] {
+        const int row = Script("{with leaderboards_netwatcher_panel {rows.lst selected_pos}}").Int();
+        const PlayerResultRow* const shown = TheLeaderboards.GetCurrentBoard()->GetData().GetRowFromIndex(row);
+        return shown ? shown->mRanking : 0;
+    };
+    EXPECT_EQ(rank(), kPlayers) << "who is on no board sees its end";
+    for (const int way : {-1, 1}) {
+        for (int place = rank() + way; place > 0 && place <= kPlayers; place += way) {
+            session.Tap(0, way < 0 ? kPadUp : kPadDown);
+            session.Frames(40);
+            EXPECT_EQ(rank(), place);
+        }
+        session.TakePicture(way < 0 ? "board_top" : "board_end_again");
+    }
+
+    session.Tap(0, kPadRight); // the next part
+    session.Frames(60);
+    session.Tap(0, kPadEast);
+    session.UntilScreen("song_select_screen");
+    session.Frames(30);
+    EXPECT_EQ(Script("{with song_select_panel {song.lst selected_sym}}").Sym(), "gaslight");
 }
 
 TEST(Online, ADiscErrorIsToldToWhoeverPlaysAloneAndEndsABand) {
