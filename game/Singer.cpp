@@ -113,7 +113,7 @@ void Singer::StopController() {
 }
 
 void Singer::SetMuted(bool muted) {
-    if (GetMic()) GetMic()->SetOutputGain(muted ? 0 : 1);
+    if (GetMic()) GetMic()->SetPlaybackMute(muted);
 }
 
 void Singer::SetMicSpecialFx(bool special, bool deploying) {

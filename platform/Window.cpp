@@ -78,11 +78,11 @@ void WindowOpen() {
     const Uint32 flags = SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI;
     sWindow = SDL_CreateWindow("Falwen", SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, 720, flags);
     if (!sWindow || !SDL_GL_CreateContext(sWindow)) Fail("This host gives no OpenGL 3.3");
+    EventsAddListener(OnWindowEvent);
     if (sOffscreen) return;
     ChoosePacing();
     SDL_StopTextInput(); // an input method would hold keys back
     SDL_ShowCursor(SDL_DISABLE);
-    EventsAddListener(OnWindowEvent);
 }
 
 bool WindowIsOffscreen() { return sOffscreen; }

@@ -45,6 +45,11 @@ void Half::FaultDetection(EndPoint& endPoint, uint32_t event) {
     if (mOnLeave) mOnLeave(endPoint);
 }
 
+bool Half::GivesWay(const EndPoint& endPoint) const {
+    const uint32_t principal = endPoint.GetPrincipalID();
+    return principal == 0 || principal == kGuestID;
+}
+
 // ---- Server
 
 Server::Server(const Settings& settings, Database& database)

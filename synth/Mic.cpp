@@ -95,7 +95,8 @@ void Mic::FeedPlayback(const std::vector<int16_t>& samples) {
     AXSetVoiceLimit(mVoice, mWritten - 2); // resampling looks a little ahead
 
     const PanGains gains = GainsOf(mVolume, 0);
-    AXSetVoiceSend(mVoice, 0, SendBus(mSend), mOutputGain * gains.left, mOutputGain * gains.right);
+    const float gain = mPlaybackMute ? 0 : mOutputGain;
+    AXSetVoiceSend(mVoice, 0, SendBus(mSend), gain * gains.left, gain * gains.right);
     AXBus* effect = mFX ? TheWiiFX.CoreBus(kMicCore) : nullptr;
-    AXSetVoiceSend(mVoice, 1, effect, mOutputGain * gains.left, mOutputGain * gains.right);
+    AXSetVoiceSend(mVoice, 1, effect, gain * gains.left, gain * gains.right);
 }

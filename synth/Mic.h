@@ -42,6 +42,7 @@ public:
     // Over the speakers
     void StartPlayback();
     void StopPlayback();
+    void SetPlaybackMute(bool mute) { mPlaybackMute = mute; }
     void SetOutputGain(float ratio) { mOutputGain = ratio; }
     void SetVolume(float db) { mVolume = db; }
     void SetFxSend(FxSend* send) { mSend = send; }
@@ -63,6 +64,7 @@ private:
     AXVoice* mVoice = nullptr;
     std::vector<float> mRing;
     int64_t mWritten = 0;
+    bool mPlaybackMute = false;
     float mOutputGain = 1;
     float mVolume = 0;
     ObjPtr<FxSend> mSend{nullptr};

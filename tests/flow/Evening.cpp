@@ -14,7 +14,7 @@
 namespace {
 
 void ChooseSongs(Session& game, std::initializer_list<const char*> rows) {
-    if (!IsLeaderLocal()) return;
+    if (!ChoosesHere()) return;
     for (const char* const row : rows) {
         Script(std::string("{with song_select_panel {song.lst set_selected_simulate_scroll ") + row + "}}");
         game.Frames(30);
@@ -51,12 +51,26 @@ void PlayASet(bool first) {
     game.Frames(240);
 }
 
+// From the lobby to the songs. While the machines ask each other, everybody sees that they do.
+void AgreeToGoOn(Session& game) {
+    const auto isBusy = [] { return Script("{network_busy_panel is_up}").Int() != 0; };
+    if (IsLeaderLocal()) {
+        game.Until("the other", [] { return Script("{matchmaking_screen all_ready}").Int() != 0; });
+        game.Frames(30);
+        game.Tap(0, kPadSouth);
+    }
+    game.Until("the question", isBusy);
+    game.Frames(3);
+    Look(game, "agreeing");
+    game.UntilScreen("song_select_screen");
+    game.Until("the end of it", [=] { return !isBusy(); });
+}
+
 // The guest goes back from where parts are chosen, and thinks better of it the first time.
 void LeaveWhileChoosing(bool first) {
     Session game({.mAddress = AddressOf(first ? 2 : 3)});
     Meet(game, first);
-    if (first) LeadOn(game);
-    game.UntilScreen("song_select_screen");
+    AgreeToGoOn(game);
     game.Frames(60);
     ChooseSongs(game, {"gaslight"});
     game.UntilScreen("part_screen");
@@ -65,6 +79,7 @@ void LeaveWhileChoosing(bool first) {
         game.Until("the goodbye", [] { return TheNetSession->NumUsers() == 1; });
         return TakeParts(game);
     }
+    EXPECT_STREQ(Script("{with helpbar {cancel_text.lbl get text_token}}").Str(), "endgame_hb_leave_session");
     for (const bool leaves : {false, true}) {
         game.Tap(0, kPadEast);
         game.Frames(60);
