@@ -51,6 +51,30 @@ void PlayASet(bool first) {
     game.Frames(240);
 }
 
+// From the part screen to the loading screen and back. The guest turns back as well, or is in a hurry.
+void TurnBackWhileLoading(bool first) {
+    Session game({.mAddress = AddressOf(first ? 2 : 3)});
+    Meet(game, first);
+    if (first) LeadOn(game);
+    game.UntilScreen("song_select_screen");
+    game.Frames(60);
+    ChooseSongs(game, {"gaslight"});
+    for (const bool hurries : {false, true}) {
+        game.UntilScreen("part_screen");
+        game.Frames(60);
+        ChooseParts(game);
+        if (first) LeadOn(game);
+        game.UntilScreen("loading_screen");
+        game.Tap(0, first || !hurries ? kPadEast : kPadSouth);
+        if (!first && !hurries) game.Frames(20);
+        if (!first) game.TakePicture(hurries ? "loading_hurry" : "loading_back");
+    }
+    game.UntilScreen("part_screen");
+    game.Frames(60);
+    TakeParts(game);
+    game.Frames(240);
+}
+
 // The guest goes back from where parts are chosen, and thinks better of it the first time.
 void LeaveWhileChoosing(bool first) {
     Session game({.mAddress = AddressOf(first ? 2 : 3)});
@@ -104,6 +128,7 @@ static void OnTwoMachines(void (*play)(bool first)) {
 }
 
 TEST(Evening, ASetGoesOnToItsNextSong) { OnTwoMachines(PlayASet); }
+TEST(Evening, WhoeverTurnsBackWhileASongLoadsHoldsUpNobody) { OnTwoMachines(TurnBackWhileLoading); }
 TEST(Evening, WhoeverLeavesWhilePartsAreChosenCanPlayElsewhere) { OnTwoMachines(LeaveWhileChoosing); }
 
 TEST(Evening, ASongEndsForAllWhenTheLineBetweenTwoBreaks) {
