@@ -1,6 +1,7 @@
 // Whole evenings at several machines: after each thing that a band does there is a next one.
 #include "tests/flow/Machines.h"
 #include "tests/flow/Meeting.h"
+#include "tests/flow/Visit.h"
 
 #include "game/Game.h"
 #include "game/PlayScreen.h"
@@ -40,11 +41,16 @@ void PlayASet(bool first) {
     ChooseSongs(game, {"make_a_setlist", "lanterns", "gaslight", "play_setlist"});
     TakeParts(game);
     UntilSong(game, "lanterns");
-    if (!first) { // looks at the menu until the others have played to the end
+    if (!first) { // wonders whether to leave until the others have played to the end
         game.Tap(0, kPadStart);
         game.UntilScreen("pause_screen");
+        for (const JoypadButton button : {kPadDown, kPadDown, kPadSouth}) game.Tap(0, button);
+        game.Frames(30);
+        EXPECT_EQ(Script("{ui_event_mgr current_event}").Sym(), "remote_exit");
     }
     game.UntilScreen("results_screen");
+    game.Frames(1);
+    EXPECT_FALSE(Script("{ui_event_mgr has_active_dialog_event}").Int()) << "the band has gone on";
     game.Frames(240);
     if (first) LeadOn(game);
     UntilSong(game, "gaslight");
@@ -87,6 +93,8 @@ void LeaveWhileChoosing(bool first) {
     game.Frames(60);
     if (first) {
         game.Until("the goodbye", [] { return TheNetSession->NumUsers() == 1; });
+        game.Frames(30);
+        EXPECT_EQ(Shown("passive_messages_panel", {"message.lbl"}), "Alex has left");
         return TakeParts(game);
     }
     for (const bool leaves : {false, true}) {
