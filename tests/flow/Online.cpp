@@ -438,6 +438,17 @@ TEST(Online, NamesThatAreRefusedCanBeMendedAndALostServerIsToldOnce) {
     lobby.emplace();
     session.Tap(0, kPadSouth);
     session.UntilScreen("online_screen");
+
+    // The server goes while it is asked for another name.
+    Choose(session, "online_panel", "change_name");
+    session.UntilScreen("login_screen");
+    session.Until("the keyboard", [] { return TheVirtualKeyboard.IsShown(); });
+    lobby.reset();
+    Answer(session, "er");
+    session.Until("the message", [&] { return title() == "server_silent"; });
+    lobby.emplace();
+    session.Tap(0, kPadSouth);
+    session.UntilScreen("online_screen");
 }
 
 // The options say who the player is, so the game looks for the server by itself.
