@@ -105,6 +105,10 @@ bool InputMgr::AllowInSession(const RovuUser* user) const {
     return mLimit == kLimitParticipants || (mLimit == kLimitLeaders && (!leader || leader->GetLocalUser()));
 }
 
+const RovuUser* InputMgr::GetLeader() const {
+    return mUser || !TheSessionMgr ? mUser : TheSessionMgr->GetLeaderUser();
+}
+
 // A band whose menus somebody at another console leads can be left at any time.
 bool InputMgr::AllowRemoteExit() const {
     constexpr int kElsewhere = 6; // the users' state while they wait for another console

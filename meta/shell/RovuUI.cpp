@@ -287,6 +287,11 @@ void RovuUI::AllowContentLoadingPanel(bool allow) {
     if (mContentLoading) mContentLoading->AllowedToShow(allow);
 }
 
+bool RovuUI::IsLedFromConsoleOf(const User* user) const {
+    const RovuUser* const leader = TheInputMgr ? TheInputMgr->GetLeader() : nullptr;
+    return leader && leader->StationID() == user->StationID();
+}
+
 void RovuUI::ClearSetlist() {
     if (MetaPerformer* performer = MetaPerformer::Current()) performer->Clear();
 }
@@ -302,7 +307,7 @@ void RovuUI::UpdateLobby() {
 }
 
 bool RovuUI::IsMultiFocusScreen(const UIScreen* screen) const {
-    return dynamic_cast<const MultiFocusScreen*>(screen) != nullptr;
+    return dynamic_cast<const MultiFocusScreen*>(screen) || dynamic_cast<const MatchmakingScreen*>(screen);
 }
 
 void RovuUI::UpdateMultiFocusScreen() {

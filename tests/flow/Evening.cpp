@@ -14,7 +14,7 @@
 namespace {
 
 void ChooseSongs(Session& game, std::initializer_list<const char*> rows) {
-    if (!IsLeaderLocal()) return;
+    if (!ChoosesHere()) return;
     for (const char* const row : rows) {
         Script(std::string("{with song_select_panel {song.lst set_selected_simulate_scroll ") + row + "}}");
         game.Frames(30);
@@ -79,6 +79,7 @@ void LeaveWhileChoosing(bool first) {
         game.Until("the goodbye", [] { return TheNetSession->NumUsers() == 1; });
         return TakeParts(game);
     }
+    EXPECT_STREQ(Script("{with helpbar {cancel_text.lbl get text_token}}").Str(), "endgame_hb_leave_session");
     for (const bool leaves : {false, true}) {
         game.Tap(0, kPadEast);
         game.Frames(60);

@@ -32,6 +32,7 @@
 
 #include <chrono>
 #include <cstdlib>
+#include <list>
 #include <optional>
 #include <unistd.h>
 
@@ -284,7 +285,12 @@ TEST(Online, ASongsScoreGoesUpAndIsOnTheBoard) {
     session.TakePicture("online");
     EXPECT_STREQ(Script("{news motd}").Str(), "Rehearsal at eight");
 
-    Script("{profile_mgr set_default_lb_type 0}"); // among all players, for there are no friends yet
+    session.StartBand({{"guitar"}});
+    session.GotoScreen("song_select_screen");
+    session.UntilScreen("song_select_screen");
+    session.Frames(30);
+    session.TakePicture("whose_scores");
+    session.Tap(0, kPadSelect); // among all players, for there are no friends yet
     session.Play("gaslight", {{"guitar"}});
     session.UntilSongMs(100);
     TheRovuUserMgr->GetUserFromSlot(0)->SetAutoplay(false); // as far as the profile knows
@@ -293,13 +299,17 @@ TEST(Online, ASongsScoreGoesUpAndIsOnTheBoard) {
     session.Frames(120);
     EXPECT_STREQ(Script("{meta_performer get_poltiva}").Str(), "You are the 1st of all players!");
     session.TakePicture("ranked");
-    Script("{profile_mgr set_default_lb_type 1}");
 
     session.Tap(0, kPadSouth);
     session.UntilScreen("song_select_screen");
     Script("{with song_select_panel {song.lst set_selected_simulate_scroll gaslight}}");
     session.Frames(120);
     session.TakePicture("mini_board");
+    for (const JoypadButton other : {kPadWest, kPadSelect}) { // of the bass, and of friends
+        session.Tap(0, other);
+        session.Frames(120);
+        session.TakePicture(other == kPadWest ? "mini_board_bass" : "mini_board_friends");
+    }
 
     Script("{ui goto_screen start_screen}");
     session.UntilScreen("start_screen");
@@ -615,16 +625,23 @@ TEST(Online, FriendsFindEachOtherByCodeAndInviteEachOther) {
     EXPECT_EQ(Script("{messaging_provider get_messages_count}").Int(), 0);
 
     // Those who have answered, and those who haven't
-    const Neighbour max(session, lobby, "Max");
-    Script(MakeString("{invitations add_friend \"%s\"}", Invitations::CodeOfPlayer(max.mID).c_str()));
-    session.Frames(60);
+    std::list<Neighbour> others;
+    for (const char* name : {"(Nora)", "Max", "Élodie"}) {
+        const unsigned id = others.emplace_back(session, lobby, name).mID;
+        Script(MakeString("{invitations add_friend \"%s\"}", Invitations::CodeOfPlayer(id).c_str()));
+        session.Frames(60);
+    }
     const auto count = [&](const char* whom) {
         Script(MakeString("{friends_provider enumerate_%s}", whom));
         session.Frames(60);
         return Script("{friends_provider get_friends_count}").Int();
     };
     EXPECT_EQ(count("friends"), 1);
-    EXPECT_EQ(count("pending"), 1);
+    EXPECT_EQ(count("pending"), 3);
+    const auto name = [](int row) {
+        return std::string(Script(MakeString("{friends_provider get_friend_nickname %d}", row)).Str());
+    };
+    EXPECT_EQ(name(0) + name(1) + name(2), "ÉlodieMax(Nora)");
     Script("{invitations clear_all_friends}");
     session.Frames(60);
     EXPECT_EQ(count("friends"), 0);

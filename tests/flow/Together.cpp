@@ -190,6 +190,42 @@ Hearing SingToTheOther(bool first) {
     return hearing;
 }
 
+// Of the two places in a duel's lobby.
+struct Focus {
+    bool mIsOnBass[2];
+    bool operator==(const Focus&) const = default;
+};
+
+// Two guitarists duel for glory, and the second thinks again about the part.
+Focus ThinkAgain(bool first) {
+    Session game({.mAddress = AddressOf(first ? 2 : 3)});
+    SignIn(game, first ? "Robin" : "Alex", PadKind::Guitar);
+    Script("{do {main_panel set difficulty expert} {gamemode set_mode h2h_score_duel_ranked} "
+           "{ui goto_screen matchmaking_screen}}");
+    game.UntilScreen("matchmaking_screen");
+    for (const char* step : {"place", "part"}) {
+        game.Frames(60);
+        game.Tap(0, kPadSouth);
+        game.Until(step, [] { return TheNetSession->GetState() == NetSession::kInSession; });
+    }
+    game.Frames(first ? 60 : 120);
+    game.Tap(0, kPadSouth);
+    game.Until("the other", [] { return TheNetSession->NumUsers() == 2; });
+    game.Frames(120);
+    if (!first) {
+        game.Tap(0, kPadEast);
+        game.Frames(30);
+        game.Tap(0, kPadDown);
+    }
+    game.Frames(240);
+    game.TakePicture(first ? "glory_first" : "glory_second");
+    const auto isOnBass = [](int slot) {
+        const char* const focus = "{{{matchmaking_panel loaded_dir} find slot%d} focus_name}";
+        return std::string(Script(MakeString(focus, slot)).Str()) == "part_bass.btn";
+    };
+    return {{isOnBass(0), isOnBass(1)}};
+}
+
 void WaitForBand(Session& game, int users) {
     game.Until("the band", [users] { return TheNetSession->NumUsers() == users; });
 }
@@ -440,6 +476,12 @@ TEST(Together, OneHearsTheOtherSing) {
 TEST(Together, AFriendFollowsAnInvitationAndCanBeSentHome) {
     const auto [here, there] = OnTwoMachines(MeetAsFriends);
     EXPECT_NE(here, there);
+}
+
+TEST(Together, EachHasAFocusOfTheirOwn) {
+    const auto [here, there] = OnTwoMachines(ThinkAgain);
+    EXPECT_EQ(here, there);
+    EXPECT_NE(here.mIsOnBass[0], here.mIsOnBass[1]);
 }
 
 TEST(Together, OneFollowsTheOthersStory) {
