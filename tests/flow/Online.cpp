@@ -336,7 +336,8 @@ TEST(Online, ALongBoardIsReadWithTheStrumBarAndBackIsBackToItsSong) {
     session.TakePicture("board_end");
     const auto rank = [] {
         const int row = Script("{with leaderboards_netwatcher_panel {rows.lst selected_pos}}").Int();
-        const PlayerResultRow* const shown = TheLeaderboards.GetCurrentBoard()->GetData().GetRowFromIndex(row);
+        const PlayerResultRow* const shown =
+            TheLeaderboards.GetCurrentBoard()->GetData().GetRowFromIndex(row);
         return shown ? shown->mRanking : 0;
     };
     EXPECT_EQ(rank(), kPlayers) << "who is on no board sees its end";
