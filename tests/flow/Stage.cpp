@@ -222,6 +222,11 @@ TEST(Stage, SparksFlyAtAChorus) {
     Session session;
     session.Play("gaslight", {{"guitar"}});
     const auto* const sparks = Stage().Find<RndParticleSys>("sparks0.part");
+    session.UntilSongMs(1000);
+    TheGame->Jump(40'000, true);
+    session.DrawnFrames(50);
+    EXPECT_EQ(sparks->NumParticles(), 0) << "the first chorus was leapt over";
+    TheGame->Jump(29'000, true);
     session.UntilSongMs(31'000);
     session.DrawnFrames();
     EXPECT_EQ(sparks->NumParticles(), 0);
