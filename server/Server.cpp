@@ -10,9 +10,9 @@
 #include "server/ScoreService.h"
 #include "server/TicketService.h"
 
-using namespace Nimbrel;
-
 namespace LobbyServer {
+
+using namespace Nimbrel;
 
 // ---- Half
 

@@ -6,9 +6,9 @@
 #include <algorithm>
 #include <random>
 
-using namespace Nimbrel;
-
 namespace LobbyServer {
+
+using namespace Nimbrel;
 
 static constexpr int64_t kLifetime = 60000;
 static constexpr size_t kMostOfAnAddress = 64; // which as many players may share

@@ -2,9 +2,9 @@
 
 #include "server/Lobby.h"
 
-using namespace Nimbrel;
-
 namespace LobbyServer {
+
+using namespace Nimbrel;
 
 using TicketResults = std::tuple<qResult, Buffer>;
 
