@@ -62,7 +62,11 @@ void Matchmaker::Poll() {
     StartSearch();
 }
 
-bool Matchmaker::IsFinding() const { return mFinding || TheNetSession->GetSettings().IsPublic(); }
+// While another console's band lets itself be found, the players here may still bring somebody in.
+bool Matchmaker::IsFinding() const {
+    const SessionSettings& settings = TheNetSession->GetSettings();
+    return mFinding || (settings.IsPublic() && settings.HasSyncPermission());
+}
 
 // A band that plays with others already, or doesn't want to go elsewhere, only lets itself be found.
 void Matchmaker::FindPlayers(bool publishOnly, bool searchOnly) {

@@ -73,10 +73,17 @@ void FriendsProvider::Enumerate(Invitations::FriendType type) {
     TheInvitations.EnumerateFriends(mFriends, this, type);
 }
 
+// One bracket doesn't count, nor do letters beyond ASCII, where a name begins with them.
+static const char* SortName(const Friend& row) {
+    const char* name = row.mName.c_str();
+    if (*name == '(') ++name;
+    while (static_cast<unsigned char>(*name) > 127) ++name;
+    return name;
+}
+
 int FriendsProvider::OnListed() {
-    std::ranges::sort(mFriends, [](const Friend& a, const Friend& b) {
-        return strcasecmp(a.mName.c_str(), b.mName.c_str()) < 0;
-    });
+    std::ranges::sort(
+        mFriends, [](const Friend& a, const Friend& b) { return strcasecmp(SortName(a), SortName(b)) < 0; });
     SendSorted(*this);
     return 1;
 }

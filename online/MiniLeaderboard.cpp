@@ -53,8 +53,9 @@ void V6MiniLeaderboardDisplay::Init() {
 
 V6MiniLeaderboardDisplay::~V6MiniLeaderboardDisplay() {
     Vessary.CancelOutstandingCalls(this);
-    if (auto* const list = FromLook<UIList>(*this, "leaderboard"))
-        list->SetProvider(list); // it outlives the rows here
+    if (!HasLook()) return;
+    auto* const list = FromLook<UIList>(*this, "leaderboard");
+    list->SetProvider(list); // it outlives the rows here
 }
 
 bool V6MiniLeaderboardDisplay::AnswerMessage(Args args, Symbol name, DataNode& result) {
@@ -74,14 +75,14 @@ void V6MiniLeaderboardDisplay::Update() {
 // ---- What is to be seen
 
 void V6MiniLeaderboardDisplay::UpdateLeaderboard(Symbol song, ScoreType type) {
-    if (song.Null() || (song == mSong && type == mScoreType)) return;
+    const auto filter = EnumFrom<LeaderboardsMgr::Filter>(TheProfileMgr.GetDefaultLeaderboardType());
+    if (song.Null() || (song == mSong && type == mScoreType && filter == mFilter)) return;
     HideLeaderboard();
     mScoreType = type;
+    mFilter = filter;
     if (!HasPart(song, type)) return;
     mSong = song;
-    mFilter = EnumFrom<LeaderboardsMgr::Filter>(TheProfileMgr.GetDefaultLeaderboardType());
     mLastRequest = TheTaskMgr.UISeconds();
-    UpdateTitle();
     if (mFilter != LeaderboardsMgr::kThisConsole) return;
     mResults = LocalResults(type, song);
     HandleLeaderboardDataReady();
@@ -102,6 +103,17 @@ bool V6MiniLeaderboardDisplay::HasPart(Symbol song, ScoreType type) const {
 void V6MiniLeaderboardDisplay::Exit() {
     MiniLeaderboardDisplay::Exit();
     HideLeaderboard();
+}
+
+// All displays of one type share their look: the one that is drawn has its title and its rows there.
+bool V6MiniLeaderboardDisplay::HasLook() const {
+    const auto* const list = FromLook<UIList>(*this, "leaderboard");
+    return list && list->GetListState().Provider() == &mProvider;
+}
+
+void V6MiniLeaderboardDisplay::TakeLook() {
+    if (auto* const list = FromLook<UIList>(*this, "leaderboard")) list->SetProvider(&mProvider);
+    UpdateTitle();
 }
 
 void V6MiniLeaderboardDisplay::UpdateTitle() {
@@ -144,12 +156,13 @@ void V6MiniLeaderboardDisplay::HandleLeaderboardDataReady() {
     mProvider.mRows = std::move(mResults);
     mProvider.mShowsPlayerCount = mScoreType == kScoreRovu;
     mStatus = kReady;
-    // All displays of one type share their look, and with it the list.
-    if (auto* const list = FromLook<UIList>(*this, "leaderboard")) list->SetProvider(&mProvider);
+    TakeLook();
     Trigger("fade_in_trigger");
 }
 
 // Where nobody has a score yet, what lies behind is worth more.
 void V6MiniLeaderboardDisplay::DrawShowing() {
-    if (mStatus == kReady && !mSong.Null() && !mProvider.mRows.empty()) MiniLeaderboardDisplay::DrawShowing();
+    if (mStatus != kReady || mSong.Null() || mProvider.mRows.empty()) return;
+    if (!HasLook()) TakeLook();
+    MiniLeaderboardDisplay::DrawShowing();
 }

@@ -49,6 +49,8 @@ private:
     void UpdateLeaderboardOnline();
     int OnComplete(Args args);
     void HandleLeaderboardDataReady();
+    bool HasLook() const;
+    void TakeLook();
     void UpdateTitle();
     void Trigger(Symbol key);
 

@@ -257,6 +257,15 @@ TEST(Hud, WhatALostSongMovedIsBackForTheNextTry) {
     EXPECT_FLOAT_EQ(crowd.WorldXfm().m.x.x, place.m.x.x);
     EXPECT_TRUE(OnHud<RndGroup>({"scoreboard.grp"}).Showing());
     EXPECT_FALSE(OnHud<RndMesh>({"crowd_meter", "out.mesh"}).Showing());
+
+    // And whoever plays now is heard.
+    Player& player = *TheGame->GetActivePlayer(0);
+    const float liked = player.GetCrowd().GetValue();
+    player.SetAutoplay(true);
+    session.UntilSongMs(20000);
+    EXPECT_EQ(player.GetCurrentStreak(), player.GetTotalHits());
+    EXPECT_GT(player.GetCurrentStreak(), 10);
+    EXPECT_GT(player.GetCrowd().GetValue(), liked);
 }
 
 // ---- Duels

@@ -2,6 +2,7 @@
 #include "tests/flow/Session.h"
 
 #include "beatmatch/TimeConversion.h"
+#include "core/MakeString.h"
 #include "core/Trig.h"
 #include "game/Game.h"
 #include "game/Player.h"
@@ -398,6 +399,14 @@ TEST(Highway, ABassFindsItsGroove) {
     Session session({.mWidescreen = false});
     session.Play("gaslight", {{"bass"}});
     const Highway highway(0);
+    for (int hits = 1; hits <= 10; ++hits) {
+        session.Until("a hit", [&] { return highway.GetPlayer().GetCurrentStreak() >= hits; });
+        session.Frames(3);
+        const auto& lit = highway.Part<RndMesh>("streak_meter", "lit.mesh");
+        EXPECT_TRUE(lit.Showing());
+        EXPECT_STREQ(lit.GeomOwner()->Name(),
+                     MakeString("lights%d.mesh", highway.GetPlayer().GetCurrentStreak()));
+    }
     session.Until("the groove", [&] { return highway.GetPlayer().GetIndividualMultiplier() >= 5; });
     session.Frames(20);
     EXPECT_EQ(highway.Mood(TakeLivePicture(session, "highway_groove")), "groove");
@@ -441,6 +450,13 @@ TEST(Highway, ADrummerPlaysAFillToItsCymbal) {
     EXPECT_TRUE(player.IsDeployingRovuEnergy());
     EXPECT_EQ(highway.Mood(TakeLivePicture(session, "highway_crash")), "energy");
     EXPECT_TRUE(crash.Instances().empty());
+    EXPECT_TRUE(highway.Shows("streak_meter", "energy.mesh"));
+
+    player.SetAutoplay(true);
+    session.Until("the end of the energy", [&] { return !player.IsDeployingRovuEnergy(); });
+    session.Frames(40);
+    EXPECT_NE(highway.Mood(TakeLivePicture(session, "highway_energy_spent")), "energy");
+    EXPECT_FALSE(highway.Shows("streak_meter", "energy.mesh"));
 }
 
 TEST(Highway, AFailingPlayerIsWarnedGoesDarkAndIsSaved) {

@@ -32,6 +32,7 @@
 
 #include <chrono>
 #include <cstdlib>
+#include <list>
 #include <optional>
 #include <unistd.h>
 
@@ -51,6 +52,10 @@ public:
     // Whether somebody who plays anything finds a band of that mode.
     bool HasBand(int gameMode) {
         return !mServer.GetLobby().mBands.Find({.mGameMode = gameMode, .mValues = {0, 0, 0, 0}}, 0).empty();
+    }
+    void AddScores(const char* song, ScoreType type, uint32_t players) {
+        for (uint32_t i = 1; i <= players; ++i)
+            mServer.GetLobby().mBoards.Record(song, int8_t(type), {.mAccount = i, .mScore = 1000 * i});
     }
     bool HasScore(const char* song, ScoreType type) {
         return !mServer.GetLobby().mBoards.Get(song, int8_t(type)).GetAll().empty();
@@ -280,7 +285,12 @@ TEST(Online, ASongsScoreGoesUpAndIsOnTheBoard) {
     session.TakePicture("online");
     EXPECT_STREQ(Script("{news motd}").Str(), "Rehearsal at eight");
 
-    Script("{profile_mgr set_default_lb_type 0}"); // among all players, for there are no friends yet
+    session.StartBand({{"guitar"}});
+    session.GotoScreen("song_select_screen");
+    session.UntilScreen("song_select_screen");
+    session.Frames(30);
+    session.TakePicture("whose_scores");
+    session.Tap(0, kPadSelect); // among all players, for there are no friends yet
     session.Play("gaslight", {{"guitar"}});
     session.UntilSongMs(100);
     TheRovuUserMgr->GetUserFromSlot(0)->SetAutoplay(false); // as far as the profile knows
@@ -289,17 +299,63 @@ TEST(Online, ASongsScoreGoesUpAndIsOnTheBoard) {
     session.Frames(120);
     EXPECT_STREQ(Script("{meta_performer get_poltiva}").Str(), "You are the 1st of all players!");
     session.TakePicture("ranked");
-    Script("{profile_mgr set_default_lb_type 1}");
 
     session.Tap(0, kPadSouth);
     session.UntilScreen("song_select_screen");
     Script("{with song_select_panel {song.lst set_selected_simulate_scroll gaslight}}");
     session.Frames(120);
     session.TakePicture("mini_board");
+    for (const JoypadButton other : {kPadWest, kPadSelect}) { // of the bass, and of friends
+        session.Tap(0, other);
+        session.Frames(120);
+        session.TakePicture(other == kPadWest ? "mini_board_bass" : "mini_board_friends");
+    }
 
     Script("{ui goto_screen start_screen}");
     session.UntilScreen("start_screen");
     ExpectOnTheBoard(session, "Robin");
+}
+
+TEST(Online, ALongBoardIsReadWithTheStrumBarAndBackIsBackToItsSong) {
+    constexpr int kPlayers = 20;
+    Lobby::Name();
+    Session session;
+    Lobby lobby;
+    lobby.AddScores("gaslight", kScoreGuitar, kPlayers);
+    SignIn(session);
+    Script("{profile_mgr set_default_lb_type 0}");
+    session.GotoScreen("start_screen");
+    session.UntilScreen("start_screen");
+    Choose(session, "start_panel", "leaderboards");
+    session.UntilScreen("song_select_screen");
+    session.Frames(30);
+    Script("{with song_select_panel {song.lst set_selected_simulate_scroll gaslight}}");
+    session.Tap(0, kPadSouth);
+    session.UntilScreen("leaderboards_screen");
+    session.Frames(120);
+    session.TakePicture("board_end");
+    const auto rank = [] {
+        const int row = Script("{with leaderboards_netwatcher_panel {rows.lst selected_pos}}").Int();
+        const PlayerResultRow* const shown =
+            TheLeaderboards.GetCurrentBoard()->GetData().GetRowFromIndex(row);
+        return shown ? shown->mRanking : 0;
+    };
+    EXPECT_EQ(rank(), kPlayers) << "who is on no board sees its end";
+    for (const int way : {-1, 1}) {
+        for (int place = rank() + way; place > 0 && place <= kPlayers; place += way) {
+            session.Tap(0, way < 0 ? kPadUp : kPadDown);
+            session.Frames(40);
+            EXPECT_EQ(rank(), place);
+        }
+        session.TakePicture(way < 0 ? "board_top" : "board_end_again");
+    }
+
+    session.Tap(0, kPadRight); // the next part
+    session.Frames(60);
+    session.Tap(0, kPadEast);
+    session.UntilScreen("song_select_screen");
+    session.Frames(30);
+    EXPECT_EQ(Script("{with song_select_panel {song.lst selected_sym}}").Sym(), "gaslight");
 }
 
 TEST(Online, ADiscErrorIsToldToWhoeverPlaysAloneAndEndsABand) {
@@ -380,6 +436,17 @@ TEST(Online, NamesThatAreRefusedCanBeMendedAndALostServerIsToldOnce) {
     session.Until("the message", [&] { return title() == "server_silent"; });
     session.Frames(10);
     session.TakePicture("server_silent");
+    lobby.emplace();
+    session.Tap(0, kPadSouth);
+    session.UntilScreen("online_screen");
+
+    // The server goes while it is asked for another name.
+    Choose(session, "online_panel", "change_name");
+    session.UntilScreen("login_screen");
+    session.Until("the keyboard", [] { return TheVirtualKeyboard.IsShown(); });
+    lobby.reset();
+    Answer(session, "er");
+    session.Until("the message", [&] { return title() == "server_silent"; });
     lobby.emplace();
     session.Tap(0, kPadSouth);
     session.UntilScreen("online_screen");
@@ -569,16 +636,23 @@ TEST(Online, FriendsFindEachOtherByCodeAndInviteEachOther) {
     EXPECT_EQ(Script("{messaging_provider get_messages_count}").Int(), 0);
 
     // Those who have answered, and those who haven't
-    const Neighbour max(session, lobby, "Max");
-    Script(MakeString("{invitations add_friend \"%s\"}", Invitations::CodeOfPlayer(max.mID).c_str()));
-    session.Frames(60);
+    std::list<Neighbour> others;
+    for (const char* name : {"(Nora)", "Max", "Élodie"}) {
+        const unsigned id = others.emplace_back(session, lobby, name).mID;
+        Script(MakeString("{invitations add_friend \"%s\"}", Invitations::CodeOfPlayer(id).c_str()));
+        session.Frames(60);
+    }
     const auto count = [&](const char* whom) {
         Script(MakeString("{friends_provider enumerate_%s}", whom));
         session.Frames(60);
         return Script("{friends_provider get_friends_count}").Int();
     };
     EXPECT_EQ(count("friends"), 1);
-    EXPECT_EQ(count("pending"), 1);
+    EXPECT_EQ(count("pending"), 3);
+    const auto name = [](int row) {
+        return std::string(Script(MakeString("{friends_provider get_friend_nickname %d}", row)).Str());
+    };
+    EXPECT_EQ(name(0) + name(1) + name(2), "ÉlodieMax(Nora)");
     Script("{invitations clear_all_friends}");
     session.Frames(60);
     EXPECT_EQ(count("friends"), 0);

@@ -74,7 +74,6 @@ TEST(Practice, RepeatsTheChosenSectionsAtTheChosenSpeed) {
     Student student;
     student.GoToTheSections(PadKind::Guitar);
     student.Look("practice_sections");
-    student.Choose("sel_section.lst", 3);
     // The frame around what is chosen: its first row on the screen, and how many it holds
     const auto framed = [](int row, int rows) {
         const auto& frame = dynamic_cast<const RndMesh&>(
@@ -89,10 +88,13 @@ TEST(Practice, RepeatsTheChosenSectionsAtTheChosenSpeed) {
             student.Frames(20);
         }
     };
-    EXPECT_TRUE(framed(2, 1));
+    scroll(kPadDown, 3);
+    student.Tap(0, kConfirm);
+    student.Frames(20);
+    EXPECT_TRUE(framed(3, 1));
     scroll(kPadDown, 3);
     student.Look("practice_framed");
-    EXPECT_TRUE(framed(2, 4));
+    EXPECT_TRUE(framed(3, 4));
     scroll(kPadDown, 4);
     EXPECT_TRUE(framed(1, 8)) << "the list has moved";
     scroll(kPadUp, 8);
@@ -198,10 +200,12 @@ TEST(Practice, TakesASongWithoutSectionsAsAWhole) {
     student.GoToTheSections(PadKind::Guitar, "plain");
     student.Look("practice_without_sections");
     student.Choose("sel_section.lst", 0);
-    student.Choose("how.lst", 3);
+    student.Choose("how.lst", 2); // 80 %
     const auto [startMs, endMs] = student.WatchPractice();
     EXPECT_EQ(startMs, 0);
     EXPECT_NEAR(endMs, TheSongDB->GetSongDurationMs(), 1);
+    student.UntilSongMs(1000);
+    EXPECT_NEAR(student.SongMsIn(300), 4004, 20);
     EXPECT_EQ(student.FinishRound(), "100%");
     student.Until("the next round", [] { return TheGame->GetSongMs() < 1000; });
 }

@@ -18,8 +18,10 @@
 #include "online/LeaderboardsMgr.h"
 #include "online/Server.h"
 #include "platform/PadSources.h"
+#include "render/Group.h"
 #include "tests/Script.h"
 #include "tests/TempFolder.h"
+#include "tests/flow/Hud.h"
 #include "tests/flow/Machines.h"
 #include "tests/flow/Meeting.h"
 #include "tests/flow/Session.h"
@@ -112,6 +114,9 @@ void PlayAgainForAMoment(Session& game) {
         Script("{pause_screen leave_song}");
     } else {
         game.Frames(90);
+        game.Tap(0, kPadDown);
+        EXPECT_EQ(Script("{with pause_panel {next.lst selected_sym}}").Sym(), "leave_band")
+            << "the leader alone starts over";
         game.Tap(0, kPadStart);
         game.UntilScreen("play_screen");
     }
@@ -175,6 +180,10 @@ Hearing SingToTheOther(bool first) {
     const auto& singer = dynamic_cast<const VocalPlayer&>(
         **std::ranges::find(TheGame->GetActivePlayers(), kTrackVocals, &Player::GetTrackType));
     Hearing hearing = {};
+    game.UntilSongMs(20000);
+    game.TakePicture(first ? "together_hears" : "together_sings");
+    EXPECT_TRUE(OnHud<RndGroup>({"vocals", "meters.grp"}).Showing());
+    EXPECT_EQ(OnHud<RndGroup>({"vocals", "elsewhere.grp"}).Showing(), first) << "who has no pitch window";
     game.Until("the end", [&] {
         hearing.mFullestPhrase = std::max(hearing.mFullestPhrase, singer.FramePhraseMeterFrac(0));
         return ThePlayScreen->IsGameOver();
@@ -182,6 +191,64 @@ Hearing SingToTheOther(bool first) {
     game.UntilScreen("results_screen");
     hearing.mScore = singer.GetScore();
     return hearing;
+}
+
+// Of the two places in a duel's lobby.
+struct Focus {
+    bool mIsOnBass[2];
+    bool operator==(const Focus&) const = default;
+};
+
+// Two guitarists duel for glory, and the second thinks again about the part.
+Focus ThinkAgain(bool first) {
+    Session game({.mAddress = AddressOf(first ? 2 : 3)});
+    SignIn(game, first ? "Robin" : "Alex", PadKind::Guitar);
+    Script("{do {main_panel set difficulty expert} {gamemode set_mode h2h_score_duel_ranked} "
+           "{ui goto_screen matchmaking_screen}}");
+    game.UntilScreen("matchmaking_screen");
+    for (const char* step : {"place", "part"}) {
+        game.Frames(60);
+        game.Tap(0, kPadSouth);
+        game.Until(step, [] { return TheNetSession->GetState() == NetSession::kInSession; });
+    }
+    game.Frames(first ? 60 : 120);
+    game.Tap(0, kPadSouth);
+    game.Until("the other", [] { return TheNetSession->NumUsers() == 2; });
+    game.Frames(120);
+    if (!first) {
+        game.Tap(0, kPadEast);
+        game.Frames(30);
+        game.Tap(0, kPadDown);
+    }
+    game.Frames(240);
+    game.TakePicture(first ? "glory_first" : "glory_second");
+    const auto isOnBass = [](int slot) {
+        const char* const focus = "{{{matchmaking_panel loaded_dir} find slot%d} focus_name}";
+        return std::string(Script(MakeString(focus, slot)).Str()) == "part_bass.btn";
+    };
+    return {{isOnBass(0), isOnBass(1)}};
+}
+
+void WaitForBand(Session& game, int users) {
+    game.Until("the band", [users] { return TheNetSession->NumUsers() == users; });
+}
+
+// Alone at one machine, two have been a band, and the first has left it.
+void PlayWithANeighbour(Session& game) {
+    PadsConnect(PadKind::Guitar, PadSource::Controller);
+    EnterLobby(game);
+    game.Frames(30);
+    game.Tap(1, kPadSouth);
+    WaitForBand(game, 2);
+    game.Frames(30);
+    game.Tap(0, kPadEast);
+    WaitForBand(game, 1);
+    game.Frames(30);
+    game.Tap(0, kPadEast);
+    game.Frames(30);
+    game.Tap(0, kPadUp);
+    game.Tap(0, kPadSouth);
+    game.UntilScreen("online_screen");
 }
 
 // What a machine knows of the story that both play.
@@ -203,6 +270,7 @@ Save ShareStory(bool first) {
         game.TakePicture(name + screen);
     };
     SignIn(game, first);
+    if (!first) PlayWithANeighbour(game);
     Script("{gamemode set_mode story_online}");
     game.GotoScreen("rovu_select_screen");
     game.UntilScreen("rovu_select_screen");
@@ -219,8 +287,11 @@ Save ShareStory(bool first) {
         game.Frames(240);
         game.Tap(0, kPadSouth);
     }
-    game.Until("the other", [] { return TheNetSession->NumUsers() == 2; });
+    WaitForBand(game, 3); // the neighbour has come along, and leaves now
     game.UntilScreen("matchmaking_screen");
+    game.Frames(60);
+    if (!first) game.Tap(1, kPadEast);
+    WaitForBand(game, 2);
     EXPECT_EQ(IsLeaderLocal(), first);
     if (first) leadTo("hint_screen"); // a word for the leader
     leadTo("story_screen");
@@ -263,9 +334,10 @@ void InviteAndSendHome(Session& game) {
     EnterLobby(game);
     game.Frames(60);
     DoWithTheOther(game);
-    game.Until("the friend", [] { return TheNetSession->NumUsers() == 2; });
+    WaitForBand(game, 3); // for a friend of the friend comes along
     game.UntilScreen("matchmaking_screen");
     game.Frames(60);
+    Look(game, "company");
     DoWithTheOther(game);
     game.Until("the goodbye", [] { return TheNetSession->NumUsers() == 1; });
 }
@@ -282,7 +354,7 @@ void FollowAnInvitation(Session& game) {
         game.Frames(30);
         game.Tap(0, kPadSouth);
     }
-    game.Until("the band", [] { return TheNetSession->NumUsers() == 2; });
+    WaitForBand(game, 3);
     game.UntilScreen("matchmaking_screen");
     EXPECT_FALSE(IsLeaderLocal());
     game.UntilScreen("start_screen");
@@ -301,12 +373,13 @@ unsigned MeetAsFriends(bool first) {
         game.Frames(60);
         return Script("{friends_provider get_friends_count}").Int() == 1;
     });
-    first ? InviteAndSendHome(game) : FollowAnInvitation(game);
+    if (first) {
+        InviteAndSendHome(game);
+    } else {
+        PlayWithANeighbour(game);
+        FollowAnInvitation(game);
+    }
     return other;
-}
-
-void WaitForBand(Session& game, int users) {
-    game.Until("the band", [users] { return TheNetSession->NumUsers() == users; });
 }
 
 // Robin has a band of three in the lobby, and leaves it.
@@ -406,6 +479,12 @@ TEST(Together, OneHearsTheOtherSing) {
 TEST(Together, AFriendFollowsAnInvitationAndCanBeSentHome) {
     const auto [here, there] = OnTwoMachines(MeetAsFriends);
     EXPECT_NE(here, there);
+}
+
+TEST(Together, EachHasAFocusOfTheirOwn) {
+    const auto [here, there] = OnTwoMachines(ThinkAgain);
+    EXPECT_EQ(here, there);
+    EXPECT_NE(here.mIsOnBass[0], here.mIsOnBass[1]);
 }
 
 TEST(Together, OneFollowsTheOthersStory) {

@@ -66,6 +66,24 @@ std::vector<Stage::Part> PartsOf(Symbol song, bool autoplay) {
     return parts;
 }
 
+// Whichever of them play: all stars for what they made of the song, and three for all its notes without a
+// single streak.
+void ExpectFairStars(const std::vector<Player*>& perfectBand, int allStars) {
+    for (unsigned chosen = 1; chosen < 1u << perfectBand.size(); ++chosen) {
+        int lineUp = 0, score = 0, base = 0, bonus = 0;
+        for (size_t i = 0; i < perfectBand.size(); ++i) {
+            if (!(chosen >> i & 1)) continue;
+            const Player& player = *perfectBand[i];
+            lineUp |= 1 << player.GetTrackType();
+            score += player.GetScore();
+            base += player.GetBaseMaxPoints();
+            bonus += player.GetBaseBonusPoints();
+        }
+        EXPECT_EQ(TheScoring->GetNumStars(score, lineUp, base, bonus), allStars) << lineUp;
+        EXPECT_EQ(TheScoring->GetNumStars(base, lineUp, base, bonus), 3) << lineUp;
+    }
+}
+
 TEST_P(DiscSong, PaysAPerfectBandWhatTheChartIsWorth) {
     const std::vector<Stage::Part> band = PartsOf(mSong, true);
     String complaints;
@@ -85,6 +103,9 @@ TEST_P(DiscSong, PaysAPerfectBandWhatTheChartIsWorth) {
         }
         const int coda = CodaPoints(*player);
         EXPECT_NEAR(player->GetScore(), Worth(*player) + coda, coda / 5);
+    }
+    if (mDifficulty >= kDifficultyHard) { // an easy part may be too short for the highest multipliers
+        ExpectFairStars(stage.GetGame().GetActivePlayers(), mDifficulty == kDifficultyExpert ? 6 : 5);
     }
 }
 

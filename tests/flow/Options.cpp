@@ -1,0 +1,109 @@
+// What is changed in the options, with the controller as players do it, is met in the next song.
+#include "tests/Samples.h"
+#include "tests/flow/Visit.h"
+
+#include "core/MakeString.h"
+#include "game/Game.h"
+#include "game/Player.h"
+#include "game/SongDB.h"
+#include "hud/GemTrackDir.h"
+#include "track/Track.h"
+
+#include <functional>
+
+namespace {
+
+struct Heard {
+    double mLevel = 0, mLow = 0, mApart = 0; // all of it, below some 80 Hz, and between left and right
+};
+
+Heard Listen(Visit& visit, int frames) {
+    constexpr int kSamples = kRate / 60;
+    Samples all, low, apart;
+    float held = 0;
+    for (int frame = 0; frame < frames; ++frame) {
+        visit.Frames();
+        Samples stereo(2 * kSamples);
+        AXMix(stereo.data(), kSamples, OSGetTime());
+        for (int i = 0; i < 2 * kSamples; i += 2) {
+            const float middle = (stereo[i] + stereo[i + 1]) / 2;
+            held += (middle - held) * 0.01f;
+            all.push_back(middle);
+            low.push_back(held);
+            apart.push_back(stereo[i] - stereo[i + 1]);
+        }
+    }
+    return {Level(all), Level(low), Level(apart)};
+}
+
+// What a player at this console sees and hears of a song.
+struct Met {
+    Heard mIntro, mSong;
+    float mRoadSpeed = 0;
+    bool mShowsRoad = false;
+};
+
+GemTrackDir& Road() {
+    auto& track = dynamic_cast<Track&>(TheGame->GetActivePlayer(0)->GetTrackDisplay());
+    return dynamic_cast<GemTrackDir&>(*track.GetDir());
+}
+
+Met PlayASong(Visit& visit) {
+    visit.Play("gaslight", {{"guitar"}, {"vocals"}});
+    Met met;
+    met.mIntro = Listen(visit, 60);
+    visit.UntilSongMs(TheSongDB->GetVocalNoteList(0)->Notes()[0].mMs);
+    met.mSong = Listen(visit, 240);
+    GemTrackDir& track = Road();
+    met.mRoadSpeed = track.Property("y_per_second")->Float();
+    met.mShowsRoad = track.Showing();
+    return met;
+}
+
+// Step by step, from the options' own list
+void Choose(Visit& visit, const char* screen, int row, JoypadButton way, int steps) {
+    visit.GotoScreen("options_screen");
+    visit.UntilScreen("options_screen");
+    Script("{with options_panel {next.lst set_selected " + std::string(screen) + "}}");
+    visit.Tap(0, kConfirm);
+    visit.UntilScreen(screen);
+    for (; row > 0; --row) visit.Tap(0, kPadDown);
+    for (; steps > 0; --steps) visit.Tap(0, way);
+}
+
+} // namespace
+
+TEST(Options, AreMetInTheNextSong) {
+    const struct {
+        const char* mScreen;
+        int mRow;
+        JoypadButton mWay;
+        int mSteps;
+        std::function<bool(const Met& with, const Met& usual)> mEffect;
+    } kOptions[] = {
+        {"audio_screen", 0, kPadLeft, 11, // music
+         [](auto& with, auto& usual) { return with.mSong.mLevel < usual.mSong.mLevel / 5; }},
+        {"audio_screen", 2, kPadLeft, 11, // the crowd, which greets the band
+         [](auto& with, auto& usual) { return with.mIntro.mLevel < usual.mIntro.mLevel / 5; }},
+        {"audio_screen", 3, kPadRight, 1, // more bass
+         [](auto& with, auto& usual) { return with.mSong.mLow > usual.mSong.mLow * 1.5; }},
+        {"audio_screen", 4, kPadRight, 1, // both sides alike
+         [](auto& with, auto& usual) { return with.mSong.mApart == 0 && usual.mSong.mApart > 0.01; }},
+        {"audio_screen", 5, kPadRight, 1, // no guide voice
+         [](auto& with, auto& usual) { return with.mSong.mLevel < usual.mSong.mLevel * 0.998; }},
+        {"gameplay_screen", 1, kPadRight, 1, // faster notes
+         [](auto& with, auto& usual) { return with.mRoadSpeed > usual.mRoadSpeed * 1.4f; }},
+        {"gameplay_screen", 2, kPadRight, 1, // by heart
+         [](auto& with, auto& usual) { return usual.mShowsRoad && !with.mShowsRoad; }},
+    };
+    Visit visit;
+    visit.Plug(PadKind::Plain, PadSource::Controller);
+    const Met usual = PlayASong(visit);
+    for (const auto& option : kOptions) {
+        SCOPED_TRACE(MakeString("%s, row %d", option.mScreen, option.mRow));
+        Choose(visit, option.mScreen, option.mRow, option.mWay, option.mSteps);
+        EXPECT_TRUE(option.mEffect(PlayASong(visit), usual));
+        Choose(visit, option.mScreen, option.mRow, option.mWay == kPadLeft ? kPadRight : kPadLeft,
+               option.mSteps);
+    }
+}
