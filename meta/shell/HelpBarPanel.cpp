@@ -169,12 +169,10 @@ bool HelpBarPanel::IsBlocked() const {
 bool HelpBarPanel::OnBottomScreen() const { return TheUI->CurrentScreen() == TheUI->BottomScreen(); }
 
 static void SetEntry(DataArray* config, Symbol name, const DataNode& text) {
-    if (DataArray* const entry = config->FindArray(name)) {
-        entry->Resize(2); // without an alternate
-        entry->Node(1) = text;
-    } else {
-        config->Append(DataNode(DataArrayPtr(DataNode(name), text)));
-    }
+    DataArray* const entry = config->FindArray(name);
+    if (!entry) return config->Append(DataNode(DataArrayPtr(DataNode(name), text)));
+    entry->Resize(2); // without a text to alternate with
+    entry->Node(1) = text;
 }
 
 // Where somebody at another console leads, the keys here do nothing but leave the band, and the bar names who

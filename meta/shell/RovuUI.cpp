@@ -146,7 +146,10 @@ bool RovuUI::IsTimelineResetAllowed() const { return !IsUpOrExiting(mPassiveMess
 
 // ---- Changes of screens, here and then at the other consoles
 
-bool RovuUI::IsBlockingTransition() { return TheNetSync->IsBlockingTransition(); }
+// What is still under way when the leader calls elsewhere has to end first.
+bool RovuUI::IsBlockingTransition() {
+    return TheNetSync->IsBlockingTransition() && !TheNetSync->HasPendingScreen();
+}
 
 void RovuUI::GotoScreen(UIScreen* screen, bool force, bool back) {
     if (!TheNetSync->IsTransitionAllowed(screen)) return;

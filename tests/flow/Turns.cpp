@@ -5,6 +5,7 @@
 #include "core/MakeString.h"
 #include "game/Game.h"
 #include "game/RovuUserMgr.h"
+#include "meta/songselect/MetaPerformer.h"
 #include "meta/songselect/SongSort.h"
 #include "meta/songselect/SongSortMgr.h"
 #include "net/GameMessages.h"
@@ -72,6 +73,42 @@ void ChooseSong(Session& game, const char* song) {
     LeadOn(game);
 }
 
+// With a second thought about the second song. The other looks on, and has the same set in the end.
+void ChooseSet(Session& game) {
+    if (ChoosesHere()) {
+        const auto take = [&](const char* row) {
+            Script(MakeString("{with song_select_panel {song.lst set_selected_simulate_scroll %s}}", row));
+            game.Frames(30);
+            game.Tap(0, kPadSouth);
+            game.Frames(60);
+        };
+        for (const char* row : {"make_a_setlist", "lanterns", "gaslight"}) take(row);
+        game.Tap(0, kPadEast);
+        game.Frames(60);
+        for (const char* row : {"oddsocks", "play_setlist"}) take(row);
+    } else {
+        game.Until("the set", [] { return Script("{meta_performer indexed_song 1}").Sym() == "oddsocks"; });
+        game.TakePicture("turns_set_other");
+        for (const char* key : {"move", "confirm", "option1"})
+            EXPECT_FALSE(Script(MakeString("{with helpbar {%s.grp get showing}}", key)).Int()) << key;
+    }
+    game.UntilScreen("part_screen");
+    game.Frames(60);
+    EXPECT_EQ(MetaPerformer::Current()->GetSongs(), (std::vector<Symbol>{"lanterns", "oddsocks"}));
+}
+
+// The leader goes back from where parts are chosen.
+void GoBackToTheSongs(Session& game) {
+    if (IsLeaderLocal()) {
+        game.Frames(60);
+        game.Tap(0, kPadEast);
+    } else {
+        HearSomebodyGoBack(game);
+    }
+    game.UntilScreen("song_select_screen");
+    game.Frames(60);
+}
+
 void TakeTurns(bool first) {
     Session game({.mAddress = AddressOf(first ? 2 : 3)});
     Meet(game, first);
@@ -104,15 +141,10 @@ void TakeTurns(bool first) {
     if (first) LeadOn(game);
     ChooseSong(game, "lanterns");
     game.UntilScreen("part_screen");
-    if (first) {
-        game.Frames(60);
-        game.Tap(0, kPadEast);
-    } else {
-        HearSomebodyGoBack(game);
-    }
-    game.UntilScreen("song_select_screen");
-    game.Frames(60);
+    GoBackToTheSongs(game);
     EXPECT_EQ(ChoosesHere(), !first);
+    ChooseSet(game);
+    GoBackToTheSongs(game);
     if (!first) return;
     game.Until("one's own turn again", ChoosesHere);
     game.Frames(30);
@@ -121,8 +153,44 @@ void TakeTurns(bool first) {
     game.UntilScreen("part_screen");
 }
 
+// The second of three chooses, and what that machine sends to the third gets lost. Then it names a song in
+// which nobody has a part.
+void ChooseOverABrokenLine(int self) {
+    Session game({.mAddress = AddressOf(self + 2)});
+    constexpr const char* kNames[] = {"Robin", "Alex", "Sam"};
+    SignIn(game, kNames[self], self == 1 ? PadKind::Drums : PadKind::Guitar);
+    EnterLobby(game);
+    Script(self == 0 ? "{matchmaker find_players TRUE FALSE}" : "{matchmaker find_players FALSE TRUE}");
+    game.Until("the others", [] { return TheNetSession->NumUsers() == 3; });
+    game.Frames(120);
+    if (self == 0) {
+        Script("{meta_performer advance_song_select_user}");
+        LeadOn(game);
+    }
+    game.UntilScreen("song_select_screen");
+    game.Frames(60);
+    EXPECT_EQ(ChoosesHere(), self == 1);
+    if (self == 1) {
+        CutLineTo(4);
+        Script("{with song_select_panel {song.lst set_selected_simulate_scroll lanterns}}");
+        game.Tap(0, kPadSouth);
+    }
+    game.UntilScreen("part_screen");
+    EXPECT_EQ(MetaPerformer::Current()->Song(), "lanterns");
+
+    GoBackToTheSongs(game);
+    if (self == 1) Script("{do {meta_performer set_song tutorial_vocals} {song_offer_provider move_on}}");
+    game.UntilScreen("start_screen");
+    game.Frames(30);
+    EXPECT_STREQ(Script("{with event_dialog_panel {note.lbl get text_token}}").Str(), "band_parted_5");
+}
+
 } // namespace
 
+TEST(Turns, EverybodyKnowsTheSongBeforePartsAreChosen) {
+    EXPECT_TRUE(PlayInTurns({[] { ChooseOverABrokenLine(0); }, [] { ChooseOverABrokenLine(1); },
+                             [] { ChooseOverABrokenLine(2); }}));
+}
 TEST(Turns, PlayersTakeTurnsChoosingWhateverElseOneOfThemSays) {
     EXPECT_TRUE(PlayInTurns({[] { TakeTurns(true); }, [] { TakeTurns(false); }}));
 }
