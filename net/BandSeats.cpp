@@ -30,11 +30,37 @@ bool BandSeats::HasSyncPermission() const { return mHandingOver || IsLeaderLocal
 
 bool BandSeats::Poll() {
     if (HasSyncPermission() && !TheNetSession->IsLocal()) SeatJoiners();
+    LeaveIfCutOff();
     const Seats now = Now();
     if (now == mSeats) return false;
     mSeats = now;
     SetSyncDirty(~0u);
     return true;
+}
+
+// The line between two guests can break while both still reach their leader, who keeps both. The one whose
+// seat comes later has to go, so that the others are the same band everywhere.
+bool BandSeats::IsCutOff() const {
+    const std::vector<User*>& here = TheNetSession->Users();
+    for (const UserGuid& seated : mLeadersSeats.mUsers) {
+        if (seated.IsNull()) continue;
+        const auto user = std::ranges::find(here, seated, &User::GetUserGuid);
+        if (user == here.end()) return true;
+        if ((*user)->IsLocal()) return false;
+    }
+    return false;
+}
+
+// Not before the leader has had time to lose a player who is really gone, and never in the midst of a song.
+void BandSeats::LeaveIfCutOff() {
+    constexpr float kPatienceMs = 10000;
+    if (HasSyncPermission()) mLeadersSeats = {};
+    const auto users = TheRovuUserMgr->GetLocalRovuUsersInSession();
+    if (std::ranges::any_of(users, &RovuUser::GetPlayer) || !IsCutOff()) return mCutOff.Reset();
+    if (!mCutOff.Running()) mCutOff.Start();
+    if (mCutOff.SplitMs() < kPatienceMs) return;
+    mCutOff.Reset();
+    TheMenus->TriggerDisbandEvent(kDisbandLineBroken);
 }
 
 void BandSeats::HandOver() {
@@ -81,6 +107,7 @@ void BandSeats::SyncLoad(BinStream& stream, unsigned) {
     Record record(stream, Record::kLoad);
     seats.SyncRecord(record);
     if (stream.Fail()) return;
+    mLeadersSeats = seats;
     TheSessionMgr->SetLeader(seats.mLeader);
     for (User* user : TheNetSession->Users()) {
         if (TheRovuUserMgr->GetRovuUser(user)->GetPlayer())

@@ -2,6 +2,7 @@
 // Who leads the band and who sits where, the same on every console: the leader's decides. A player who joins
 // from another console brings a slot that may be taken; the leader's finds one that fits.
 
+#include "core/Timer.h"
 #include "net/Synchronizable.h"
 
 #include <array>
@@ -29,7 +30,11 @@ private:
     };
     static Seats Now();
     static void SeatJoiners();
+    bool IsCutOff() const;
+    void LeaveIfCutOff();
 
-    Seats mSeats; // as everybody knows them
+    Seats mSeats;        // as everybody knows them
+    Seats mLeadersSeats; // as they came from a leader at another console
+    Timer mCutOff;       // since when
     bool mHandingOver = false;
 };

@@ -15,6 +15,7 @@ enum DisbandError : int {
     kDisbandKicked = 3,
     kDisbandStoryHostLeft = 4,
     kDisbandUnplayableSet = 5, // by the parts that the band has
+    kDisbandLineBroken = 6,    // to another guest, whom the leader still has
 };
 
 class MenuHost {

@@ -5,9 +5,12 @@
 
 #include "game/Game.h"
 #include "game/PlayScreen.h"
+#include "game/RovuUserMgr.h"
+#include "game/SongMgr.h"
 #include "meta/songselect/MetaPerformer.h"
 #include "net/NetSession.h"
 #include "net/SessionMgr.h"
+#include "platform/PadSources.h"
 #include "tests/Script.h"
 
 #include <gtest/gtest.h>
@@ -129,19 +132,101 @@ void LeaveWhileChoosing(bool first) {
     game.UntilScreen("song_select_screen");
 }
 
-// Two guests lose each other in the midst of the song, and their leader neither.
-void PlayOnWithABrokenLine(int self) {
-    Session game({.mAddress = AddressOf(self + 2)});
+void AddSongWithWordsAlone() {
+    const DataArrayPtr catalogue(DataReadString(
+        "(serenade (name Serenade) (song_id 77) (rank (vocals 300)) (song (name songs/serenade) "
+        "(tracks ((vocals (0)))) (pans (0)) (vols (0)) (cores (-1))))",
+        ScriptTrust::kDisc));
+    TheSongMgr->AddSongs(catalogue, Symbol());
+}
+
+// The guest looks at the list of players when the leader wants to go on, and then a friend joins them.
+void DelayTheStart(Session& game, bool first) {
+    if (first) {
+        game.Frames(120);
+        game.Tap(0, kPadSouth);
+        game.Frames(120);
+        EXPECT_EQ(game.Screen(), "matchmaking_screen");
+    } else {
+        game.Tap(0, kPadWest);
+        game.UntilScreen("players_screen");
+        game.Frames(300);
+        game.Tap(0, kPadEast);
+        game.UntilScreen("matchmaking_screen");
+        PadsConnect(PadKind::Guitar, PadSource::Controller);
+        game.Frames(30);
+        game.Tap(1, kPadSouth);
+    }
+    game.Until("the friend", [] { return TheNetSession->NumUsers() == 3; });
+    game.Frames(60);
+    if (!first) game.Tap(1, kPadEast);
+    game.Until("the goodbye", [] { return TheNetSession->NumUsers() == 2; });
+}
+
+// The band can't play one song, and the guest's machine can't load the other.
+void MeetSetbacks(bool first) {
+    Session game({.mAddress = AddressOf(first ? 2 : 3)});
+    game.mExpectsNotices = !first;
+    AddSongWithWordsAlone();
+    if (!first) {
+        DataArray* const files = TheSongMgr->Data("gaslight")->FindArray("song");
+        files->FindArray("name")->Node(1) = DataNode("songs/absent");
+    }
+    Meet(game, first);
+    DelayTheStart(game, first);
+    if (first) LeadOn(game);
+    game.UntilScreen("song_select_screen");
+    game.Frames(60);
+    ChooseSongs(game, {"serenade"});
+    if (first) {
+        EXPECT_EQ(game.Screen(), "missing_parts_screen");
+        game.Tap(0, kPadSouth);
+        game.UntilScreen("song_select_screen");
+    }
+    ChooseSongs(game, {"gaslight"});
+    if (first) return TakeParts(game);
+    ChooseParts(game);
+    game.UntilScreen("start_screen");
+    game.Frames(30);
+    EXPECT_STREQ(Script("{with event_dialog_panel {note.lbl get text_token}}").Str(),
+                 "band_parted_unplayable");
+}
+
+void MeetAsThree(Session& game, int self) {
     constexpr const char* kNames[] = {"Robin", "Alex", "Sam"};
     SignIn(game, kNames[self], self == 1 ? PadKind::Drums : PadKind::Guitar);
     EnterLobby(game);
     Script(self == 0 ? "{matchmaker find_players TRUE FALSE}" : "{matchmaker find_players FALSE TRUE}");
     game.Until("the others", [] { return TheNetSession->NumUsers() == 3; });
     game.Frames(120);
+}
+
+// Two guests lose each other, and their leader neither: in the midst of the song ...
+void PlayOnWithABrokenLine(int self) {
+    Session game({.mAddress = AddressOf(self + 2)});
+    MeetAsThree(game, self);
     StartSong(game);
     if (self > 0) CutLineTo(self == 1 ? 4 : 3);
     game.UntilScreen("results_screen");
     game.Frames(600);
+}
+
+// ... or in the lobby, where the one in the last seat has to go.
+void AgreeWhoIsLeft(int self) {
+    Session game({.mAddress = AddressOf(self + 2)});
+    MeetAsThree(game, self);
+    if (self > 0) CutLineTo(self == 1 ? 4 : 3);
+    const int seat = TheRovuUserMgr->GetRovuUsers()[0]->GetSlot();
+    if (seat == 3) {
+        game.UntilScreen("start_screen");
+        game.Frames(30);
+        EXPECT_STREQ(Script("{with event_dialog_panel {note.lbl get text_token}}").Str(), "band_parted_6");
+    } else {
+        game.Until("the goodbye", [] { return TheNetSession->NumUsers() == 2; });
+        game.Frames(1200);
+        EXPECT_EQ(game.Screen(), "matchmaking_screen");
+        EXPECT_EQ(TheNetSession->NumUsers(), 2);
+    }
 }
 
 } // namespace
@@ -152,9 +237,15 @@ static void OnTwoMachines(void (*play)(bool first)) {
 
 TEST(Evening, ASetGoesOnToItsNextSong) { OnTwoMachines(PlayASet); }
 TEST(Evening, WhoeverTurnsBackWhileASongLoadsHoldsUpNobody) { OnTwoMachines(TurnBackWhileLoading); }
+TEST(Evening, NobodyIsHeldUpByWhatAnotherCannotDo) { OnTwoMachines(MeetSetbacks); }
 TEST(Evening, WhoeverLeavesWhilePartsAreChosenCanPlayElsewhere) { OnTwoMachines(LeaveWhileChoosing); }
 
 TEST(Evening, ASongEndsForAllWhenTheLineBetweenTwoBreaks) {
     EXPECT_TRUE(PlayInTurns({[] { PlayOnWithABrokenLine(0); }, [] { PlayOnWithABrokenLine(1); },
                              [] { PlayOnWithABrokenLine(2); }}));
+}
+
+TEST(Evening, TwoWhoLoseEachOtherInTheLobbyAreNotInOneBand) {
+    EXPECT_TRUE(
+        PlayInTurns({[] { AgreeWhoIsLeft(0); }, [] { AgreeWhoIsLeft(1); }, [] { AgreeWhoIsLeft(2); }}));
 }

@@ -336,7 +336,8 @@ TEST(Online, ALongBoardIsReadWithTheStrumBarAndBackIsBackToItsSong) {
     session.TakePicture("board_end");
     const auto rank = [] {
         const int row = Script("{with leaderboards_netwatcher_panel {rows.lst selected_pos}}").Int();
-        const PlayerResultRow* const shown = TheLeaderboards.GetCurrentBoard()->GetData().GetRowFromIndex(row);
+        const PlayerResultRow* const shown =
+            TheLeaderboards.GetCurrentBoard()->GetData().GetRowFromIndex(row);
         return shown ? shown->mRanking : 0;
     };
     EXPECT_EQ(rank(), kPlayers) << "who is on no board sees its end";
@@ -435,6 +436,17 @@ TEST(Online, NamesThatAreRefusedCanBeMendedAndALostServerIsToldOnce) {
     session.Until("the message", [&] { return title() == "server_silent"; });
     session.Frames(10);
     session.TakePicture("server_silent");
+    lobby.emplace();
+    session.Tap(0, kPadSouth);
+    session.UntilScreen("online_screen");
+
+    // The server goes while it is asked for another name.
+    Choose(session, "online_panel", "change_name");
+    session.UntilScreen("login_screen");
+    session.Until("the keyboard", [] { return TheVirtualKeyboard.IsShown(); });
+    lobby.reset();
+    Answer(session, "er");
+    session.Until("the message", [&] { return title() == "server_silent"; });
     lobby.emplace();
     session.Tap(0, kPadSouth);
     session.UntilScreen("online_screen");
