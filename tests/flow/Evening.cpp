@@ -99,6 +99,23 @@ void TurnBackWhileLoading(bool first) {
     game.Frames(240);
 }
 
+// Two guitarists, of whom one will have to play the bass
+void ReachForTheSamePart(bool first) {
+    Session game({.mAddress = AddressOf(first ? 2 : 3)});
+    SignIn(game, first ? "Robin" : "Alex", PadKind::Guitar);
+    FindTheOther(game, first);
+    if (first) LeadOn(game);
+    game.UntilScreen("song_select_screen");
+    game.Frames(60);
+    ChooseSongs(game, {"gaslight"});
+    game.UntilScreen("part_screen");
+    game.Frames(60);
+    for (int step = 0; step < 3; ++step) game.Tap(0, kPadSouth);
+    game.Frames(30);
+    TakeParts(game);
+    EXPECT_EQ(TheRovuUserMgr->GetRovuUsers()[0]->GetTrackSym(), first ? "bass" : "guitar");
+}
+
 // The guest goes back from where parts are chosen, and thinks better of it the first time.
 void LeaveWhileChoosing(bool first) {
     Session game({.mAddress = AddressOf(first ? 2 : 3)});
@@ -238,6 +255,7 @@ static void OnTwoMachines(void (*play)(bool first)) {
 TEST(Evening, ASetGoesOnToItsNextSong) { OnTwoMachines(PlayASet); }
 TEST(Evening, WhoeverTurnsBackWhileASongLoadsHoldsUpNobody) { OnTwoMachines(TurnBackWhileLoading); }
 TEST(Evening, NobodyIsHeldUpByWhatAnotherCannotDo) { OnTwoMachines(MeetSetbacks); }
+TEST(Evening, WhoeverLosesAPartToAnotherChoosesAgain) { OnTwoMachines(ReachForTheSamePart); }
 TEST(Evening, WhoeverLeavesWhilePartsAreChosenCanPlayElsewhere) { OnTwoMachines(LeaveWhileChoosing); }
 
 TEST(Evening, ASongEndsForAllWhenTheLineBetweenTwoBreaks) {

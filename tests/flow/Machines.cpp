@@ -36,14 +36,16 @@ void* AllocateShared(std::size_t size) {
 
 namespace {
 
-// A machine gets a byte for each frame that it may run, and gives it back.
+// A machine gets a byte for each turn, and gives it back.
 int sTurns;
+int sFramesInATurn;
 
 void AwaitTurn() {
     char turn;
     if (read(sTurns, &turn, 1) != 1) _exit(EXIT_SUCCESS); // the others have gone home
 }
 void EndTurn() {
+    if (ClockFrame() % sFramesInATurn != 0) return;
     const char turn = 0;
     if (write(sTurns, &turn, 1) == 1) AwaitTurn();
 }
@@ -89,7 +91,7 @@ struct Machine {
     pid_t mProcess;
     int mTurns;
 
-    bool Run() const { // a frame; false once it has ended
+    bool Run() const { // for a turn; false once it has ended
         char turn = 0;
         return send(mTurns, &turn, 1, MSG_NOSIGNAL) == 1 && read(mTurns, &turn, 1) == 1;
     }
@@ -139,7 +141,8 @@ void Serve() {
 
 void CutLineTo(int station) { TheLine().mCut.insert(AddressOf(station)); }
 
-bool PlayInTurns(const std::vector<std::function<void()>>& machines) {
+bool PlayInTurns(const std::vector<std::function<void()>>& machines, int framesInATurn) {
+    sFramesInATurn = framesInATurn;
     setenv("FALWEN_SERVER", AddressOf(1).c_str(), 1);
     const Machine server = Start(1, Serve);
     std::vector<Machine> playing;

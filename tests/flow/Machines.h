@@ -12,8 +12,8 @@
 std::string AddressOf(int station);
 
 // Runs each of them at a machine of its own, the first at the address of station 2, and waits for all.
-// Answers whether each ended well.
-bool PlayInTurns(const std::vector<std::function<void()>>& machines);
+// Answers whether each ended well. Longer turns take less time, and make the network slower by as much.
+bool PlayInTurns(const std::vector<std::function<void()>>& machines, int framesInATurn = 1);
 
 // From now on, nothing that this machine sends reaches that one.
 void CutLineTo(int station);

@@ -25,8 +25,8 @@ static void WorsenTheLine(const char* player) {
         MakeString("{do {emulator set_latency 0 100} {emulator set_dropprob 0 %d} {emulator enable}}", lost));
 }
 
-void EnterLobby(Session& game) {
-    Script("{gamemode set_mode qp_online}");
+void EnterLobby(Session& game, const char* mode) {
+    Script(MakeString("{gamemode set_mode %s}", mode));
     game.GotoScreen("matchmaking_screen");
     game.UntilScreen("matchmaking_screen");
     game.Tap(0, kPadSouth);

@@ -8,7 +8,7 @@
 void SignIn(Session& game, const char* name, PadKind instrument);
 void SignIn(Session& game, bool first); // Robin with a guitar, or Alex with drums
 
-void EnterLobby(Session& game);
+void EnterLobby(Session& game, const char* mode = "qp_online");
 
 // Meets the other. The first only lets itself be found, and so leads the band.
 void FindTheOther(Session& game, bool first);
