@@ -126,6 +126,9 @@ void MidiReader::ReadFileHeader() {
     mStream >> length >> format >> tracks >> division;
     if (name != kMThd) return Fail("this is no MIDI file");
     if (mStream.Fail()) return;
+    if (format == 0)
+        ReportChart("%s: everything lies in one track; save it as type 1, with a track for each part",
+                    GetFilename());
     mNumTracks = tracks;
     mFileDivision = division;
     if (mNumTracks == 0) {

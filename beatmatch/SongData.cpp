@@ -260,6 +260,17 @@ void SongData::DuplicateTrack(int source) {
     }
 }
 
+// A part that has notes, but none for whoever plays it now.
+void SongData::ReportMissingDifficulty(int track) const {
+    constexpr int kFirstNote = 60, kNotesApart = 12;
+    const int played = TrackDifficulty(track), first = kFirstNote + kNotesApart * played;
+    for (int difficulty = 0; difficulty < mNumDifficulties; ++difficulty) {
+        if (GetGemListByDiff(difficulty, track)->NumGems() == 0) continue;
+        return ReportChart("%s: %s has no notes on this difficulty, where they go from %d to %d",
+                           SongName(mSong), mTracks[track]->mName.Str(), first, first + 4);
+    }
+}
+
 void SongData::PostLoadTrack(int track) {
     const TrackInfo& info = *mTracks[track];
     for (BeatMatcher* matcher : mBeatMatchers)
@@ -272,6 +283,7 @@ void SongData::PostLoadTrack(int track) {
             for (SongParserSink* sink : mSinks) sink->AddPhrase(type, track, phrase);
     }
     const GameGemList& gems = *GetGemList(track);
+    if (gems.NumGems() == 0) ReportMissingDifficulty(track);
     for (int i = 0; i < gems.NumGems(); ++i)
         for (SongParserSink* sink : mSinks) sink->AddMultiGem(track, gems.GetGem(i));
 }

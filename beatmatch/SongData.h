@@ -139,6 +139,7 @@ private:
     void PostLoad();
     bool FixUpTracks();
     void DuplicateTrack(int source);
+    void ReportMissingDifficulty(int track) const;
     void PostLoadTrack(int track);
     void UnflipGems(int track);
     void PostLoadVocals();

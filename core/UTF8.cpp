@@ -27,6 +27,16 @@ static int Encode(unsigned c, char* out) {
     return 1;
 }
 
+bool IsUTF8(const char* text) {
+    while (const auto first = static_cast<unsigned char>(*text++)) {
+        const int more = first < 0x80 ? 0 : first >= 0xC2 && first < 0xE0 ? 1 : first < 0xF0 ? 2 : 3;
+        if ((first >= 0x80 && first < 0xC2) || first > 0xF4) return false;
+        for (int i = 0; i < more; ++i)
+            if ((*text++ & 0xC0) != 0x80) return false;
+    }
+    return true;
+}
+
 static char ToLatin1(unsigned short c, char replacement = kReplacement) {
     return c < 256 ? static_cast<char>(c) : replacement;
 }

@@ -18,6 +18,7 @@ void UTF8ToUpper(unsigned short c, char* out);
 
 // ---- Texts
 
+bool IsUTF8(const char* text); // or else in some older encoding
 int UTF8StrLen(const char* text);
 // Copies without spaces at either end and with one wherever there were several.
 void UTF8RemoveSpaces(char* out, int size, const char* text);

@@ -10,6 +10,7 @@
 #include "core/FileStream.h"
 #include "core/FileUtil.h"
 #include "core/MakeString.h"
+#include "core/UTF8.h"
 #include "game/GameHost.h"
 #include "game/GameMode.h"
 #include "game/RovuUserMgr.h"
@@ -187,6 +188,16 @@ void SongMgr::TellMistakes(const DataArray* entry, Symbol pack) const {
     checkParts(tracks && tracks->Size() > 1 && tracks->Type(1) == kDataArray ? tracks->LiteralArray(1)
                                                                              : nullptr);
 
+    for (const char* key : {"name", "artist", "album"}) {
+        const DataArray* const text = entry->FindArray(key);
+        if (!text || text->Size() < 2 || (text->Type(1) != kDataSymbol && text->Type(1) != kDataString))
+            continue;
+        if (std::strncmp(text->LiteralStr(1), "\u201C", 3) == 0)
+            tell(MakeString("has curly quotes around its %s, which takes straight ones: \"\"", key));
+        else if (!IsUTF8(text->LiteralStr(1)))
+            tell(MakeString("has letters in its %s that are no UTF-8: save the list as that", key));
+    }
+
     for (const DataNode& node : *entry) {
         const DataArray* const inner = node.Type() == kDataArray ? node.LiteralArray() : nullptr;
         if (inner && inner->FindArray("song_id") && inner->FindArray("song"))
@@ -210,10 +221,10 @@ const char* SongMgr::FindFault(const DataArray* entry) const {
     }
     int id = 0;
     entry->FindData("song_id", id);
-    if (id <= 0) return "it has no number";
+    if (id <= 0) return "it needs a song_id from 1 up";
     const Symbol owner = TryGetShortNameFromSongID(id);
     if (owner != song && (HasSong(owner) || mSets.contains(owner)))
-        return "its number belongs to another song";
+        return MakeString("its song_id %d belongs to \"%s\"", id, owner);
     return nullptr;
 }
 

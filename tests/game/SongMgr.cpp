@@ -94,6 +94,12 @@ TEST_F(Catalogue, TellsMusiciansWhatTheyMistook) {
         {"(a (song_id 1) (rank (drum 9)) " SOUND ")", ""},
         {"(b (song_id 2) (rank (drums 9)) " SOUND ")",
          "the song \"b\" names a part \"drums\"; parts are drum, bass, guitar and vocals"},
+        {"(e (song_id 5) (name \u201CMy Tune\u201D) " SOUND ")",
+         "the song \"e\" has curly quotes around its name, which takes straight ones: \"\""},
+        {"(f (song_id 6) (name \"Caf\xC3\xA9\") " SOUND ")", ""},
+        {"(g (song_id 7) (name \"Caf\xE9\") " SOUND ")",
+         "the song \"g\" has letters in its name that are no UTF-8: save the list as that"},
+        {"(h (song_id 7) " SOUND ")", "the song \"h\" is left out: its song_id 7 belongs to \"g\""},
         {"(c (song_id 3) (rank (drum 9)) " SOUND "\n(d (song_id 4) " SOUND ")",
          "the song \"c\" lacks a closing bracket: \"d\" in line 2 lies inside it"},
     };
