@@ -13,9 +13,8 @@ bool gKickAutoplay = false;
 namespace {
 
 constexpr float kClusterMs = 20;
-constexpr int kChordTicks = 10;
 constexpr int kKick = 0;
-constexpr int kCrash = 4; // a virtual slot, and the pad that ends a fill
+constexpr int kFillsEnd = 4; // a virtual slot, and the pad that ends a fill
 
 } // namespace
 
@@ -93,7 +92,7 @@ void DrumFillTrackWatcherImpl::FillSwing(int tick, int slot, int gem, bool compl
     const bool onLane = HasSlot(mFills->LanesAt(tick), slot);
     if (onLane) {
         ++mFillHits;
-        const int drum = completion && slot == kCrash ? kCrash : mParent->GetVirtualSlot(slot);
+        const int drum = completion && slot == kFillsEnd ? kFillsEnd : mParent->GetVirtualSlot(slot);
         mParent->PlayDrum(drum, true, VelocityBucketToDb(mParent->GetVelocityBucket(slot)), kDrumSolo);
     }
     for (BeatMatchSink* sink : mSinks)

@@ -24,6 +24,8 @@ struct MultiGemInfo {
     StrumMode mStrumMode = kAutomaticStrum;
 };
 
+constexpr int kChordTicks = 10; // gems this close are one chord
+
 struct GameGem {
     GameGem() = default;
     explicit GameGem(const MultiGemInfo& info);

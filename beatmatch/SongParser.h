@@ -89,6 +89,8 @@ private:
         bool mHasLyric = false;
     };
     static constexpr int kNever = 0x10000000;
+    static constexpr int kOctave = 12; // notes from one difficulty to the next
+    static constexpr int kPlayerPhraseBase = 48;
     static constexpr int kNumPlayerPhrases = 2;
 
     // Choosing and reading tracks

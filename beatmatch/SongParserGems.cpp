@@ -18,15 +18,12 @@ namespace {
 constexpr int kFirstGem = 60;
 constexpr int kFirstHammerOnWindow = 65;
 constexpr int kFirstStrumWindow = 66;
-constexpr int kOctave = 12;
 constexpr int kSolo = 103;
 constexpr int kEnergy = 116;
 constexpr int kFirstDrumMap = 108;
 constexpr int kDrumMapLanes = 5;
 constexpr int kFirstFill = 120;
-constexpr int kPlayerPhraseBase = 48;
 
-constexpr int kChordTicks = 10;     // notes this close are one chord
 constexpr int kShortGemTicks = 160; // gems up to this long have no sustain
 
 } // namespace

@@ -17,8 +17,6 @@ constexpr int kRangeShiftNote = 0;
 constexpr int kLyricShiftNote = 1;
 constexpr int kTambourineNote = 96;
 constexpr int kEnergyNote = 116;
-constexpr int kPlayerPhraseBase = 48;
-constexpr int kOctave = 12;
 
 constexpr int kPitchOffsetControl = 8;
 constexpr int kNoPitchOffset = 50;

@@ -193,7 +193,7 @@ bool CharBonesSamples::SyncProperty(DataNode& value, DataArray* path, int index,
 
 namespace {
 
-constexpr int kRevision = 16;
+constexpr int kCharBonesSamplesRevision = 16;
 
 // Two other machines read a sample as it lies in memory.
 bool WantsPadding(const BinStream& stream) {
@@ -222,7 +222,7 @@ long long CharBonesSamples::StoredSize() const {
 }
 
 void CharBonesSamples::SyncRecord(Record& record) {
-    const int revision = record.Revision(kRevision);
+    const int revision = record.Revision(kCharBonesSamplesRevision);
     if (record.Loading()) {
         LoadHeader(record.Stream(), revision);
         LoadData(record.Stream(), revision);

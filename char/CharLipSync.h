@@ -3,13 +3,13 @@
 // frame, 30 a second. A viseme is a clip of that name in the singer's face. The disc's tool writes such
 // tracks from the songs' words; CharLipSyncDriver plays them.
 
+#include "char/CharClip.h"
 #include "core/ObjPtrList.h"
 #include "core/Str.h"
 
 #include <cstdint>
 #include <span>
 
-class CharClip;
 class ObjectDir;
 
 class CharLipSync : public virtual Yrn::Object {

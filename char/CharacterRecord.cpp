@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr int kRevision = 15;
+constexpr int kCharacterRevision = 15;
 
 } // namespace
 
@@ -18,16 +18,16 @@ BinStream& operator<<(BinStream& stream, const Character::Lod& lod) {
 // A figure inside another file leaves its own settings to its own.
 void Character::Save(BinStream& stream) {
     const bool owns = OwnsRecord();
-    stream << kRevision;
+    stream << kCharacterRevision;
     RndDir::Save(stream);
     if (!owns) return;
     Record record(stream, Record::kSave);
-    SyncFigure(record, kRevision);
+    SyncFigure(record, kCharacterRevision);
 }
 
 void Character::PreLoad(BinStream& stream) {
     Record record(stream, Record::kLoad);
-    const int revision = record.Revision(kRevision);
+    const int revision = record.Revision(kCharacterRevision);
     if (revision > 1) {
         RndDir::PreLoad(stream);
         if (revision < 7) SetRate(kRateBeat);

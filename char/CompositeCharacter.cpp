@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr int kRevision = 20;
+constexpr int kCompositeCharacterRevision = 20;
 
 } // namespace
 
@@ -187,7 +187,7 @@ void CompositeCharacter::UpdateStatus() {
 // ---- Records and copies
 
 void CompositeCharacter::Save(BinStream& stream) {
-    stream << kRevision;
+    stream << kCompositeCharacterRevision;
     Character::Save(stream);
     Record record(stream, Record::kSave);
     SyncLooks(record);
@@ -203,7 +203,7 @@ void CompositeCharacter::SyncLooks(Record& record) {
 
 // With room for the outfits that will come.
 void CompositeCharacter::PreLoad(BinStream& stream) {
-    const int revision = Record(stream, Record::kLoad).Revision(kRevision);
+    const int revision = Record(stream, Record::kLoad).Revision(kCompositeCharacterRevision);
     Character::PreLoad(stream);
     PushRev(revision);
     Reserve(2 * (HashUsed() + 260), StringUsed() + 5720);

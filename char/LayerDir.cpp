@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr int kRevision = 7;
+constexpr int kLayerDirRevision = 7;
 
 // A palette's colours, whatever class it is of.
 int NumColors(Yrn::Object& palette) { return palette.PropertySize(DataArrayPtr(DataNode(Symbol("colors")))); }
@@ -145,16 +145,16 @@ void LayerDir::DrawShowing() {
 // ---- Records and copies
 
 void LayerDir::Save(BinStream& stream) {
-    stream << kRevision << mUseFreeCam;
+    stream << kLayerDirRevision << mUseFreeCam;
     RndDir::Save(stream);
     if (!OwnsRecord()) return;
     Record record(stream, Record::kSave);
-    SyncLayers(record, kRevision);
+    SyncLayers(record, kLayerDirRevision);
 }
 
 void LayerDir::PreLoad(BinStream& stream) {
     Record record(stream, Record::kLoad);
-    const int revision = record.Revision(kRevision);
+    const int revision = record.Revision(kLayerDirRevision);
     if (revision < 5) SyncLayers(record, revision);
     if (revision > 0) record(mUseFreeCam);
     RndDir::PreLoad(stream);

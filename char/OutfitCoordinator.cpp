@@ -161,7 +161,6 @@ void OutfitCoordinator::KeepShared(const FilePath& file) {
     const char* const name = FileGetName(file.c_str());
     const String set(std::string(name, std::strcspn(name, "_.")).c_str());
     const FilePath shared(FileRoot(), MakeString("char/shared/outfit/%s_share.tolv", set));
-    if (mShared.GetFile() == shared || FileGetStat(DirLoader::CachedPath(shared.c_str(), false), nullptr) < 0)
-        return;
+    if (mShared.GetFile() == shared || !FileExists(DirLoader::CachedPath(shared.c_str(), false))) return;
     mShared.LoadFile(shared, true, true, kLoadFront);
 }

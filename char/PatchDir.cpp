@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr int kRevision = 5;
+constexpr int kPatchDirRevision = 5;
 constexpr int kBlockSize = 1 << 14; // more than 255 layers take
 
 } // namespace
@@ -222,12 +222,12 @@ void PatchDir::DrawShowing() {
 }
 
 void PatchDir::Save(BinStream& stream) {
-    stream << kRevision;
+    stream << kPatchDirRevision;
     SaveRemote(stream);
 }
 
 void PatchDir::Load(BinStream& stream) {
-    const int revision = Record(stream, Record::kLoad).Revision(kRevision);
+    const int revision = Record(stream, Record::kLoad).Revision(kPatchDirRevision);
     if (revision > 0)
         LoadRemote(stream, revision);
     else

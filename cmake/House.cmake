@@ -16,6 +16,16 @@ function(quick_headers target)
     target_precompile_headers(${target} REUSE_FROM quick_headers)
 endfunction()
 
+# join_sources(TARGET): in a joined build, one compilation takes eight sources, whose common headers are then read
+# once. Sources of one library therefore share no names in their unnamed namespaces.
+function(join_sources target)
+    if(FALWEN_JOINED)
+        set_target_properties(${target} PROPERTIES UNITY_BUILD ON UNITY_BUILD_BATCH_SIZE 8)
+        # What GCC says of headers alone, it would now say of sources.
+        target_compile_options(${target} PRIVATE -Wno-subobject-linkage)
+    endif()
+endfunction()
+
 # house(FOLDER ... [ON BELOW ...]): folders that share one library, named falwen_ and the first of them. They stand
 # on the libraries of the folders BELOW, and on all that those stand on.
 function(house)
@@ -66,6 +76,7 @@ function(house)
     if(NOT name MATCHES "platform|middleware|link")
         quick_headers(${name})
     endif()
+    join_sources(${name})
     # A target of its own: as a part of the library it would wait for the libraries below.
     add_custom_target(${name}_includes DEPENDS ${stamps})
     add_dependencies(${name} ${name}_includes)

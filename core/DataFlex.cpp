@@ -11,12 +11,12 @@ namespace {
 constexpr std::string_view kSeparators("\0\t\n\r ()[]{}", 11);
 
 constexpr struct {
-    std::string_view name;
+    const char* name;
     DataType type;
 } kDirectives[] = {
-    {"#include_opt", kDataInclude}, {"#include", kDataInclude}, {"#merge", kDataMerge},
-    {"#ifdef", kDataIfdef},         {"#undef", kDataUndef},     {"#ifndef", kDataIfndef},
-    {"#else", kDataElse},           {"#endif", kDataEndif},     {"#define", kDataDefine},
+    {"#include", kDataInclude}, {"#include_opt", kDataInclude}, {"#merge", kDataMerge},
+    {"#ifdef", kDataIfdef},     {"#undef", kDataUndef},         {"#ifndef", kDataIfndef},
+    {"#else", kDataElse},       {"#endif", kDataEndif},         {"#define", kDataDefine},
     {"#autorun", kDataAutorun},
 };
 
@@ -61,6 +61,13 @@ ScriptToken NumberKind(std::string_view word) {
 }
 
 } // namespace
+
+const char* DirectiveText(DataType type) {
+    for (const auto& directive : kDirectives) {
+        if (directive.type == type) return directive.name;
+    }
+    return nullptr;
+}
 
 ScriptToken ScriptLexer::Take(ScriptToken token, size_t length) {
     mToken = Rest().substr(0, length);

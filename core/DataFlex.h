@@ -22,6 +22,9 @@ enum class ScriptToken {
     kDirective,
 };
 
+// "#ifdef", for kDataIfdef; null for a type that is no directive.
+const char* DirectiveText(DataType type);
+
 class ScriptLexer {
 public:
     explicit ScriptLexer(std::string text) : mText(std::move(text)) {}

@@ -1,6 +1,7 @@
 #include "core/DataNode.h"
 
 #include "core/DataArray.h"
+#include "core/DataFlex.h"
 #include "core/DataFunc.h"
 #include "core/DataUtl.h"
 #include "core/Slip.h"
@@ -19,22 +20,12 @@ void PrintQuoted(TextStream& stream, const char* text) {
     stream << text << "\"";
 }
 
-constexpr struct {
-    DataType type;
-    const char* text;
-} kDirectives[] = {
-    {kDataIfdef, "#ifdef"},     {kDataIfndef, "#ifndef"}, {kDataElse, "#else"},
-    {kDataEndif, "#endif"},     {kDataDefine, "#define"}, {kDataUndef, "#undef"},
-    {kDataInclude, "#include"}, {kDataMerge, "#merge"},   {kDataAutorun, "#autorun"},
-};
-
 void PrintDirective(TextStream& stream, const DataNode& node) {
-    for (const auto& directive : kDirectives) {
-        if (directive.type != node.Type()) continue;
-        stream << "\n" << directive.text;
-        if (!node.DirectiveName().Null()) stream << " " << node.DirectiveName();
-        stream << "\n";
-    }
+    const char* const text = DirectiveText(node.Type());
+    if (!text) return;
+    stream << "\n" << text;
+    if (!node.DirectiveName().Null()) stream << " " << node.DirectiveName();
+    stream << "\n";
 }
 
 } // namespace

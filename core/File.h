@@ -58,6 +58,7 @@ void FileRemoveSource(FileSource* source);
 File* NewFile(const char* path, int flags);
 // Negative when the file does not exist. `stat` may be null.
 int FileGetStat(const char* path, FileStat* stat);
+inline bool FileExists(const char* path) { return FileGetStat(path, nullptr) >= 0; }
 // Calls back with the folder and name of each file that fits the pattern behind the last slash.
 void FileRecursePattern(const char* pattern, const FileSource::Visitor& callback, bool recurse);
 // There are no folders to make: they come with their files. Answers -1.

@@ -17,7 +17,7 @@
 // addresses are multiples of 16.
 constexpr int kMaxRecords = 400000;
 constexpr int kSlots = 881743;
-static AllocInfo* const kRemoved = reinterpret_cast<AllocInfo*>(~uintptr_t(0));
+static AllocInfo* const kFreedSlot = reinterpret_cast<AllocInfo*>(~uintptr_t(0));
 
 // ---- Records
 
@@ -90,7 +90,7 @@ MemTracker* MemTracker::New() {
 }
 
 MemTracker::MemTracker(void* records, AllocInfo** slots, AllocInfo** freed)
-    : mIndex(kSlots, nullptr, kRemoved, slots),
+    : mIndex(kSlots, nullptr, kFreedSlot, slots),
       mRecords(sizeof(AllocInfo), records, kMaxRecords * sizeof(AllocInfo)), mFreed(freed) {}
 
 template <class F> void MemTracker::ForEachRecord(F&& visit) const {
@@ -140,7 +140,7 @@ void MemTracker::Free(const void* block) {
     AllocInfo** const first = mIndex.Begin();
     AllocInfo** const last = first + mIndex.Size() - 1;
     if (!*(slot == last ? first : slot + 1)) {
-        for (; *slot == kRemoved; slot = slot == first ? last : slot - 1) *slot = nullptr;
+        for (; *slot == kFreedSlot; slot = slot == first ? last : slot - 1) *slot = nullptr;
     }
 
     info->object = nullptr;

@@ -32,16 +32,16 @@ static char ToLatin1(unsigned short c, char replacement = kReplacement) {
 }
 
 int DecodeUTF8(unsigned short& out, const char* text) {
-    const auto byte = [text](int i) { return static_cast<unsigned char>(text[i]); };
-    const unsigned char lead = byte(0);
+    const auto byteAt = [text](int i) { return static_cast<unsigned char>(text[i]); };
+    const unsigned char lead = byteAt(0);
     out = lead < 0x80 ? lead : kReplacement;
-    if (lead < 0xC0 || lead >= 0xF0 || !byte(1)) return 1;
+    if (lead < 0xC0 || lead >= 0xF0 || !byteAt(1)) return 1;
     if (lead < 0xE0) {
-        out = static_cast<unsigned short>(((lead - 0xC0) << 6) + (byte(1) - 0x80));
+        out = static_cast<unsigned short>(((lead - 0xC0) << 6) + (byteAt(1) - 0x80));
         return 2;
     }
-    if (!byte(2)) return 2;
-    out = static_cast<unsigned short>(((lead - 0xE0) << 12) + ((byte(1) - 0x80) * 64) + (byte(2) - 0x80));
+    if (!byteAt(2)) return 2;
+    out = static_cast<unsigned short>(((lead - 0xE0) << 12) + ((byteAt(1) - 0x80) * 64) + (byteAt(2) - 0x80));
     return 3;
 }
 

@@ -5,7 +5,7 @@
 #include "render/Part.h"
 
 namespace {
-constexpr int kRevision = 0;
+constexpr int kCrowdMeterIconRevision = 0;
 }
 
 const Messages<CrowdMeterIcon> CrowdMeterIcon::kMessages = {
@@ -59,11 +59,11 @@ void CrowdMeterIcon::SyncObjects() {
 }
 
 void CrowdMeterIcon::Save(BinStream& stream) {
-    stream << kRevision;
+    stream << kCrowdMeterIconRevision;
     RndDir::Save(stream);
 }
 
 void CrowdMeterIcon::PreLoad(BinStream& stream) {
-    Record(stream, Record::kLoad).Revision(kRevision);
+    Record(stream, Record::kLoad).Revision(kCrowdMeterIconRevision);
     RndDir::PreLoad(stream);
 }

@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr int kRevision = 3; // 1: no surface texture; 2: streak meter offset; 3: its tilt
+constexpr int kGemTrackDirRevision = 3; // 1: no surface texture; 2: streak meter offset; 3: its tilt
 
 constexpr int kFills = 3;
 constexpr int kBassMaxMultiplier = 6;
@@ -440,14 +440,14 @@ void GemTrackDir::SyncFields(Record& record, int revision) {
 
 void GemTrackDir::Save(BinStream& stream) {
     Record record(stream, Record::kSave);
-    SyncFields(record, record.Revision(kRevision));
+    SyncFields(record, record.Revision(kGemTrackDirRevision));
     SyncTrackRecord(record, !OwnsRecord(), false);
     TrackDir::Save(stream);
 }
 
 void GemTrackDir::PreLoad(BinStream& stream) {
     Record record(stream, Record::kLoad);
-    SyncFields(record, record.Revision(kRevision));
+    SyncFields(record, record.Revision(kGemTrackDirRevision));
     SyncTrackRecord(record, !OwnsRecord(), false);
     TrackDir::PreLoad(stream);
 }
@@ -461,7 +461,8 @@ void GemTrackDir::Copy(const Yrn::Object* from, CopyType type) {
     mSurfaceTexture = other->mSurfaceTexture;
     mMissGemsEnv = other->mMissGemsEnv;
     mSmasherPlate = other->mSmasherPlate;
-    Record::CopyFields(*other, *this,
-                       [](GemTrackDir& each, Record& record) { each.SyncFields(record, kRevision); });
+    Record::CopyFields(*other, *this, [](GemTrackDir& each, Record& record) {
+        each.SyncFields(record, kGemTrackDirRevision);
+    });
     CopyTrack(other);
 }

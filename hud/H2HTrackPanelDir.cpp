@@ -11,7 +11,7 @@
 #include "ui/UILabel.h"
 
 namespace {
-constexpr int kRevision = 1; // 1: whether singers duel is not stored
+constexpr int kH2HTrackPanelDirRevision = 1; // 1: whether singers duel is not stored
 }
 
 const Messages<H2HTrackPanelDir> H2HTrackPanelDir::kMessages = {};
@@ -218,13 +218,13 @@ void H2HTrackPanelDir::SyncObjects() {
 }
 
 void H2HTrackPanelDir::Save(BinStream& stream) {
-    stream << kRevision;
+    stream << kH2HTrackPanelDirRevision;
     TrackPanelDirBase::Save(stream);
 }
 
 void H2HTrackPanelDir::PreLoad(BinStream& stream) {
     Record record(stream, Record::kLoad);
-    const int revision = record.Revision(kRevision);
+    const int revision = record.Revision(kH2HTrackPanelDirRevision);
     TrackPanelDirBase::PreLoad(stream);
     PushRev(revision);
 }

@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr int kRevision = 1; // 1: the helix
+constexpr int kPitchArrowRevision = 1; // 1: the helix
 
 constexpr float kAudible = 0.1f;  // the score from which an arrow has its colour
 constexpr float kFadeStep = 0.1f; // a frame
@@ -194,7 +194,7 @@ void PitchArrow::SyncObjects() {
 }
 
 void PitchArrow::SyncFields(Record& record) {
-    const int revision = record.Revision(kRevision);
+    const int revision = record.Revision(kPitchArrowRevision);
     record(mLook.mPitched, mLook.mSpotlight, mLook.mDeploying);
     record(mLook.mScore, mLook.mHarmony, mLook.mVolume, mLook.mTilt);
     record(mTestColor, mLook.mColorFade);

@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr int kRevision = 2; // 1: peak value; 2: level colours
+constexpr int kRovuCrowdMeterRevision = 2; // 1: peak value; 2: level colours
 
 // On the slots' animations 0 to 1 is the gauge; above it the stack begins.
 constexpr float kStackBottom = 2;
@@ -242,13 +242,13 @@ void RovuCrowdMeter::SyncFields(Record& record, int revision) {
 
 void RovuCrowdMeter::Save(BinStream& stream) {
     Record record(stream, Record::kSave);
-    SyncFields(record, record.Revision(kRevision));
+    SyncFields(record, record.Revision(kRovuCrowdMeterRevision));
     RndDir::Save(stream);
 }
 
 void RovuCrowdMeter::PreLoad(BinStream& stream) {
     Record record(stream, Record::kLoad);
-    SyncFields(record, record.Revision(kRevision));
+    SyncFields(record, record.Revision(kRovuCrowdMeterRevision));
     RndDir::PreLoad(stream);
 }
 
@@ -256,6 +256,7 @@ void RovuCrowdMeter::Copy(const Yrn::Object* from, CopyType type) {
     RndDir::Copy(from, type);
     const auto* other = dynamic_cast<const RovuCrowdMeter*>(from);
     if (!other || type == kCopyPartial) return;
-    Record::CopyFields(*other, *this,
-                       [](RovuCrowdMeter& each, Record& record) { each.SyncFields(record, kRevision); });
+    Record::CopyFields(*other, *this, [](RovuCrowdMeter& each, Record& record) {
+        each.SyncFields(record, kRovuCrowdMeterRevision);
+    });
 }

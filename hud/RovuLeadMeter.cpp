@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr int kRevision = 8; // 7: lens; 8: stands before the directory's record
+constexpr int kRovuLeadMeterRevision = 8; // 7: lens; 8: stands before the directory's record
 constexpr int kOldestRevision = 6;
 
 // The leading side, 1 or 2; 0 for none.
@@ -63,15 +63,15 @@ void RovuLeadMeter::SyncParts(Record& record, int revision) {
 }
 
 void RovuLeadMeter::Save(BinStream& stream) {
-    stream << kRevision << mScoreDiff;
+    stream << kRovuLeadMeterRevision << mScoreDiff;
     Record record(stream, Record::kSave);
-    if (OwnsRecord()) SyncParts(record, kRevision);
+    if (OwnsRecord()) SyncParts(record, kRovuLeadMeterRevision);
     RndDir::Save(stream);
 }
 
 void RovuLeadMeter::PreLoad(BinStream& stream) {
     Record record(stream, Record::kLoad);
-    const int revision = record.Revision(kRevision, kOldestRevision);
+    const int revision = record.Revision(kRovuLeadMeterRevision, kOldestRevision);
     if (revision > 7) {
         const int kept = mScoreDiff;
         record(mScoreDiff);
@@ -96,6 +96,7 @@ void RovuLeadMeter::Copy(const Yrn::Object* from, CopyType type) {
     const auto* other = dynamic_cast<const RovuLeadMeter*>(from);
     if (!other || type == kCopyPartial) return;
     mScoreDiff = other->mScoreDiff;
-    Record::CopyFields(*other, *this,
-                       [](RovuLeadMeter& each, Record& record) { each.SyncParts(record, kRevision); });
+    Record::CopyFields(*other, *this, [](RovuLeadMeter& each, Record& record) {
+        each.SyncParts(record, kRovuLeadMeterRevision);
+    });
 }

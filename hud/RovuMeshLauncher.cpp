@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr int kRevision = 1;
+constexpr int kRovuMeshLauncherRevision = 1;
 constexpr float kFramesPerSecond = 30;
 
 Vector2 Both(float value) { return {value, value}; }
@@ -130,7 +130,7 @@ void RovuMeshLauncher::LaunchParticles() {
 // ---- As an object
 
 void RovuMeshLauncher::SyncRecord(Record& record) {
-    record.Revision(kRevision);
+    record.Revision(kRovuMeshLauncherRevision);
     if (!record.Copying()) {
         Yrn::Object::SyncRecord(record);
         Yrn::Object::SyncRecord(record); // once more, as something polled

@@ -3,7 +3,7 @@
 #include "core/Record.h"
 
 namespace {
-constexpr int kRevision = 3; // 2: player; 3: stands before the directory's record
+constexpr int kRovuScoreDisplayRevision = 3; // 2: player; 3: stands before the directory's record
 }
 
 const Messages<RovuScoreDisplay> RovuScoreDisplay::kMessages = {};
@@ -39,7 +39,7 @@ void RovuScoreDisplay::Enter() {
 }
 
 void RovuScoreDisplay::Save(BinStream& stream) {
-    stream << kRevision;
+    stream << kRovuScoreDisplayRevision;
     if (OwnsRecord()) stream << mDigits << mDigitMats << mBlankMat;
     stream << mScore << mPlayer;
     RndDir::Save(stream);
@@ -47,7 +47,7 @@ void RovuScoreDisplay::Save(BinStream& stream) {
 
 void RovuScoreDisplay::PreLoad(BinStream& stream) {
     Record record(stream, Record::kLoad);
-    const int revision = record.Revision(kRevision, 1);
+    const int revision = record.Revision(kRovuScoreDisplayRevision, 1);
     if (revision > 2) {
         if (OwnsRecord()) record(mDigits, mDigitMats, mBlankMat);
         int score = mScore, player = mPlayer;

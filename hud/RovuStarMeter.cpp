@@ -7,7 +7,8 @@
 
 namespace {
 
-constexpr int kRevision = 5; // 2: names in the scene's own file alone; 3: player; 4: engaging; 5: anim group
+constexpr int kRovuStarMeterRevision =
+    5; // 2: names in the scene's own file alone; 3: player; 4: engaging; 5: anim group
 
 constexpr float kSpeed = 0.0005f; // a millisecond: full in 2 seconds
 constexpr float kReady = 0.5f;
@@ -76,13 +77,13 @@ void RovuStarMeter::SyncFields(Record& record, int revision) {
 
 void RovuStarMeter::Save(BinStream& stream) {
     Record record(stream, Record::kSave);
-    SyncFields(record, record.Revision(kRevision));
+    SyncFields(record, record.Revision(kRovuStarMeterRevision));
     RndDir::Save(stream);
 }
 
 void RovuStarMeter::PreLoad(BinStream& stream) {
     Record record(stream, Record::kLoad);
-    SyncFields(record, record.Revision(kRevision));
+    SyncFields(record, record.Revision(kRovuStarMeterRevision));
     RndDir::PreLoad(stream);
 }
 
@@ -90,6 +91,7 @@ void RovuStarMeter::Copy(const Yrn::Object* from, CopyType type) {
     RndDir::Copy(from, type);
     const auto* other = dynamic_cast<const RovuStarMeter*>(from);
     if (!other || type == kCopyPartial) return;
-    Record::CopyFields(*other, *this,
-                       [](RovuStarMeter& each, Record& record) { each.SyncFields(record, kRevision); });
+    Record::CopyFields(*other, *this, [](RovuStarMeter& each, Record& record) {
+        each.SyncFields(record, kRovuStarMeterRevision);
+    });
 }

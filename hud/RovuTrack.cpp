@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr int kRevision = 1; // 1: the meters stand first
+constexpr int kRovuTrackRevision = 1; // 1: the meters stand first
 
 constexpr int kPlainMaxMultiplier = 4;
 constexpr int kSuperMultiplier = 5;
@@ -351,7 +351,7 @@ void RovuTrack::PlayerSaved() {
 // ---- In the track scene's record
 
 void RovuTrack::SyncTrackRecord(Record& record, bool proxy, bool vocals) {
-    const int revision = record.Revision(kRevision);
+    const int revision = record.Revision(kRovuTrackRevision);
     const bool keep = record.Loading() && !record.Copying() && gLoadingProxyFromDisk;
     SyncUnless(keep, record, mSimulatedNet);
     SyncUnless(keep, record, mInstrument);

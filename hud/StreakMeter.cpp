@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr int kRevision = 2; // 1: the label is a UILabel; 2: the wipe is a PropAnim
+constexpr int kStreakMeterRevision = 2; // 1: the label is a UILabel; 2: the wipe is a PropAnim
 
 constexpr float kFaded = 0.9f; // of a part's fade
 
@@ -226,13 +226,13 @@ void StreakMeter::SyncFields(Record& record, int revision) {
 
 void StreakMeter::Save(BinStream& stream) {
     Record record(stream, Record::kSave);
-    SyncFields(record, record.Revision(kRevision));
+    SyncFields(record, record.Revision(kStreakMeterRevision));
     RndDir::Save(stream);
 }
 
 void StreakMeter::PreLoad(BinStream& stream) {
     Record record(stream, Record::kLoad);
-    SyncFields(record, record.Revision(kRevision));
+    SyncFields(record, record.Revision(kStreakMeterRevision));
     RndDir::PreLoad(stream);
 }
 
@@ -240,6 +240,7 @@ void StreakMeter::Copy(const Yrn::Object* from, CopyType type) {
     RndDir::Copy(from, type);
     const auto* other = dynamic_cast<const StreakMeter*>(from);
     if (!other) return;
-    Record::CopyFields(*other, *this,
-                       [](StreakMeter& each, Record& record) { each.SyncFields(record, kRevision); });
+    Record::CopyFields(*other, *this, [](StreakMeter& each, Record& record) {
+        each.SyncFields(record, kStreakMeterRevision);
+    });
 }

@@ -8,7 +8,7 @@ namespace {
 
 // 2: today's layout; 3: without what nobody used; 4: phoneme texts, deploy materials; 5: no streak meters;
 // 6: tambourine
-constexpr int kRevision = 6;
+constexpr int kVocalTrackRevision = 6;
 
 template <class T> void Skip(Record& record, int count) {
     for (int i = 0; i < count; ++i) record.Skip<T>();
@@ -35,16 +35,16 @@ template <class T> void SyncTable(Record& record, std::map<int, T>& table) {
 } // namespace
 
 void VocalTrackDir::Save(BinStream& stream) {
-    stream << kRevision;
+    stream << kVocalTrackRevision;
     RndDir::Save(stream);
     Record record(stream, Record::kSave);
-    if (OwnsRecord()) SyncFields(record, kRevision);
+    if (OwnsRecord()) SyncFields(record, kVocalTrackRevision);
     SyncTrackRecord(record, !OwnsRecord(), true);
 }
 
 void VocalTrackDir::PreLoad(BinStream& stream) {
     Record record(stream, Record::kLoad);
-    const int revision = record.Revision(kRevision);
+    const int revision = record.Revision(kVocalTrackRevision);
     RndDir::PreLoad(stream);
     PushRev(revision);
 }
@@ -64,8 +64,9 @@ void VocalTrackDir::Copy(const Yrn::Object* from, CopyType type) {
     RndDir::Copy(from, type);
     const auto* other = dynamic_cast<const VocalTrackDir*>(from);
     if (!other) return;
-    Record::CopyFields(*other, *this,
-                       [](VocalTrackDir& each, Record& record) { each.SyncFields(record, kRevision); });
+    Record::CopyFields(*other, *this, [](VocalTrackDir& each, Record& record) {
+        each.SyncFields(record, kVocalTrackRevision);
+    });
     mIsTop = other->mIsTop;
     mTubes = other->mTubes;
     CopyTrack(other);

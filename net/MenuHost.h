@@ -35,6 +35,7 @@ public:
 
     virtual void ResetInput() {}
     virtual void ExportLimitChangedMsg() {}
+    virtual bool IsLedFromConsoleOf(const User*) const { return true; } // whom the menus here follow
 
     // ---- An invitation that this console joins through
 

@@ -12,8 +12,6 @@
 
 #include <algorithm>
 
-static constexpr unsigned kWholeUser = ~0u; // every group of what SyncSave writes
-
 // ---- The list
 
 bool NetSession::HasUser(const User* user) const { return mState != kNone && Contains(mUsers, user); }

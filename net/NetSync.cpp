@@ -130,6 +130,7 @@ bool NetSync::AttemptTransition(UIScreen* screen, int depth) {
         IsBlockingEvent(TheMenus->CurrentEvent())) {
         mPendingScreen = screen;
         mPendingDepth = depth;
+        mPendingState = GetUIState();
         return false;
     }
     TheMenus->FailOutstandingCalls();
@@ -159,6 +160,7 @@ void NetSync::Poll() {
         if (!mPendingScreen && (!to || to->IsLoaded()) && !(from && from->Exiting()))
             mLock.RespondToLock(true);
     } else if (mPendingScreen) {
+        if (GetUIState() != mPendingState) SetUIState(mPendingState); // the song's screen plays alone
         if (TheUI->CurrentScreen()) AttemptTransition(mPendingScreen, mPendingDepth);
     } else {
         mLock.RespondToLock(true); // it changes nothing here

@@ -55,6 +55,7 @@ private:
     LockStepMgr mLock;
     ObjPtr<UIScreen> mPendingScreen{this}; // to go to once the interface can
     int mPendingDepth = 0;
+    int mPendingState = kOff; // of the interface when it was asked to
     bool mSelecting = false; // a selection is being handed to the interface, and comes by here again
     bool mAllowAll = false;  // while another console's change is made
     bool mHoldBroadcast = false;

@@ -12,8 +12,6 @@
 #include "net/Synchronizable.h"
 #include "system/User.h"
 
-static constexpr unsigned kWholeUser = ~0u;
-
 // ---- Blocks and users
 
 NetBlock::NetBlock(const std::function<void(BinStream&)>& write) {

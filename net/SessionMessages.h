@@ -27,6 +27,8 @@ private:
     std::vector<char> mBytes;
 };
 
+constexpr unsigned kWholeUser = ~0u; // every group of what RovuUser::SyncSave writes
+
 // A user as another console introduces one: the id, and all that RovuUser::SyncSave writes.
 struct Newcomer {
     Newcomer() = default;

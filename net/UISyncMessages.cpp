@@ -1,6 +1,7 @@
 #include "net/UISyncMessages.h"
 
 #include "core/Dir.h"
+#include "net/MenuHost.h"
 #include "net/NetSync.h"
 #include "system/UserMgr.h"
 #include "ui/PanelDir.h"
@@ -12,8 +13,9 @@
 
 // ---- Components
 
-static UIComponent* FindShownComponent(const String& name) {
-    UIPanel* panel = TheUI ? TheUI->FocusPanel() : nullptr;
+// Null if it isn't the user's to move: only one console leads.
+static UIComponent* FindShownComponent(const User* user, const String& name) {
+    UIPanel* panel = TheUI && TheMenus->IsLedFromConsoleOf(user) ? TheUI->FocusPanel() : nullptr;
     PanelDir* scene = panel ? panel->LoadedDir() : nullptr;
     return scene ? scene->FindComponent(name.c_str()) : nullptr;
 }
@@ -30,7 +32,7 @@ void ComponentNetMsg::Dispatch() {
 
 void ComponentFocusNetMsg::Show(User* user) {
     if (IsAnsweredByScript(NetComponentFocusMsg(user, mComponent.c_str()))) return;
-    if (UIComponent* component = FindShownComponent(mComponent))
+    if (UIComponent* component = FindShownComponent(user, mComponent))
         TheUI->FocusPanel()->SetFocusComponent(component);
 }
 
@@ -44,7 +46,7 @@ void ComponentSelectNetMsg::SyncRecord(Record& record) {
 
 void ComponentSelectNetMsg::Show(User* user) {
     if (IsAnsweredByScript(NetComponentSelectMsg(user, mComponent.c_str())) || !mMockSelect) return;
-    if (UIComponent* component = FindShownComponent(mComponent)) component->MockSelect();
+    if (UIComponent* component = FindShownComponent(user, mComponent)) component->MockSelect();
 }
 
 ComponentScrollNetMsg::ComponentScrollNetMsg(const User* user, const UIComponent* listOrSlider)
@@ -65,7 +67,7 @@ void ComponentScrollNetMsg::SyncRecord(Record& record) {
 void ComponentScrollNetMsg::Show(User* user) {
     const char* name = mComponent.c_str();
     if (!IsAnsweredByScript(NetComponentScrollMsg(user, name, mSelected, mFirstShowing))) {
-        UIComponent* component = FindShownComponent(mComponent);
+        UIComponent* component = FindShownComponent(user, mComponent);
         if (auto* list = dynamic_cast<UIList*>(component))
             list->SetSelected(mSelected, mFirstShowing);
         else if (auto* slider = dynamic_cast<UISlider*>(component))

@@ -15,18 +15,18 @@
 namespace {
 
 // The device holds two blocks, so a sound is heard 5 to 11 ms after the game has started it.
-constexpr int kDeviceBlock = kAXBlock;
+constexpr int kSpeakerBlock = kAXBlock;
 constexpr int64_t kTicksPerSample = kOSTicksPerSecond / kAXSampleRate;
 
-struct State {
+struct AudioState {
     SDL_AudioDeviceID mDevice = 0;
     std::unique_ptr<SoundFileWriter> mFile;
     bool mByFrame = false;
     int64_t mMixedUntil = 0; // time of the first sample not yet mixed
 };
 
-State& TheAudio() {
-    static State audio;
+AudioState& TheAudio() {
+    static AudioState audio;
     return audio;
 }
 
@@ -45,7 +45,7 @@ bool OpenDevice() {
     wanted.freq = kAXSampleRate;
     wanted.format = AUDIO_F32SYS;
     wanted.channels = 2;
-    wanted.samples = kDeviceBlock;
+    wanted.samples = kSpeakerBlock;
     wanted.callback = FillDevice;
     TheAudio().mDevice = SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0);
     if (!TheAudio().mDevice) return NoDevice();
@@ -55,7 +55,7 @@ bool OpenDevice() {
 
 // The samples of the time that has passed, at most a second of it after a long halt.
 void MixFrame() {
-    State& audio = TheAudio();
+    AudioState& audio = TheAudio();
     if (!audio.mByFrame) return;
     const int64_t now = OSGetTime();
     audio.mMixedUntil = std::max(audio.mMixedUntil, now - kOSTicksPerSecond);
@@ -69,7 +69,7 @@ void MixFrame() {
 } // namespace
 
 void AudioInit() {
-    State& audio = TheAudio();
+    AudioState& audio = TheAudio();
     if (audio.mDevice || audio.mByFrame) return;
     if (const char* path = SettingText(Setting::Sound); *path) {
         audio.mFile = std::make_unique<SoundFileWriter>(path, 2, kAXSampleRate);
@@ -83,7 +83,7 @@ void AudioInit() {
 }
 
 void AudioTerminate() {
-    State& audio = TheAudio();
+    AudioState& audio = TheAudio();
     if (audio.mDevice) {
         SDL_CloseAudioDevice(audio.mDevice);
         SDL_QuitSubSystem(SDL_INIT_AUDIO);

@@ -17,7 +17,7 @@ constexpr int64_t kUnixTimeOf2000 = 10957 * kSecondsPerDay;
 // Every stepped run begins at the same moment, so that what is seeded from the date repeats too.
 constexpr int64_t kSteppedStart = 3653 * kSecondsPerDay * kOSTicksPerSecond;
 
-struct State {
+struct ClockState {
     std::atomic<bool> mStepped = std::strcmp(SettingText(Setting::Clock), "step") == 0;
     std::atomic<int64_t> mSteppedTime = kSteppedStart;
     std::atomic<int> mFrame = 0;
@@ -25,8 +25,8 @@ struct State {
     OSThreadQueue mSleepers;
 };
 
-State& TheClock() {
-    static State clock;
+ClockState& TheClock() {
+    static ClockState clock;
     return clock;
 }
 
@@ -62,7 +62,7 @@ int ClockFrame() { return TheClock().mFrame; }
 void ClockAddFrameCallback(void (*callback)()) { TheClock().mCallbacks.push_back(callback); }
 
 void ClockNextFrame() {
-    State& clock = TheClock();
+    ClockState& clock = TheClock();
     if (clock.mStepped) {
         clock.mSteppedTime += kOSTicksPerFrame;
         OSWakeupThread(clock.mSleepers);

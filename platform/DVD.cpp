@@ -9,7 +9,7 @@ namespace {
 
 std::atomic<bool> sDamaged = false;
 
-std::string FindFolder() {
+std::string FindDisc() {
     if (*SettingText(Setting::Disc)) return SettingText(Setting::Disc);
     std::error_code error;
     return (std::filesystem::read_symlink("/proc/self/exe", error).parent_path() / "disc").string();
@@ -18,7 +18,7 @@ std::string FindFolder() {
 } // namespace
 
 const std::string& DVDFolder() {
-    static const std::string folder = FindFolder();
+    static const std::string folder = FindDisc();
     return folder;
 }
 

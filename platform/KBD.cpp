@@ -31,7 +31,7 @@ int KeyOf(SDL_Keycode key) {
     return 0;
 }
 
-void OnEvent(const SDL_Event& event) {
+void OnTyping(const SDL_Event& event) {
     if (event.type == SDL_TEXTINPUT && sTyping)
         sPresses.push_back({kKeyText, false, false, false, event.text.text});
     if (event.type != SDL_KEYDOWN) return;
@@ -44,7 +44,7 @@ void OnEvent(const SDL_Event& event) {
 
 } // namespace
 
-void KBDInit() { EventsAddListener(OnEvent); }
+void KBDInit() { EventsAddListener(OnTyping); }
 
 void KBDSetTyping(bool typing) {
     sTyping = typing;

@@ -40,14 +40,14 @@ struct Socket {
     bool IsScripted() const { return mScript.mSampleRate > 0; }
 };
 
-struct State {
+struct MicsState {
     std::array<Socket, kMicSockets> mSockets;
     bool mScripted = false;
     std::atomic<bool> mDevicesChanged = false;
 };
 
-State& TheMics() {
-    static State mics;
+MicsState& TheMics() {
+    static MicsState mics;
     return mics;
 }
 

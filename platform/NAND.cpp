@@ -20,7 +20,7 @@ namespace {
 
 constexpr unsigned long long kBlockSize = 16 * 1024;
 
-std::string FindFolder() {
+std::string FindStorage() {
     if (*SettingText(Setting::Storage)) return SettingText(Setting::Storage);
     // The directory standard says to ignore a relative path there.
     if (const char* data = std::getenv("XDG_DATA_HOME"); data && *data == '/')
@@ -58,7 +58,7 @@ bool SyncFolder(const std::string& path) {
 } // namespace
 
 const std::string& NANDFolder() {
-    static const std::string folder = FindFolder();
+    static const std::string folder = FindStorage();
     return folder;
 }
 

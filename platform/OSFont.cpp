@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr int kFirst = ' ';
+constexpr int kFirstGlyph = ' ';
 constexpr int kNumGlyphs = 95;
 
 // Five columns of seven dots each, the lowest bit at the top.
@@ -58,8 +58,8 @@ static_assert(kSheetWidth * kSheetHeight <= kOSFontSize);
 unsigned char* sSheet = nullptr;
 
 int GlyphOf(char character) {
-    const int glyph = static_cast<unsigned char>(character) - kFirst;
-    return glyph >= 0 && glyph < kNumGlyphs ? glyph : '?' - kFirst;
+    const int glyph = static_cast<unsigned char>(character) - kFirstGlyph;
+    return glyph >= 0 && glyph < kNumGlyphs ? glyph : '?' - kFirstGlyph;
 }
 
 bool HasDot(int glyph, int column, int row) {

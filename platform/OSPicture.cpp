@@ -27,7 +27,7 @@ float RowOnLine(char character, int row) {
 }
 
 constexpr GXColor kNight = {11, 14, 35, 255};
-constexpr GXColor kColors[OSPicture::kNumInks] = {
+constexpr GXColor kInkColors[OSPicture::kNumInks] = {
     {42, 50, 104, 255}, {255, 179, 71, 255}, {61, 220, 107, 255}, {255, 77, 94, 255}, {244, 239, 226, 255}};
 
 // One colour, as dense as the texels are bright
@@ -218,7 +218,7 @@ void OSPicture::Draw() const {
     GXSetBlendMode(GX_BM_BLEND, GX_BL_SRCALPHA, GX_BL_INVSRCALPHA);
     for (int ink = 0; ink < kNumInks; ++ink) {
         if (mInks[ink].empty()) continue;
-        SelectInk(mInks[ink].data(), mWidth, mHeight, kColors[ink]);
+        SelectInk(mInks[ink].data(), mWidth, mHeight, kInkColors[ink]);
         DrawQuad(mWidth / 4.0f, mHeight / 4.0f, 1);
     }
 }

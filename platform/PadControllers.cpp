@@ -174,7 +174,7 @@ void OnInstrumentAxis(const SDL_JoyAxisEvent& event) {
     if (device && event.axis == kWhammyAxis) PadsSetAxis(device->mPad, kAxisRX, Whammy(event.value));
 }
 
-void OnEvent(const SDL_Event& event) {
+void OnControllerEvent(const SDL_Event& event) {
     switch (event.type) {
     case SDL_JOYDEVICEADDED:
         return Connect(event.jdevice.which);
@@ -205,7 +205,7 @@ bool PadsOverflow() {
 }
 
 void StartControllers() {
-    EventsAddListener(OnEvent);
+    EventsAddListener(OnControllerEvent);
     // A controller has no way of giving the window its focus back.
     SDL_SetHint(SDL_HINT_JOYSTICK_ALLOW_BACKGROUND_EVENTS, "1");
     if (SDL_InitSubSystem(SDL_INIT_GAMECONTROLLER) != 0) OSReport("No controllers: %s\n", SDL_GetError());

@@ -114,7 +114,7 @@ void OnKey(Player& player, SDL_Scancode code, bool down) {
     if (plays) PadsSetButton(player.mPad, key->ButtonOf(PadsKind(player.mPad)), down);
 }
 
-void OnEvent(const SDL_Event& event) {
+void OnPadKeyEvent(const SDL_Event& event) {
     if ((event.type != SDL_KEYDOWN && event.type != SDL_KEYUP) || event.key.repeat) return;
     const SDL_Keysym& key = event.key.keysym;
     const bool down = event.type == SDL_KEYDOWN;
@@ -127,7 +127,7 @@ void OnEvent(const SDL_Event& event) {
 } // namespace
 
 void StartKeyboardPads() {
-    EventsAddListener(OnEvent);
+    EventsAddListener(OnPadKeyEvent);
     bool alone = true;
     for (int pad = 0; pad < kNumPads; pad++) alone = alone && PadsKind(pad) == PadKind::None;
     if (alone) Join(sPlayers[0]);

@@ -5,13 +5,13 @@
 
 namespace {
 
-struct Row {
+struct SettingRow {
     Setting mSetting;
     const char* mVariable;
     const char* mHelp;
 };
 
-constexpr Row kRows[] = {
+constexpr SettingRow kRows[] = {
     {Setting::Clock, "FALWEN_CLOCK",
      "\"step\": each frame takes exactly 1/60 second of game time, as fast as it can be made"},
     {Setting::Video, "FALWEN_VIDEO", "\"offscreen\": draw without a window or a display"},
@@ -40,7 +40,7 @@ constexpr Row kRows[] = {
 } // namespace
 
 const char* SettingText(Setting setting) {
-    for (const Row& row : kRows) {
+    for (const SettingRow& row : kRows) {
         if (row.mSetting != setting) continue;
         const char* text = std::getenv(row.mVariable);
         return text ? text : "";
@@ -51,5 +51,5 @@ const char* SettingText(Setting setting) {
 int SettingNumber(Setting setting) { return std::atoi(SettingText(setting)); }
 
 void PrintSettings() {
-    for (const Row& row : kRows) std::printf("  %-16s %s\n", row.mVariable, row.mHelp);
+    for (const SettingRow& row : kRows) std::printf("  %-16s %s\n", row.mVariable, row.mHelp);
 }

@@ -44,7 +44,7 @@ bool DisplayRunsAtConsoleRate() {
 // The window may have come to another display.
 void ChoosePacing() { sPacesFrames = SDL_GL_SetSwapInterval(1) == 0 && DisplayRunsAtConsoleRate(); }
 
-void OnEvent(const SDL_Event& event) {
+void OnWindowEvent(const SDL_Event& event) {
     if (event.type == SDL_WINDOWEVENT) {
         if (event.window.event == SDL_WINDOWEVENT_DISPLAY_CHANGED) ChoosePacing();
         if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) sLostFocus = true;
@@ -78,7 +78,7 @@ void WindowOpen() {
     const Uint32 flags = SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI;
     sWindow = SDL_CreateWindow("Falwen", SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, 720, flags);
     if (!sWindow || !SDL_GL_CreateContext(sWindow)) Fail("This host gives no OpenGL 3.3");
-    EventsAddListener(OnEvent);
+    EventsAddListener(OnWindowEvent);
     if (sOffscreen) return;
     ChoosePacing();
     SDL_StopTextInput(); // an input method would hold keys back

@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr int kRevision = 1;
+constexpr int kAnimRevision = 1;
 
 struct RateRow {
     TaskUnits mUnits;
@@ -189,7 +189,7 @@ int SyncAnimRevision(Record& record, int current) {
 }
 
 void RndAnimatable::SyncRecord(Record& record) {
-    record.Revision(kRevision);
+    record.Revision(kAnimRevision);
     record(mFrame, mRate);
     CheckRate();
 }

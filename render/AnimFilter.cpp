@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr int kRevision = 2;
+constexpr int kAnimFilterRevision = 2;
 
 } // namespace
 
@@ -94,7 +94,7 @@ void RndAnimFilter::ListAnimChildren(std::list<RndAnimatable*>& children) const 
 // ---- Records and copies
 
 void RndAnimFilter::SyncRecord(Record& record) {
-    const int revision = record.Revision(kRevision);
+    const int revision = record.Revision(kAnimFilterRevision);
     Yrn::Object::SyncRecord(record);
     RndAnimatable::SyncRecord(record);
     SyncFields(record, revision);
@@ -117,6 +117,7 @@ void RndAnimFilter::Copy(const Yrn::Object* from, CopyType type) {
     RndAnimatable::Copy(from, type);
     const auto* other = dynamic_cast<const RndAnimFilter*>(from);
     if (!other || type == kCopyPartial) return;
-    Record::CopyFields(*other, *this,
-                       [](RndAnimFilter& each, Record& record) { each.SyncFields(record, kRevision); });
+    Record::CopyFields(*other, *this, [](RndAnimFilter& each, Record& record) {
+        each.SyncFields(record, kAnimFilterRevision);
+    });
 }

@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr uint8_t kRevision = 1;
+constexpr uint8_t kBitmapRevision = 1;
 constexpr int kHeaderPadding = 19; // to 32 bytes
 constexpr int kMaxMips = 12;
 
@@ -323,7 +323,7 @@ void RndBitmap::SetPaletteFor(const RndBitmap& from) {
 // ---- Records
 
 void RndBitmap::Save(BinStream& stream) const {
-    stream << kRevision << uint8_t(mBpp) << mOrder << uint8_t(NumMips());
+    stream << kBitmapRevision << uint8_t(mBpp) << mOrder << uint8_t(NumMips());
     stream << uint16_t(mWidth) << uint16_t(mHeight) << uint16_t(mRowBytes);
     for (int i = 0; i < kHeaderPadding; ++i) stream << uint8_t(0);
     if (mPalette) stream.Write(mPalette, PaletteBytes());
@@ -341,7 +341,7 @@ bool RndBitmap::Load(BinStream& stream) {
     stream.Skip(kHeaderPadding);
     if (stream.Fail()) return false;
     if (width == 0 && height == 0) return true;
-    if (revision != kRevision || mips > kMaxMips || !Sound(width, height, bpp, order))
+    if (revision != kBitmapRevision || mips > kMaxMips || !Sound(width, height, bpp, order))
         return stream.SetFail(), false;
 
     RndBitmap* level = this;

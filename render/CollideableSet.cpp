@@ -4,7 +4,7 @@
 
 namespace {
 
-constexpr int kRevision = 1;
+constexpr int kCollideableSetRevision = 1;
 
 } // namespace
 
@@ -37,7 +37,7 @@ Transform CollideableSet::GetTransform(int i) const {
 }
 
 void CollideableSet::SyncRecord(Record& record) {
-    record.Revision(kRevision);
+    record.Revision(kCollideableSetRevision);
     Yrn::Object::SyncRecord(record);
     int count = GetSize();
     if (record.Saving())

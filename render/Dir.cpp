@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr int kRevision = 1;
+constexpr int kDirRevision = 1;
 
 // Reads what the file around a proxy says about its place, and lets the proxy keep its own.
 void SkipPlace(Record& record) {
@@ -216,7 +216,7 @@ void RndDir::SyncRecord(Record& record) {
 }
 
 void RndDir::Save(BinStream& stream) {
-    stream << kRevision;
+    stream << kDirRevision;
     ObjectDir::Save(stream);
     Record record(stream, Record::kSave);
     SyncRecord(record);
@@ -224,7 +224,7 @@ void RndDir::Save(BinStream& stream) {
 
 void RndDir::PreLoad(BinStream& stream) {
     Record record(stream, Record::kLoad);
-    const int revision = record.Revision(kRevision);
+    const int revision = record.Revision(kDirRevision);
     ObjectDir::PreLoad(stream);
     PushRev(revision);
 }

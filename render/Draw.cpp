@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr int kRevision = 1;
+constexpr int kDrawRevision = 1;
 
 } // namespace
 
@@ -77,13 +77,13 @@ int RndDrawable::CollidePlane(const Plane& plane) {
 }
 
 void RndDrawable::SyncRecord(Record& record) {
-    record.Revision(kRevision);
+    record.Revision(kDrawRevision);
     record(mShowing, mOrder, mSphere);
 }
 
 void RndDrawable::DumpLoad(BinStream& stream) {
     Record record(stream, Record::kLoad);
-    record.Revision(kRevision);
+    record.Revision(kDrawRevision);
     record.Skip<bool>();
     record.Skip<float>();
     record.Skip<Sphere>();

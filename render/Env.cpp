@@ -4,7 +4,7 @@
 
 namespace {
 
-constexpr int kRevision = 1;
+constexpr int kEnvRevision = 1;
 
 // A field that the ambient-and-fog owner keeps.
 template <auto Field> bool Owned(RndEnviron& self, DataNode& value, DataArray* path, int index, PropOp op) {
@@ -71,7 +71,7 @@ void RndEnviron::Replace(Yrn::Object* from, Yrn::Object* to) {
 }
 
 void RndEnviron::SyncRecord(Record& record) {
-    record.Revision(kRevision);
+    record.Revision(kEnvRevision);
     Yrn::Object::SyncRecord(record);
     SyncFields(record);
 }

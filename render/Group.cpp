@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr int kRevision = 1;
+constexpr int kGroupRevision = 1;
 
 } // namespace
 
@@ -123,7 +123,7 @@ bool RndGroup::MakeWorldSphere(Sphere& sphere, bool total) {
 // ---- Records and copies
 
 void RndGroup::SyncRecord(Record& record) {
-    record.Revision(kRevision);
+    record.Revision(kGroupRevision);
     Yrn::Object::SyncRecord(record);
     RndAnimatable::SyncRecord(record);
     RndTransformable::SyncRecord(record);

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr int kRevision = 1;
+constexpr int kLitRevision = 1;
 
 } // namespace
 
@@ -54,7 +54,7 @@ void RndLight::Replace(Yrn::Object* from, Yrn::Object* to) {
 }
 
 void RndLight::SyncRecord(Record& record) {
-    record.Revision(kRevision);
+    record.Revision(kLitRevision);
     Yrn::Object::SyncRecord(record);
     RndTransformable::SyncRecord(record);
     SyncFields(record);

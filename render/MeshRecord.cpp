@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr int kRevision = 37;
+constexpr int kMeshRevision = 37;
 
 template <class... T> void SkipEach(Record& record) { (record.Skip<T>(), ...); }
 
@@ -64,7 +64,7 @@ BinStream& operator<<(BinStream& stream, const RndBone& bone) { return stream <<
 BinStream& operator>>(BinStream& stream, RndBone& bone) { return stream >> bone.bone >> bone.offset; }
 
 void RndMesh::SyncRecord(Record& record) {
-    const int revision = record.Revision(kRevision);
+    const int revision = record.Revision(kMeshRevision);
     if (revision >= 26) Yrn::Object::SyncRecord(record);
     RndTransformable::SyncRecord(record);
     RndDrawable::SyncRecord(record);
@@ -154,7 +154,7 @@ void RndMesh::SyncShape(Record& record, int revision) {
 void RndMesh::SaveVertices(BinStream& stream) {
     Record record(stream, Record::kSave);
     stream << OwnVerts().size() << false; // not packed
-    for (Vert vertex : OwnVerts()) SyncVert(record, vertex, kRevision, FourComponents(stream));
+    for (Vert vertex : OwnVerts()) SyncVert(record, vertex, kMeshRevision, FourComponents(stream));
 }
 
 // Vertices in another machine's packed form are passed over: the mesh stays without.

@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr int kRevision = 4;
+constexpr int kMorphRevision = 4;
 
 constexpr Vector3 Scaled(const Vector3Unaligned& v, float s) { return {v.x * s, v.y * s, v.z * s}; }
 
@@ -90,7 +90,7 @@ float RndMorph::EndFrame() {
 // ---- Records and copies
 
 void RndMorph::SyncRecord(Record& record) {
-    const int revision = SyncAnimRevision(record, kRevision);
+    const int revision = SyncAnimRevision(record, kMorphRevision);
     if (revision > 3) Yrn::Object::SyncRecord(record);
     RndAnimatable::SyncRecord(record);
     int count = NumPoses();

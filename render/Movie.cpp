@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr int kRevision = 1;
+constexpr int kMovieRevision = 1;
 
 } // namespace
 
@@ -35,7 +35,7 @@ std::unique_ptr<FileLoader> RndMovie::TakeLoader() {
 // ---- Records and copies
 
 void RndMovie::SyncRecord(Record& record) {
-    record.Revision(kRevision);
+    record.Revision(kMovieRevision);
     Yrn::Object::SyncRecord(record);
     RndAnimatable::SyncRecord(record);
     record(mFile, mStream, mLoop, mTex);

@@ -65,7 +65,7 @@ bool Movie::Begin(const char* file, bool noSound, bool loop, bool preload, bool 
 
 void Movie::TakeSound(const char* name) {
     const String sound = name;
-    if (TheSynth && FileGetStat(MakeString("%s.mogg", sound), nullptr) >= 0)
+    if (TheSynth && FileExists(MakeString("%s.mogg", sound)))
         mSound.reset(TheSynth->NewStream(sound.c_str(), 0, 0, false, false));
 }
 

@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr int kRevision = 2;
+constexpr int kMultiMeshRevision = 2;
 constexpr size_t kMaxAdded = 0x10000; // a script fills the list no further
 
 Vector3 Position(const Transform& xfm) { return xfm.v; }
@@ -151,7 +151,7 @@ bool RndMultiMesh::MakeWorldSphere(Sphere& sphere, bool total) {
 // ---- Records and copies
 
 void RndMultiMesh::SyncRecord(Record& record) {
-    const int revision = record.Revision(kRevision);
+    const int revision = record.Revision(kMultiMeshRevision);
     if (revision >= 1) Yrn::Object::SyncRecord(record);
     RndDrawable::SyncRecord(record);
     record(mMesh);

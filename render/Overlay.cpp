@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr float kLineHeight = 16, kLeft = 24, kTop = 24;
+constexpr float kLineHeight = 16, kPanesLeft = 24, kPanesTop = 24;
 
 std::list<RndOverlay>& Overlays() {
     static std::list<RndOverlay> sOverlays;
@@ -87,16 +87,16 @@ float RndOverlay::Draw(float y) {
     if (used == 0) return y;
 
     const float height = used * kLineHeight;
-    TheRnd->DrawRect({kLeft - 4, y - 2, TheRnd->Width() - 2 * kLeft + 8, height + 4}, {0, 0, 0, 0.5f},
-                     nullptr, nullptr, nullptr);
+    TheRnd->DrawRect({kPanesLeft - 4, y - 2, TheRnd->Width() - 2 * kPanesLeft + 8, height + 4},
+                     {0, 0, 0, 0.5f}, nullptr, nullptr, nullptr);
     for (int i = 0; i < used; ++i)
-        TheRnd->DrawString(mLines[i].c_str(), {kLeft, y + i * kLineHeight}, {1, 1, 1, 1}, true);
+        TheRnd->DrawString(mLines[i].c_str(), {kPanesLeft, y + i * kLineHeight}, {1, 1, 1, 1}, true);
     return y + height + 4;
 }
 
 // Callbacks may show and hide panes, but none ever leaves the list.
 void RndOverlay::DrawAll(bool always) {
     if (!always && !TheRnd->Drawing()) return;
-    float y = sAtTop ? kTop : TheRnd->Height() / 2.0f;
+    float y = sAtTop ? kPanesTop : TheRnd->Height() / 2.0f;
     for (RndOverlay& overlay : Overlays()) y = overlay.Draw(y);
 }

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr int kRevision = 37;
+constexpr int kPartRevision = 37;
 
 using Sys = RndParticleSys;
 using Settings = ParticleSettings;
@@ -191,7 +191,7 @@ const Properties<Sys> Sys::kProperties = {
 // ---- The record
 
 void Sys::SyncRecord(Record& record) {
-    const int revision = record.Revision(kRevision);
+    const int revision = record.Revision(kPartRevision);
     if (revision >= 23) Yrn::Object::SyncRecord(record);
     if (revision >= 28) Yrn::Object::SyncRecord(record); // once more, as something that is polled
     if (revision >= 1) {

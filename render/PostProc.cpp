@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr int kRevision = 1;
+constexpr int kPostProcRevision = 1;
 
 using Proc = RndPostProc;
 
@@ -157,7 +157,7 @@ void RndPostProc::Interp(const RndPostProc* a, const RndPostProc* b, float t) {
 // ---- Records and copies
 
 void RndPostProc::SyncRecord(Record& record) {
-    record.Revision(kRevision);
+    record.Revision(kPostProcRevision);
     Yrn::Object::SyncRecord(record);
     mColorXfm.SyncRecord(record);
     for (auto field : kNumbers) record(this->*field);

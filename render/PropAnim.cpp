@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr int kRevision = 12;
+constexpr int kPropAnimRevision = 12;
 
 // What "replace_keyframe" gives the key that a script is looking at; null while none is.
 DataNode* sReplacement = nullptr;
@@ -320,7 +320,7 @@ void RndPropAnim::Copy(const Yrn::Object* from, CopyType type) {
 }
 
 void RndPropAnim::SyncRecord(Record& record) {
-    const int revision = SyncAnimRevision(record, kRevision);
+    const int revision = SyncAnimRevision(record, kPropAnimRevision);
     Yrn::Object::SyncRecord(record);
     RndAnimatable::SyncRecord(record);
     if (revision > 11) record(mOverrideDir);

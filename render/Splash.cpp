@@ -18,7 +18,7 @@ constexpr GXColor kGems[] = {{0x3D, 0xDC, 0x6B, 255},
                              {0xFF, 0xD8, 0x3D, 255},
                              {0x4D, 0xA3, 0xFF, 255},
                              {0xFF, 0x91, 0x40, 255}};
-constexpr float kLeft = 50, kLaneWidth = 60, kLineWidth = kLaneWidth * std::size(kGems), kLineY = 120;
+constexpr float kLanesLeft = 50, kLaneWidth = 60, kLineWidth = kLaneWidth * std::size(kGems), kLineY = 120;
 constexpr float kHopHeight = 44, kHopsPerSecond = 1.25f;
 
 std::atomic<float> sDone;
@@ -39,12 +39,12 @@ void PaintStroke(SplashPicture& picture, float left, float right, float y, float
 
 void Paint(SplashPicture& picture, float seconds) {
     picture.mPixels.fill(kNight);
-    PaintStroke(picture, kLeft, kLeft + kLineWidth, kLineY, 2, kDusk);
-    PaintStroke(picture, kLeft, kLeft + kLineWidth * sDone, kLineY, 2, kLamp);
+    PaintStroke(picture, kLanesLeft, kLanesLeft + kLineWidth, kLineY, 2, kDusk);
+    PaintStroke(picture, kLanesLeft, kLanesLeft + kLineWidth * sDone, kLineY, 2, kLamp);
     float lane = 0;
     for (const GXColor color : kGems) {
         const float phase = 2 * std::numbers::pi_v<float> * (seconds * kHopsPerSecond - lane / 10);
-        const float x = kLeft + kLaneWidth * (lane++ + 0.5f);
+        const float x = kLanesLeft + kLaneWidth * (lane++ + 0.5f);
         const float y = kLineY - 24 - kHopHeight * std::max(std::sin(phase), 0.f);
         PaintStroke(picture, x - 12, x + 12, y, 11, color);
     }

@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr int kRevision = 1;
+constexpr int kTexRevision = 1;
 
 FileLoader* NewPictureLoader(const FilePath& file, LoaderPos pos) {
     return new FileLoader(file, CacheResource(file.c_str()), pos);
@@ -147,7 +147,7 @@ void RndTex::LockBitmap(RndBitmap& view, int) {
 // ---- Records and copies
 
 void RndTex::SyncRecord(Record& record) {
-    record.Revision(kRevision);
+    record.Revision(kTexRevision);
     Yrn::Object::SyncRecord(record);
     int width = mWidth, height = mHeight, bpp = mBpp;
     Type type = mType;

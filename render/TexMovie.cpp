@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr int kRevision = 1;
+constexpr int kTexMovieRevision = 1;
 
 } // namespace
 
@@ -58,7 +58,7 @@ void TexMovie::DrawShowing() {
 }
 
 void TexMovie::SyncRecord(Record& record) {
-    record.Revision(kRevision);
+    record.Revision(kTexMovieRevision);
     Yrn::Object::SyncRecord(record);
     RndDrawable::SyncRecord(record);
     if (record.Saving()) return record(mFile, mLoop, mTex);

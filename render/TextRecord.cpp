@@ -3,7 +3,7 @@
 #include "core/UTF8.h"
 #include "render/Text.h"
 
-static constexpr int kRevision = 21;
+constexpr int kTextRevision = 21;
 
 void RndText::Copy(const Yrn::Object* from, CopyType type) {
     Yrn::Object::Copy(from, type);
@@ -12,12 +12,12 @@ void RndText::Copy(const Yrn::Object* from, CopyType type) {
     if (type == kCopyPartial) return;
     if (const auto* other = dynamic_cast<const RndText*>(from))
         Record::CopyFields(*other, *this,
-                           [](RndText& each, Record& record) { each.SyncFields(record, kRevision); });
+                           [](RndText& each, Record& record) { each.SyncFields(record, kTextRevision); });
     UpdateText(true);
 }
 
 void RndText::SyncRecord(Record& record) {
-    const int revision = record.Revision(kRevision);
+    const int revision = record.Revision(kTextRevision);
     if (revision >= 16) Yrn::Object::SyncRecord(record);
     RndDrawable::SyncRecord(record);
     if (revision <= 6) {

@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr int kRevision = 1;
+constexpr int kTransRevision = 1;
 
 uint64_t sQuestion = 0; // counts how often a dirty world transform was asked for
 int sDepth = 0;         // of the parents and targets that the question has followed
@@ -189,7 +189,7 @@ int GenerationCount(const RndTransformable* ancestor, const RndTransformable* de
 bool RndTransformable::StandsAlone() const { return ClassName() == StaticClassName(); }
 
 void RndTransformable::SyncRecord(Record& record) {
-    record.Revision(kRevision);
+    record.Revision(kTransRevision);
     if (StandsAlone()) Yrn::Object::SyncRecord(record);
     ObjPtr<RndTransformable> parent(this, mParent);
     record(mLocalXfm, parent, mConstraint, mTarget, mPreserveScale);

@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr int kRevision = 0;
+constexpr int kTransArrayRevision = 0;
 
 void SetByKeys(const Keys<float, float>& keys, float frame, float& value) { keys.AtFrame(frame, value); }
 void SetByKeys(const Keys<float, float>& keys, float frame, int& value) {
@@ -144,7 +144,7 @@ void RndTransArray::UpdateLayout() {
 }
 
 void RndTransArray::SyncRecord(Record& record) {
-    SyncAnimRevision(record, kRevision);
+    SyncAnimRevision(record, kTransArrayRevision);
     Yrn::Object::SyncRecord(record);
     RndAnimatable::SyncRecord(record);
     RndTransformable::SyncRecord(record);

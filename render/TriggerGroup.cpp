@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr int kRevision = 1;
+constexpr int kTriggerGroupRevision = 1;
 
 } // namespace
 
@@ -27,7 +27,7 @@ void RndTriggerGroup::FireGroupTrigger() {
 }
 
 void RndTriggerGroup::SyncRecord(Record& record) {
-    record.Revision(kRevision);
+    record.Revision(kTriggerGroupRevision);
     Yrn::Object::SyncRecord(record);
     record(mTriggers);
 }

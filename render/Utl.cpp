@@ -19,7 +19,7 @@ const char* CacheResource(const char* path) {
     const char* const slash = std::strrchr(path, '/');
     const char* const built =
         slash ? MakeString("%s/gen/%s_wii", FileGetPath(path), slash + 1) : MakeString("gen/%s_wii", path);
-    return FileGetStat(built, nullptr) >= 0 ? built : path;
+    return FileExists(built) ? built : path;
 }
 
 // ---- Marks in the world

@@ -4,9 +4,9 @@
 
 #include <algorithm>
 
-using namespace Nimbrel;
-
 namespace LobbyServer {
+
+using namespace Nimbrel;
 
 AccountService::AccountService(Lobby& lobby) : HallService(lobby, AccountManagementProtocol::kID) {
     Serve(AccountManagementProtocol::kCustomCreateAccount, &AccountService::CustomCreateAccount);

@@ -8,9 +8,9 @@
 #include <algorithm>
 #include <charconv>
 
-using namespace Nimbrel;
-
 namespace LobbyServer {
+
+using namespace Nimbrel;
 
 qBuffer DigestOf(const String& token) {
     qBuffer digest(32);

@@ -4,9 +4,9 @@
 
 #include <algorithm>
 
-using namespace Nimbrel;
-
 namespace LobbyServer {
+
+using namespace Nimbrel;
 
 BandService::BandService(Lobby& lobby) : HallService(lobby, MatchMakingProtocol::kID) {
     Serve(MatchMakingProtocol::kRegisterGathering, &BandService::RegisterGathering);

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <random>
 
-using namespace Nimbrel;
-
 namespace LobbyServer {
+
+using namespace Nimbrel;
 
 uint32_t Bands::Register(KelvaneGathering gathering, uint32_t host) {
     std::erase_if(mBands, [host](const auto& entry) { return entry.second.GetHost() == host; });

@@ -4,9 +4,9 @@
 
 #include <algorithm>
 
-using Nimbrel::String;
-
 namespace LobbyServer {
+
+using Nimbrel::String;
 
 uint32_t RankOf(std::span<const Standing> standings, const Standing& standing) {
     return uint32_t(std::ranges::lower_bound(standings, standing, std::less()) - standings.begin() + 1);

@@ -4,9 +4,9 @@
 
 #include <algorithm>
 
-using Nimbrel::String;
-
 namespace LobbyServer {
+
+using Nimbrel::String;
 
 ConfigService::ConfigService(Lobby& lobby) : HallService(lobby, DKConfigClient::kProtocolID) {
     Serve(DK::kGetConfig, &ConfigService::GetConfig);

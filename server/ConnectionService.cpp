@@ -5,9 +5,9 @@
 
 #include <algorithm>
 
-using namespace Nimbrel;
-
 namespace LobbyServer {
+
+using namespace Nimbrel;
 
 ConnectionService::ConnectionService(Lobby& lobby) : HallService(lobby, SecureConnectionProtocol::kID) {
     Serve(SecureConnectionProtocol::kRegister, &ConnectionService::Register);

@@ -8,10 +8,10 @@
 #include <cstdio>
 #include <cstring>
 
+namespace LobbyServer {
+
 using Nimbrel::qBuffer;
 using Nimbrel::String;
-
-namespace LobbyServer {
 
 // The names of accounts are equal whatever their case; ids of accounts and messages are never given again.
 static constexpr const char* kTables = R"(

@@ -2,9 +2,9 @@
 
 #include "server/Lobby.h"
 
-using namespace Nimbrel;
-
 namespace LobbyServer {
+
+using namespace Nimbrel;
 
 FriendService::FriendService(Lobby& lobby) : HallService(lobby, FriendsProtocol::kID) {
     Serve(FriendsProtocol::kAddFriend, &FriendService::AddFriend);

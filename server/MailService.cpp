@@ -3,9 +3,9 @@
 #include "core/Contains.h"
 #include "server/Lobby.h"
 
-using namespace Nimbrel;
-
 namespace LobbyServer {
+
+using namespace Nimbrel;
 
 // ---- The mailboxes
 

@@ -2,9 +2,9 @@
 
 #include "server/Lobby.h"
 
-using namespace Nimbrel;
-
 namespace LobbyServer {
+
+using namespace Nimbrel;
 
 ProbeService::ProbeService(Lobby& lobby, ClientProtocol& messenger)
     : HallService(lobby, NATTraversalProtocol::kID), mMessenger(messenger) {

@@ -4,9 +4,9 @@
 
 #include <algorithm>
 
-using namespace Nimbrel;
-
 namespace LobbyServer {
+
+using namespace Nimbrel;
 
 static bool IsBoard(const String& song, int8_t type) {
     constexpr size_t kLongestSong = 64;

@@ -10,9 +10,9 @@
 #include "server/ScoreService.h"
 #include "server/TicketService.h"
 
-using namespace Nimbrel;
-
 namespace LobbyServer {
+
+using namespace Nimbrel;
 
 // ---- Half
 
@@ -43,6 +43,11 @@ void Half::PeerDisconnected(EndPoint& endPoint) {
 void Half::FaultDetection(EndPoint& endPoint, uint32_t event) {
     GetProtocolRequestBroker().FaultDetection(endPoint, event);
     if (mOnLeave) mOnLeave(endPoint);
+}
+
+bool Half::GivesWay(const EndPoint& endPoint) const {
+    const uint32_t principal = endPoint.GetPrincipalID();
+    return principal == 0 || principal == kGuestID;
 }
 
 // ---- Server

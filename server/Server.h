@@ -30,6 +30,7 @@ public:
     void Receive(Nimbrel::EndPoint& endPoint, Nimbrel::Buffer& message) override;
     void PeerDisconnected(Nimbrel::EndPoint& endPoint) override;
     void FaultDetection(Nimbrel::EndPoint& endPoint, uint32_t event) override;
+    bool GivesWay(const Nimbrel::EndPoint& endPoint) const override; // unless a player is in the hall by it
 
 private:
     Nimbrel::qVector<Nimbrel::Ref<Nimbrel::Protocol>> mProtocols;

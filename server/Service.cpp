@@ -7,9 +7,9 @@
 #include "middleware/lobby/TicketGrantingProtocol.h"
 #include "server/Lobby.h"
 
-using namespace Nimbrel;
-
 namespace LobbyServer {
+
+using namespace Nimbrel;
 
 Service::Service(Lobby& lobby, uint8_t protocolID) : ServerProtocol(kAnswersUnknown), mLobby(lobby) {
     SetProtocolID(protocolID);

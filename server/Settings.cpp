@@ -6,9 +6,9 @@
 #include <fstream>
 #include <sstream>
 
-using namespace Nimbrel;
-
 namespace LobbyServer {
+
+using namespace Nimbrel;
 
 std::optional<Settings> ReadSettings(const char* file) {
     std::ostringstream text;

@@ -7,6 +7,8 @@
 
 namespace LobbyServer {
 
+using Nimbrel::String; // rather than the one that the settings' reader brings along
+
 // The values of the configuration's `net` block that games and the server have in common, and what this
 // server has of its own.
 struct Settings {

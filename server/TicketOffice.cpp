@@ -6,12 +6,12 @@
 #include <algorithm>
 #include <random>
 
-using namespace Nimbrel;
-
 namespace LobbyServer {
 
+using namespace Nimbrel;
+
 static constexpr int64_t kLifetime = 60000;
-static constexpr size_t kMostOfAnAddress = 8; // several players may share one
+static constexpr size_t kMostOfAnAddress = 64; // which as many players may share
 
 // The keys protect accounts: no generator that can be foretold will do.
 Key MakeRandomKey() {
@@ -21,11 +21,13 @@ Key MakeRandomKey() {
     return Key(words.data(), sizeof words);
 }
 
-Buffer TicketOffice::Issue(uint32_t principal, const Key& userKey, uint32_t address) {
+Buffer TicketOffice::Issue(uint32_t principal, const Key& userKey, const InetAddress& asker) {
     ForgetExpired();
-    std::deque<Seal>& seals = mSeals[address];
+    std::deque<Seal>& seals = mSeals[asker.GetAddress()];
+    std::erase_if(seals, [&](const Seal& seal) { return seal.mAskersPort == asker.GetPortNumber(); });
     if (seals.size() == kMostOfAnAddress) seals.pop_front();
-    const Seal& seal = seals.emplace_back(MakeRandomKey(), Time::GetTime() + kLifetime);
+    const Seal& seal =
+        seals.emplace_back(asker.GetPortNumber(), MakeRandomKey(), Time::GetTime() + kLifetime);
 
     const Key sessionKey = MakeRandomKey();
     const Buffer ticket = Ticket::Seal(principal, sessionKey, seal.mKey);

@@ -3,6 +3,7 @@
 // once.
 
 #include "middleware/lobby/Ticket.h"
+#include "middleware/runtime/InetAddress.h"
 #include "middleware/runtime/Time.h"
 
 #include <deque>
@@ -15,8 +16,9 @@ Nimbrel::Key MakeRandomKey();
 class TicketOffice {
 public:
     // The response to whoever asks for a ticket as that principal: of use only to one who has the user's key.
-    // It is kept for the address that it was asked from.
-    Nimbrel::Buffer Issue(uint32_t principal, const Nimbrel::Key& userKey, uint32_t address);
+    // It is kept for the address that it was asked from. Whoever asks again over the same connection gets
+    // another in its place.
+    Nimbrel::Buffer Issue(uint32_t principal, const Nimbrel::Key& userKey, const Nimbrel::InetAddress& asker);
 
     // Takes the ticket that a connection request presents, and writes the answer. Null: there is none in it.
     Nimbrel::Ref<Nimbrel::Ticket> Redeem(const Nimbrel::Buffer& request, Nimbrel::Buffer& answer,
@@ -24,6 +26,7 @@ public:
 
 private:
     struct Seal {
+        uint16_t mAskersPort;
         Nimbrel::Key mKey;
         Nimbrel::Time mExpiry;
     };

@@ -2,17 +2,16 @@
 
 #include "server/Lobby.h"
 
-using namespace Nimbrel;
-
 namespace LobbyServer {
+
+using namespace Nimbrel;
 
 using TicketResults = std::tuple<qResult, Buffer>;
 
 static TicketResults IssueTicket(Lobby& lobby, const EndPoint& asker, uint32_t source, uint32_t target) {
     const auto key = lobby.mAccounts.FindUserKey(source);
     if (!key || target != kServerID) return {kInvalidPID, Buffer()};
-    return {qResult::kSuccess,
-            lobby.mTickets.Issue(source, *key, asker.GetURL().GetInetAddress().GetAddress())};
+    return {qResult::kSuccess, lobby.mTickets.Issue(source, *key, asker.GetURL().GetInetAddress())};
 }
 
 // ---- At the gate

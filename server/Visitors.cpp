@@ -4,9 +4,9 @@
 
 #include <utility>
 
-using namespace Nimbrel;
-
 namespace LobbyServer {
+
+using namespace Nimbrel;
 
 void Visitors::Enter(EndPoint& endPoint, uint32_t principalID) {
     const uint32_t id = mNextConnectionID++;

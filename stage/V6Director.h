@@ -14,6 +14,7 @@
 //     V6DirectorMembers.cpp  orders to the members
 //     V6DirectorShots.cpp, V6DirectorLights.cpp
 
+#include "char/CharLipSync.h"
 #include "char/OutfitLoader.h"
 #include "render/PostProc.h"
 #include "render/TexRenderer.h"
@@ -225,6 +226,7 @@ private:
     };
     std::array<MemberLights, kNumBandMembers> mMemberLights;
     std::array<Symbol, kNumBandMembers> mBodyStates{"idle", "idle", "idle"}, mAttention;
+    std::array<CharLipSync, kNumBandMembers> mChartLips; // in a song without lips of its own
     using Clips = std::array<std::set<Symbol>, kNumBandMembers>;
     Clips mRequiredClips;
     ObjPtr<OutfitLoader> mExtrasLoader{this};

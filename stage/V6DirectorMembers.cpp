@@ -6,7 +6,9 @@
 #include "core/DataUtl.h"
 #include "core/MakeString.h"
 #include "core/Msg.h"
+#include "game/SongDB.h"
 #include "render/Part.h"
+#include "stage/ChartLips.h"
 #include "stage/V6Character.h"
 #include "stage/V6Director.h"
 
@@ -323,14 +325,25 @@ void V6Director::GiveInterests() {
     }
 }
 
-// Who has nothing to sing is silent, and can still make faces.
+// Where a song's show has no lips, they come from its chart. Who has nothing to sing is silent, and can still
+// make faces.
 void V6Director::GiveLips() {
     constexpr const char* kVoices[kNumBandMembers] = {"high.lipsync", "lead.lipsync", "low.lipsync"};
+    constexpr int kParts[kNumBandMembers] = {1, 0, 2}; // of the chart
+    const bool hasLips = mSongAnim && std::ranges::any_of(kVoices, [&](const char* voice) {
+                             return mSongAnim->Dir()->TryFind<CharLipSync>(voice);
+                         });
     for (int i = 0; i < kNumBandMembers; ++i) {
         V6Character* const figure = GetCharacter(i);
         CharLipSyncDriver* const driver = figure ? figure->GetLipSyncDriver() : nullptr;
         if (!driver) continue;
-        auto* track = mSongAnim ? mSongAnim->Dir()->TryFind<CharLipSync>(kVoices[i]) : nullptr;
+        auto* track = hasLips ? mSongAnim->Dir()->TryFind<CharLipSync>(kVoices[i]) : nullptr;
+        const VocalNoteList* const sung =
+            !hasLips && TheSongDB ? TheSongDB->GetVocalNoteList(kParts[i]) : nullptr;
+        if (sung && !sung->Notes().empty()) {
+            track = &mChartLips[i];
+            SpellLips(sung->Notes(), *track);
+        }
         if (!track) track = figure->TryFind<CharLipSync>("silent.lipsync");
         driver->SetLipSync(track);
     }

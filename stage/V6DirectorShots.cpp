@@ -4,6 +4,7 @@
 #include "stage/V6WaypointConfiguration.h"
 
 #include <algorithm>
+#include <cmath>
 
 WorldDir* V6Director::CameraSource() const {
     static const Symbol kScene("scene");
@@ -17,8 +18,13 @@ bool V6Director::ShotsAndTriggersDisabled() const {
 // The world asks each frame. Setting the song's animation to the song's time writes all that its keys say.
 void V6Director::OnSelectCamera() {
     constexpr float kFramesPerSecond = 30, kJustBegun = 0.000001f;
-    if (!mDisabled && mSongAnim && !mPickShotDisabled)
-        mSongAnim->SetFrame(std::max(TheTaskMgr.Seconds(TaskMgr::kSet) * kFramesPerSecond, kJustBegun), 1);
+    if (!mDisabled && mSongAnim && !mPickShotDisabled) {
+        const float frame = std::max(TheTaskMgr.Seconds(TaskMgr::kSet) * kFramesPerSecond, kJustBegun);
+        const bool leaps = std::abs(frame - mSongAnim->GetFrame()) > kFramesPerSecond;
+        const std::list<Symbol> waiting = mTriggerGroups;
+        mSongAnim->SetFrame(frame, 1);
+        if (leaps) mTriggerGroups = waiting; // whatever the song has leapt over does not go off
+    }
     if (mSceneSyncRequested && !mPickShotDisabled) SyncSceneTrigger();
     if (mPendingShot) {
         const ObjPtr<CamShot> shot(mPendingShot);

@@ -10,11 +10,11 @@
 #include <utility>
 
 static constexpr int kMostHeard = 8192; // what nobody asks for is forgotten
-static constexpr int kPriority = 90;
+static constexpr int kMicPriority = 90;
 static constexpr int kMicCore = kFXCore0;
 
 // The voice trails the microphone by this much, so that a late frame does not tear it.
-static constexpr int kRing = 16384;
+static constexpr int kMicRing = 16384;
 static constexpr float kTrailSeconds = 0.03f;
 static constexpr float kMostTrailSeconds = 0.1f;
 
@@ -69,11 +69,11 @@ void Mic::SynthPoll() {
 
 void Mic::StartPlayback() {
     if (mVoice) return;
-    mRing.assign(kRing, 0);
+    mRing.assign(kMicRing, 0);
     mWritten = 0;
     mVoice = AXAcquireVoice(
-        kPriority, [](AXVoice*, void* mic) { static_cast<Mic*>(mic)->mVoice = nullptr; }, this);
-    AXSetVoiceSamples(mVoice, {nullptr, mRing.data(), kRing, 0, kRing});
+        kMicPriority, [](AXVoice*, void* mic) { static_cast<Mic*>(mic)->mVoice = nullptr; }, this);
+    AXSetVoiceSamples(mVoice, {nullptr, mRing.data(), kMicRing, 0, kMicRing});
     AXSetVoiceLimit(mVoice, 0);
     AXSetVoiceRatio(mVoice, double(GetSampleRate()) / kAXSampleRate);
     AXStartVoice(mVoice);
@@ -85,7 +85,7 @@ void Mic::StopPlayback() {
 }
 
 void Mic::FeedPlayback(const std::vector<int16_t>& samples) {
-    for (int16_t sample : samples) mRing[size_t(mWritten++ % kRing)] = float(sample) * (1.0f / 32768);
+    for (int16_t sample : samples) mRing[size_t(mWritten++ % kMicRing)] = float(sample) * (1.0f / 32768);
 
     const int rate = GetSampleRate();
     const int64_t trail = mWritten - AXGetVoiceConsumed(mVoice);

@@ -10,7 +10,7 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr int kPriority = 20;
+static constexpr int kNotePriority = 20;
 static constexpr float kQuickGlide = 3; // frames
 
 // ---- Zones
@@ -69,7 +69,7 @@ struct MidiInstrument::Note {
     bool mReleased = false;
 
     Note(const SampleZone& zone, int note, int velocity, int group)
-        : mVoice(*zone.mSample, kPriority, zone.mEnvelope), mNote(note), mGroup(group),
+        : mVoice(*zone.mSample, kNotePriority, zone.mEnvelope), mNote(note), mGroup(group),
           mCenter(zone.mCenterNote), mPitch(float(note)),
           mVolume(zone.mVolume + RatioToDb(float(velocity) / 127)), mPan(zone.mPan) {}
 

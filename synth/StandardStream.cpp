@@ -18,7 +18,7 @@ constexpr int kMaxSlip = kBehind - 1024;
 constexpr int kTaps = 4;           // resampling looks a little ahead
 constexpr int kPollSamples = 4096; // decoded in one frame, unless frames come late
 constexpr int kUsualBuffer = kAhead / 4;
-constexpr int kPriority = 100;
+constexpr int kStreamPriority = 100;
 
 constexpr double kSecondsPerTick = 1.0 / kOSTicksPerSecond;
 
@@ -43,7 +43,8 @@ struct StandardStream::Channel {
     bool mSlipPlaying = true;
     float mSlipSpeed = 1;
 
-    explicit Channel(bool exists) : mVoice(exists ? AXAcquireVoice(kPriority, Dropped, this) : nullptr) {}
+    explicit Channel(bool exists)
+        : mVoice(exists ? AXAcquireVoice(kStreamPriority, Dropped, this) : nullptr) {}
     ~Channel() { AXFreeVoice(mVoice); }
     Channel(const Channel&) = delete;
     Channel& operator=(const Channel&) = delete;

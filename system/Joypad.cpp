@@ -20,7 +20,7 @@ struct Pad {
 
 Pad sPads[kNumPads];
 
-MsgSource& Subscribers() {
+MsgSource& JoypadSubscribers() {
     static MsgSource* source = new MsgSource;
     return *source;
 }
@@ -92,7 +92,7 @@ void PollConnection(int index) {
     const bool wasConnected = std::exchange(pad.mData.mConnected, kind != PadKind::None);
     if (pad.mLocked && wasConnected && pad.mData.mConnected) return;
     if (!pad.mLocked && pad.mData.mConnected) SetControllerType(index);
-    Subscribers().Export(JoypadConnectionMsg(pad.mData.mUser, pad.mData.mConnected, index), false);
+    JoypadSubscribers().Export(JoypadConnectionMsg(pad.mData.mUser, pad.mData.mConnected, index), false);
 }
 
 // ---- Buttons
@@ -169,9 +169,9 @@ void Send(const PadEvent& event) {
     LocalUser* user = sPads[event.mPad].mData.mUser;
     const JoypadAction action = kActions[event.mButton];
     if (event.mDown) {
-        Subscribers().Export(ButtonDownMsg(user, event.mButton, action, event.mPad), false);
+        JoypadSubscribers().Export(ButtonDownMsg(user, event.mButton, action, event.mPad), false);
     } else {
-        Subscribers().Export(ButtonUpMsg(user, event.mButton, action, event.mPad), false);
+        JoypadSubscribers().Export(ButtonUpMsg(user, event.mButton, action, event.mPad), false);
     }
 }
 
@@ -233,8 +233,8 @@ void JoypadPoll() {
     JoypadClient::PollAll();
 }
 
-void JoypadSubscribe(Yrn::Object* receiver) { Subscribers().AddSink(receiver); }
-void JoypadUnsubscribe(Yrn::Object* receiver) { Subscribers().RemoveSink(receiver); }
+void JoypadSubscribe(Yrn::Object* receiver) { JoypadSubscribers().AddSink(receiver); }
+void JoypadUnsubscribe(Yrn::Object* receiver) { JoypadSubscribers().RemoveSink(receiver); }
 
 JoypadData* JoypadGetPadData(int pad) { return IsPad(pad) ? &sPads[pad].mData : nullptr; }
 bool JoypadIsConnectedPadNum(int pad) { return IsPad(pad) && sPads[pad].mData.mConnected; }

@@ -4,7 +4,7 @@
 
 namespace {
 
-MsgSource& Subscribers() {
+MsgSource& KeyboardSubscribers() {
     static MsgSource* source = new MsgSource;
     return *source;
 }
@@ -23,9 +23,10 @@ void KeyboardInit() { KBDInit(); }
 
 void KeyboardPoll() {
     for (KBDPress press; KBDNextPress(press);) {
-        Subscribers().Export(KeyboardKeyMsg(press.mKey, press.mShift, press.mCtrl, press.mAlt), false);
+        KeyboardSubscribers().Export(KeyboardKeyMsg(press.mKey, press.mShift, press.mCtrl, press.mAlt),
+                                     false);
     }
 }
 
-void KeyboardSubscribe(Yrn::Object* receiver) { Subscribers().AddSink(receiver); }
-void KeyboardUnsubscribe(Yrn::Object* receiver) { Subscribers().RemoveSink(receiver); }
+void KeyboardSubscribe(Yrn::Object* receiver) { KeyboardSubscribers().AddSink(receiver); }
+void KeyboardUnsubscribe(Yrn::Object* receiver) { KeyboardSubscribers().RemoveSink(receiver); }

@@ -11,8 +11,7 @@
 
 namespace {
 
-constexpr int kRevision = 1;
-
+constexpr int kUserGuidRevision = 1;
 }
 
 const UserGuid gNullUserGuid;
@@ -35,7 +34,7 @@ String YrGuid::ToString() const {
 }
 
 BinStream& operator<<(BinStream& stream, const YrGuid& guid) {
-    stream << kRevision;
+    stream << kUserGuidRevision;
     for (unsigned word : guid.mWords) stream << word;
     return stream;
 }

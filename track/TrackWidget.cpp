@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr int kRevision = 4; // 1: drawable; 2: multi_mesh; 3: base_length; 4: allow_rotation
+constexpr int kTrackWidgetRevision = 4; // 1: drawable; 2: multi_mesh; 3: base_length; 4: allow_rotation
 
 // How materials are prepared: for one mesh after the other, for instances, for instances that face the
 // viewer.
@@ -185,7 +185,7 @@ void TrackWidget::Mats(std::list<RndMat*>& mats, bool) {
 // ---- As an object
 
 void TrackWidget::SyncRecord(Record& record) {
-    const int revision = record.Revision(kRevision);
+    const int revision = record.Revision(kTrackWidgetRevision);
     Yrn::Object::SyncRecord(record);
     if (revision > 0) RndDrawable::SyncRecord(record);
     SyncFields(record, revision);
@@ -203,8 +203,9 @@ void TrackWidget::Copy(const Yrn::Object* from, CopyType type) {
     RndDrawable::Copy(from, type);
     const auto* other = dynamic_cast<const TrackWidget*>(from);
     if (!other) return;
-    Record::CopyFields(*other, *this,
-                       [](TrackWidget& each, Record& record) { each.SyncFields(record, kRevision); });
+    Record::CopyFields(*other, *this, [](TrackWidget& each, Record& record) {
+        each.SyncFields(record, kTrackWidgetRevision);
+    });
 }
 
 // ---- Coloured

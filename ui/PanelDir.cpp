@@ -16,7 +16,7 @@
 
 namespace {
 
-constexpr int kRevision = 7; // 1: the camera; 4: can_end_world; 5 and 6: the editor's panels
+constexpr int kPanelDirRevision = 7; // 1: the camera; 4: can_end_world; 5 and 6: the editor's panels
 
 // Cleared while a scene that has just loaded takes its first focus: nobody knows it yet.
 bool gSendFocusMsg = true;
@@ -231,7 +231,7 @@ void PanelDir::RemovingObject(Yrn::Object* object) {
 // ---- The record
 
 void PanelDir::Save(BinStream& stream) {
-    stream << kRevision;
+    stream << kPanelDirRevision;
     RndDir::Save(stream);
     if (OwnsRecord()) stream << mCam;
     stream << mCanEndWorld << mFrontPanels << mBackPanels << mShowEditModePanels;
@@ -239,7 +239,7 @@ void PanelDir::Save(BinStream& stream) {
 
 void PanelDir::PreLoad(BinStream& stream) {
     Record record(stream, Record::kLoad);
-    const int revision = record.Revision(kRevision);
+    const int revision = record.Revision(kPanelDirRevision);
     RndDir::PreLoad(stream);
     PushRev(revision);
 }

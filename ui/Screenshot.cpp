@@ -2,13 +2,13 @@
 
 #include "core/Record.h"
 
-static constexpr int kRevision = 1;
+constexpr int kScreenshotRevision = 1;
 
 const Messages<Screenshot> Screenshot::kMessages = {};
 const Properties<Screenshot> Screenshot::kProperties = {{"tex_path", &Screenshot::mTexPath}};
 
 void Screenshot::SyncRecord(Record& record) {
-    record.Revision(kRevision);
+    record.Revision(kScreenshotRevision);
     Yrn::Object::SyncRecord(record);
     RndDrawable::SyncRecord(record);
     record(mTexPath);

@@ -5,7 +5,7 @@
 #include "system/User.h"
 #include "ui/UI.h"
 
-static constexpr int kRevision = 0;
+constexpr int kUIButtonRevision = 0;
 
 const Messages<UIButton> UIButton::kMessages = {
     {"button_down", [](UIButton& button, Args args) { return button.OnMsg(ButtonDownMsg(args.Message())); }}};
@@ -23,6 +23,6 @@ DataNode UIButton::OnMsg(const ButtonDownMsg& press) {
 }
 
 void UIButton::SyncRecord(Record& record) {
-    record.Revision(kRevision);
+    record.Revision(kUIButtonRevision);
     UILabel::SyncRecord(record);
 }

@@ -16,7 +16,7 @@
 
 namespace {
 
-constexpr int kRevision = 1; // 0: without neighbours
+constexpr int kUIComponentRevision = 1; // 0: without neighbours
 
 // While a component that found no look takes the default type.
 bool gResettingType = false;
@@ -227,7 +227,7 @@ void UIComponent::Copy(const Yrn::Object* from, CopyType type) {
 // ---- The record
 
 void UIComponent::SyncRecord(Record& record) {
-    const int revision = record.Revision(kRevision);
+    const int revision = record.Revision(kUIComponentRevision);
     mLoading = record.Loading(); // the type's look is loaded beside the file that is being read
     Yrn::Object::SyncRecord(record);
     mLoading = false;

@@ -17,7 +17,7 @@
 #include <algorithm>
 #include <string>
 
-static constexpr int kRevision = 16;
+constexpr int kUILabelRevision = 16;
 static constexpr int kAnyAlignment = 0x77;
 // What there may be room for, whatever a file asks.
 static constexpr int kMostLines = 1000;
@@ -382,7 +382,7 @@ int UILabel::CollidePlane(const Plane& plane) { return mText->CollidePlane(plane
 // ---- The record
 
 void UILabel::SyncRecord(Record& record) {
-    const int revision = record.Revision(kRevision);
+    const int revision = record.Revision(kUILabelRevision);
     if (!record.Copying()) UIComponent::SyncRecord(record);
     if (revision >= 1 && revision <= 13) record.Skip<bool>();
     record(mTextToken);

@@ -4,7 +4,7 @@
 #include "render/Text.h"
 #include "ui/UIColor.h"
 
-static constexpr int kRevision = 3; // 1: focus_anim; 2: pulse_anim; 3: alt_focus_font
+constexpr int kUILabelDirRevision = 3; // 1: focus_anim; 2: pulse_anim; 3: alt_focus_font
 
 template <UIComponent::State state>
 bool UILabelDir::SyncColor(UILabelDir& dir, DataNode& value, DataArray* path, int index, PropOp op) {
@@ -35,7 +35,7 @@ void UILabelDir::GetStateColor(UIComponent::State state, Yrn::Color& color) cons
 }
 
 void UILabelDir::Save(BinStream& stream) {
-    stream << kRevision;
+    stream << kUILabelDirRevision;
     RndDir::Save(stream);
     stream << mTextObj << mFocusFont << mFocusAnim << mPulseAnim << mDefaultColor;
     for (const ObjPtr<UIColor>& color : mColors) stream << color;
@@ -43,7 +43,7 @@ void UILabelDir::Save(BinStream& stream) {
 
 void UILabelDir::PreLoad(BinStream& stream) {
     Record record(stream, Record::kLoad);
-    const int revision = record.Revision(kRevision);
+    const int revision = record.Revision(kUILabelDirRevision);
     RndDir::PreLoad(stream);
     PushRev(revision);
 }

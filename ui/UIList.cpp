@@ -19,7 +19,7 @@
 
 #include <algorithm>
 
-static constexpr int kRevision = 17;
+constexpr int kUIListRevision = 17;
 
 const Messages<UIList> UIList::kMessages = {
     {"button_down", [](UIList& list, Args args) { return list.OnMsg(ButtonDownMsg(args.Message())); }},
@@ -400,7 +400,7 @@ DataNode UIList::OnScroll(Args args) {
 
 // ---- The record
 
-void UIList::SyncRecord(Record& record) { SyncRecordWithRev(record, record.Revision(kRevision)); }
+void UIList::SyncRecord(Record& record) { SyncRecordWithRev(record, record.Revision(kUIListRevision)); }
 
 static void SkipOldSettings(Record& record, int revision) {
     record.Skip<int>();

@@ -7,7 +7,7 @@
 #include "render/Mesh.h"
 #include "render/Tex.h"
 
-static constexpr int kRevision = 2; // 0: a component only; 1: the picture; 2: animations
+constexpr int kUIPictureRevision = 2; // 0: a component only; 1: the picture; 2: animations
 
 const Messages<UIPicture> UIPicture::kMessages = {
     {"tex", [](UIPicture& picture) { return static_cast<Yrn::Object*>(picture.mTex.get()); }},
@@ -94,7 +94,7 @@ void UIPicture::SetTypeDef(DataArray* def) {
 }
 
 void UIPicture::SyncRecord(Record& record) {
-    const int revision = record.Revision(kRevision);
+    const int revision = record.Revision(kUIPictureRevision);
     if (revision > 0) record(mTexFile, mMesh);
     if (revision > 1) SyncHandlerData(record);
     UIComponent::SyncRecord(record);

@@ -5,7 +5,7 @@
 #include "core/Msg.h"
 #include "core/Record.h"
 
-static constexpr int kRevision = 3; // 1: a flag nobody needs; 3: the environment
+constexpr int kUIProxyRevision = 3; // 1: a flag nobody needs; 3: the environment
 
 const Messages<UIProxy> UIProxy::kMessages = {
     {"proxy_dir", [](UIProxy& proxy) { return static_cast<Yrn::Object*>(proxy.mDir.Ptr()); }},
@@ -114,7 +114,7 @@ int UIProxy::CollidePlane(const Plane& plane) {
 // ---- The record
 
 void UIProxy::SyncRecord(Record& record) {
-    const int revision = record.Revision(kRevision);
+    const int revision = record.Revision(kUIProxyRevision);
     UIComponent::SyncRecord(record);
     if (revision == 1) record.Skip<bool>();
     if (revision >= 3) record(mEnviron);

@@ -9,7 +9,7 @@
 #include "ui/UIMsgs.h"
 #include "ui/Utl.h"
 
-static constexpr int kRevision = 1; // 0: without select_to_scroll
+constexpr int kUISliderRevision = 1; // 0: without select_to_scroll
 
 const Messages<UISlider> UISlider::kMessages = {
     {"button_down", [](UISlider& slider, Args args) { return slider.OnMsg(ButtonDownMsg(args.Message())); }},
@@ -108,7 +108,7 @@ int UISlider::CollidePlane(const Plane& plane) {
 // ---- The record
 
 void UISlider::SyncRecord(Record& record) {
-    const int revision = record.Revision(kRevision);
+    const int revision = record.Revision(kUISliderRevision);
     UIComponent::SyncRecord(record);
     if (revision > 0) record(mSelectToScroll);
 }

@@ -9,7 +9,7 @@
 
 #include <cmath>
 
-static constexpr int kRevision = 1; // 0: one event, one animation
+constexpr int kUITriggerRevision = 1; // 0: one event, one animation
 static constexpr float kFramesPerSecond = 30;
 static constexpr float kLongestBlock = 5; // seconds that a player may be kept waiting
 
@@ -101,7 +101,7 @@ DataArray* UITrigger::SupportedEvents() {
 // ---- The record
 
 void UITrigger::SyncRecord(Record& record) {
-    if (record.Revision(kRevision) == 0) return LoadOldRecord(record);
+    if (record.Revision(kUITriggerRevision) == 0) return LoadOldRecord(record);
     EventTrigger::SyncRecord(record);
     record(mBlockTransition);
 }

@@ -5,7 +5,7 @@
 #include "world/Dir.h"
 #include "world/RecordLists.h"
 
-static constexpr int kRevision = 18;
+constexpr int kDirRevision = 18;
 
 void WorldDir::PreSave(BinStream& stream) {
     ApplyOverrides(false);
@@ -18,16 +18,16 @@ void WorldDir::PostSave(BinStream& stream) {
 }
 
 void WorldDir::Save(BinStream& stream) {
-    stream << kRevision << mBlurGrow << mBlurAlpha << mHudFilename;
+    stream << kDirRevision << mBlurGrow << mBlurAlpha << mHudFilename;
     PanelDir::Save(stream);
     Record record(stream, Record::kSave);
-    SyncCamPlace(record, kRevision);
-    SyncOverrideLists(record, kRevision);
+    SyncCamPlace(record, kDirRevision);
+    SyncOverrideLists(record, kDirRevision);
 }
 
 void WorldDir::PreLoad(BinStream& stream) {
     Record record(stream, Record::kLoad);
-    const int revision = record.Revision(kRevision);
+    const int revision = record.Revision(kDirRevision);
     if (revision > 0 && revision < 5) record.Skip<Symbol>();
     if (revision > 1) record(mBlurGrow, mBlurAlpha);
     if (revision > 9) record(mHudFilename);
@@ -146,6 +146,6 @@ void WorldDir::Copy(const Yrn::Object* from, CopyType type) {
     mBlurAlpha = other->mBlurAlpha;
     ApplyOverrides(false);
     Record::CopyFields(*other, *this,
-                       [](WorldDir& each, Record& record) { each.SyncOverrideLists(record, kRevision); });
+                       [](WorldDir& each, Record& record) { each.SyncOverrideLists(record, kDirRevision); });
     ApplyOverrides(true);
 }

@@ -9,8 +9,6 @@
 std::vector<LightPreset::ManualEvent> LightPreset::sManualEvents;
 std::unordered_map<const Yrn::Object*, int> LightPreset::sPropertiesSetThisFrame;
 
-static constexpr float kFramesPerBeat = 480; // of presets that are stepped by hand
-
 // ---- Script face
 
 const Messages<LightPreset> LightPreset::kMessages = {

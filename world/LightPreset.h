@@ -20,6 +20,8 @@ class LightPreset : public RndAnimatable {
     OBJECT_CLASS(LightPreset, "LightPreset", RndAnimatable);
 
 public:
+    static constexpr float kFramesPerBeat = 480; // of presets that are stepped by hand
+
     // The bits of "property_flags": what it may write.
     enum Property {
         kSpotColor = 0x1,

@@ -10,8 +10,6 @@
 
 Rand LightPresetManager::sRand(0);
 
-static constexpr float kFramesPerBeat = 480;
-
 // ---- Script face
 
 const Messages<LightPresetManager> LightPresetManager::kMessages = {
@@ -148,7 +146,7 @@ void LightPresetManager::SelectPreset(bool delayed) {
     mPoolPosition = 0;
     LightPreset* const first = mPool.empty() ? nullptr : mPool.front().Ptr();
     if (!first || (!delayed && first == mCurrent.preset)) return;
-    StartPreset(first, delayed ? std::max(4 - first->FadeIn() / kFramesPerBeat, 0.0f) : 0);
+    StartPreset(first, delayed ? std::max(4 - first->FadeIn() / LightPreset::kFramesPerBeat, 0.0f) : 0);
 }
 
 // ---- Starting
@@ -172,7 +170,8 @@ void LightPresetManager::StartPreset(LightPreset* preset, float delay) {
     if (delay != 0) {
         float beat = TheTaskMgr.Beat() + delay;
         if (!mPendingStarts.empty() && beat < mPendingStarts.back().beat)
-            beat = std::max(beat + preset->FadeIn() / kFramesPerBeat, mPendingStarts.back().beat);
+            beat =
+                std::max(beat + preset->FadeIn() / LightPreset::kFramesPerBeat, mPendingStarts.back().beat);
         mPendingStarts.push_back({ObjPtr<LightPreset>(nullptr, preset), beat});
         return;
     }

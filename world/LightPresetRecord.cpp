@@ -4,7 +4,7 @@
 
 namespace {
 
-constexpr int kRevision = 18;
+constexpr int kLightPresetRevision = 18;
 constexpr int kOneKeyframe = 14; // a revision in which a preset was a single look
 
 void SkipNumbers(Record& record, int count) {
@@ -54,7 +54,7 @@ void LightPreset::SyncKeyframeList(Record& record, int revision) {
 
 void LightPreset::SyncRecord(Record& record) {
     if (record.Loading()) Clear();
-    const int revision = record.Revision(kRevision);
+    const int revision = record.Revision(kLightPresetRevision);
     Yrn::Object::SyncRecord(record);
     SyncKeyframeList(record, revision);
     SyncObjectList<SpotlightEntry>(record);
@@ -148,7 +148,8 @@ void LightPreset::Copy(const Yrn::Object* from, CopyType type) {
     });
     mGroupOfLights = other->mGroupOfLights;
     mPropertyFlags = other->mPropertyFlags;
-    Record::CopyFields(*other, *this,
-                       [](LightPreset& each, Record& record) { each.SyncChoice(record, kRevision); });
+    Record::CopyFields(*other, *this, [](LightPreset& each, Record& record) {
+        each.SyncChoice(record, kLightPresetRevision);
+    });
     CacheFrames();
 }

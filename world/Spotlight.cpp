@@ -314,10 +314,10 @@ int Spotlight::CollidePlane(const Plane& plane) {
 
 // ---- Records and copies
 
-static constexpr int kRevision = 32, kOldestRevision = 9;
+constexpr int kSpotlightRevision = 32, kOldestRevision = 9;
 
 void Spotlight::SyncRecord(Record& record) {
-    const int revision = record.Revision(kRevision, kOldestRevision);
+    const int revision = record.Revision(kSpotlightRevision, kOldestRevision);
     if (record.Stream().Fail()) return;
     Yrn::Object::SyncRecord(record);
     RndDrawable::SyncRecord(record);
@@ -428,7 +428,7 @@ void Spotlight::Copy(const Yrn::Object* from, CopyType type) {
     mFlare->Copy(other->mFlare.get(), type);
     mFlare->SetTransParent(this, false);
     Record::CopyFields(*other, *this,
-                       [](Spotlight& each, Record& record) { each.SyncFields(record, kRevision); });
+                       [](Spotlight& each, Record& record) { each.SyncFields(record, kSpotlightRevision); });
     SetColorIntensity(other->GetColor(), other->GetIntensity());
     Generate();
 }

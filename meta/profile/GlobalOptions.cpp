@@ -5,12 +5,12 @@
 
 #include <cmath>
 
-static constexpr int kRevision = 13; // the record's own
+constexpr int kGlobalOptionsRevision = 13; // the record's own
 
 void GlobalOptionsRecord::Save(BinStream& stream) const {
     const GlobalOptions& o = mOptions;
-    stream << kRevision << o.mMono << o.mSyncOffset << o.mSongToTaskMgrMs << o.mMusicVolume << o.mFxVolume
-           << o.mBassBoost << o.mCrowdVolume << o.mDolby << o.mSyncPreset;
+    stream << kGlobalOptionsRevision << o.mMono << o.mSyncOffset << o.mSongToTaskMgrMs << o.mMusicVolume
+           << o.mFxVolume << o.mBassBoost << o.mCrowdVolume << o.mDolby << o.mSyncPreset;
     stream << o.mPlayedBefore[kControllerGuitar] << o.mPlayedBefore[kControllerDrum]
            << o.mPlayedBefore[kControllerMic];
     stream << o.mOverscan << o.mSubtitles << o.mDefaultLeaderboardType << o.mHyperspeed << o.mVoiceChatVolume
@@ -37,7 +37,7 @@ void GlobalOptionsRecord::Load(BinStream& stream) {
     GlobalOptions& o = mOptions;
     int revision;
     stream >> revision;
-    if (revision < 0 || revision > kRevision) return stream.SetFail();
+    if (revision < 0 || revision > kGlobalOptionsRevision) return stream.SetFail();
 
     stream >> o.mMono >> o.mSyncOffset >> o.mSongToTaskMgrMs >> o.mMusicVolume;
     if (revision < 9) stream.Skip(4);

@@ -254,7 +254,6 @@ void SaveScreen::ActOnResult(MCResult result) {
 // ---- The players' answers
 
 void SaveScreen::Answer(bool first) {
-    TheUI->BottomScreen()->Offer(Message("clear_button_press")); // of before the question
     const Step* const step = FindStep(mState);
     const State next = first ? step->mFirst : step->mSecond;
     if (next == kContinueWithoutSave) mQuestion = mState;
@@ -273,6 +272,7 @@ DataNode SaveScreen::OnSelectDone(Args args) {
     const Step* const step = FindStep(mState);
     const bool asks = step && !IsSaving() && mState != kAutoload && mState != kManualLoad;
     if (!asks || mState != mSelectedIn) return DataNode::Unhandled();
+    TheUI->BottomScreen()->Offer(Message("clear_button_press")); // of before the question
     const Yrn::Object* const component = args.Obj(0);
     Answer(component && Symbol(component->Name()) == "option1.btn");
     return 1;
@@ -311,10 +311,11 @@ void SaveScreen::InitFirstTimeFlags() {
     mFirstTime[kFirstCalibrate] = true;
     Yrn::Object* const splash = ObjectDir::sMainDir->FindObject("splash_panel");
     const DataNode* const last = splash ? splash->TryProperty("last_user") : nullptr;
-    auto* const user = last ? dynamic_cast<LocalRovuUser*>(last->GetObj()) : nullptr;
-    if (!user || user->GetControllerType() == kControllerNone) return;
-    mFirstTime[user->GetControllerType()] = true;
-    TheProfileMgr.SetPlayedBefore(user->GetControllerType());
+    const auto* const user = last ? dynamic_cast<LocalRovuUser*>(last->GetObj()) : nullptr;
+    const ControllerType holds = user ? user->ConnectedControllerType() : kControllerNone;
+    if (holds == kControllerNone) return;
+    mFirstTime[holds] = true;
+    TheProfileMgr.SetPlayedBefore(holds);
 }
 
 // Who has played here before needs no introduction.

@@ -169,19 +169,18 @@ bool HelpBarPanel::IsBlocked() const {
 bool HelpBarPanel::OnBottomScreen() const { return TheUI->CurrentScreen() == TheUI->BottomScreen(); }
 
 static void SetEntry(DataArray* config, Symbol name, const DataNode& text) {
-    if (DataArray* const entry = config->FindArray(name))
-        entry->Node(1) = text;
-    else
-        config->Append(DataNode(DataArrayPtr(DataNode(name), text)));
+    DataArray* const entry = config->FindArray(name);
+    if (!entry) return config->Append(DataNode(DataArrayPtr(DataNode(name), text)));
+    entry->Resize(2); // without a text to alternate with
+    entry->Node(1) = text;
 }
 
-// Where somebody at another console leads, nobody here moves or chooses; cancel leaves the band, and the bar
-// names who is waited for.
+// Where somebody at another console leads, the keys here do nothing but leave the band, and the bar names who
+// is waited for.
 static DataArrayPtr ForRemoteLeader(const DataArray* config) {
     const DataArrayPtr copy = config ? DataArrayPtr(config->Clone(true, false)) : DataArrayPtr();
-    const RovuUser* leader = TheInputMgr->GetUser();
-    if (!leader && TheSessionMgr) leader = TheSessionMgr->GetLeaderUser();
-    for (const Symbol name : {Symbol("move"), Symbol("confirm")})
+    const RovuUser* const leader = TheInputMgr->GetLeader();
+    for (const Symbol name : {Symbol("move"), Symbol("confirm"), Symbol("option1"), Symbol("option2")})
         if (copy->FindArray(name)) SetEntry(copy, name, EmptyText());
     SetEntry(copy, "cancel", DataNode(Symbol("endgame_hb_leave_session")));
     const bool remote = leader && !leader->GetLocalUser();
@@ -194,22 +193,24 @@ static DataArrayPtr ForRemoteLeader(const DataArray* config) {
 
 void HelpBarPanel::SetConfig(DataArray* config, bool remember) {
     if (IsBlocked()) return;
-    remember = remember && OnBottomScreen();
+    if (config && !mOverflowActive) mConfig = config;
     mNamesLeader = TheInputMgr && TheInputMgr->AllowRemoteExit();
+    remember = remember && OnBottomScreen();
     if (mNamesLeader)
         Apply(ForRemoteLeader(config), remember);
     else
         Apply(config, remember);
 }
 
-// A screen says who leads after it has been given its configuration.
+// A screen says who leads after it has been given its configuration, and players take turns leading. The keys
+// of a screen that is being left stay as they are.
 void HelpBarPanel::OnInputStatusChanged() {
-    if (mConfig && !mNamesLeader && TheInputMgr->AllowRemoteExit()) return SetConfig(mConfig, true);
+    const bool follows = TheInputMgr->AllowRemoteExit() || (mNamesLeader && !TheUI->InTransition());
+    if (mConfig && follows) return SetConfig(mConfig, true);
     if (!TheUI->InTransition()) UpdateIcons();
 }
 
 void HelpBarPanel::Apply(DataArray* config, bool remember) {
-    if (config && !mOverflowActive) mConfig = config;
     mOverflowActive = false;
     mMinHeight = 0;
     const auto has = [&](const char* setting) { return config && config->FindArray(Symbol(setting)); };

@@ -27,7 +27,7 @@ public:
 
     // A null configuration empties all widgets. While a dialog is shown, only the play screen may set one.
     void SetConfig(DataArray* config, bool remember);
-    DataArray* Config() const { return mConfig; } // the latest that was none of an overflow
+    DataArray* Config() const { return mConfig; } // the latest that a screen gave, and none of an overflow
     void Restore();                               // what was remembered
     void BlockOnEvent() { mBlockedByEvent = true; }
     void FadeIn() { mFadeTarget = 1.1f; }

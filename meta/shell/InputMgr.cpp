@@ -5,6 +5,7 @@
 #include "core/Contains.h"
 #include "core/Dir.h"
 #include "game/RovuUserMgr.h"
+#include "meta/shell/NetworkBusyPanel.h"
 #include "meta/shell/UIEventMgr.h"
 #include "net/NetSession.h"
 #include "net/NetSync.h"
@@ -31,7 +32,7 @@ const Messages<InputMgr> InputMgr::kMessages = {
     {"get_user", &InputMgr::GetUser},
     {"reset", &InputMgr::Reset},
 
-    {"network_busy", [](InputMgr& input) { return input.mNetworkBusy; }},
+    {"network_busy", &InputMgr::IsNetworkBusy},
     {"allow_remote_exit", &InputMgr::AllowRemoteExit},
     {"check_controllers", &InputMgr::CheckControllers},
     {"get_user_with_invalid_controller", &InputMgr::GetUserWithInvalidController},
@@ -104,6 +105,10 @@ bool InputMgr::AllowInSession(const RovuUser* user) const {
     return mLimit == kLimitParticipants || (mLimit == kLimitLeaders && (!leader || leader->GetLocalUser()));
 }
 
+const RovuUser* InputMgr::GetLeader() const {
+    return mUser || !TheSessionMgr ? mUser : TheSessionMgr->GetLeaderUser();
+}
+
 // A band whose menus somebody at another console leads can be left at any time.
 bool InputMgr::AllowRemoteExit() const {
     constexpr int kElsewhere = 6; // the users' state while they wait for another console
@@ -118,6 +123,11 @@ bool InputMgr::AllowRemoteExit() const {
 
 static DataNode AskUI(const char* question) {
     return TheUI ? TheUI->Offer(Message(question)) : DataNode::Unhandled();
+}
+
+bool InputMgr::IsNetworkBusy() const {
+    const NetworkBusyPanel* const notice = NetworkBusyPanel::sInstance;
+    return mNetworkBusy || (notice && notice->GetState() == UIPanel::kUp);
 }
 
 bool InputMgr::AllowWhileNetworkBusy() const { return SaysYes(AskUI("allow_input_while_network_busy")); }
@@ -149,7 +159,7 @@ DataNode InputMgr::OnButtonDown(Args args) {
     const ButtonDownMsg press(args.Message());
     LocalRovuUser* const user = TheRovuUserMgr->GetLocalRovuUser(press.GetUser());
     const JoypadAction action = press.GetAction();
-    if (mNetworkBusy && !AllowWhileNetworkBusy()) return DataNode(0);
+    if (IsNetworkBusy() && !AllowWhileNetworkBusy()) return DataNode(0);
     if (TriggerRemoteExit(user, action)) return DataNode(0);
     if (!AllowInput(user)) return AllowFromNonLeader(user, action) ? DataNode::Unhandled() : DataNode(0);
 
@@ -166,7 +176,7 @@ DataNode InputMgr::OnButtonDown(Args args) {
 DataNode InputMgr::OnButtonUp(Args args) {
     const ButtonUpMsg release(args.Message());
     LocalRovuUser* const user = TheRovuUserMgr->GetLocalRovuUser(release.GetUser());
-    if (mNetworkBusy || !AllowInput(user)) return DataNode(0);
+    if (IsNetworkBusy() || !AllowInput(user)) return DataNode(0);
     const JoypadAction meant = mRemapping ? release.GetAction() : FilterAction(user, release.GetAction());
     if (meant == release.GetAction()) return DataNode::Unhandled();
     mRemapping = true;

@@ -37,9 +37,12 @@ public:
     RovuUser* GetUser() const { return mUser; }
     void Reset();
     void SetNetworkBusy(bool busy) { mNetworkBusy = busy; }
+    bool IsNetworkBusy() const; // also while players are shown that it is
 
     bool AllowInput(RovuUser* user) const;
     bool AllowRemoteExit() const;
+    // Whose buttons count, at whatever console: the one user who was set, or the band's leader. May be null.
+    const RovuUser* GetLeader() const;
     // Whether somebody who may press buttons, or leave the band, has a controller of that type.
     bool IsActiveAndConnected(ControllerType type) const;
     // False, with the event "pad_lost", when somebody lacks the instrument that they chose.

@@ -7,7 +7,7 @@
 
 #include <cmath>
 
-static constexpr int kRevision = 3; // 1: the colour; 2: vocal parts; 3: show_instrument
+constexpr int kInstrumentDifficultyDisplayRevision = 3; // 1: the colour; 2: vocal parts; 3: show_instrument
 
 const Messages<InstrumentDifficultyDisplay> InstrumentDifficultyDisplay::kMessages = {
     {"set_values", &InstrumentDifficultyDisplay::SetValues}};
@@ -104,7 +104,7 @@ void InstrumentDifficultyDisplay::CopyMembers(const UIComponent* from, CopyType 
 }
 
 void InstrumentDifficultyDisplay::SyncRecord(Record& record) {
-    const int revision = record.Revision(kRevision);
+    const int revision = record.Revision(kInstrumentDifficultyDisplayRevision);
     record(mInstrumentType, mDifficulty, mHasPart);
     if (revision >= 1) record(mInstrumentColorOverride);
     if (revision >= 2) record(mNumVocalParts);

@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <string>
 
-static constexpr int kRevision = 1; // 1: localize
+constexpr int kLabel3dRevision = 1; // 1: localize
 
 const Messages<Label3d> Label3d::kMessages = {};
 const Properties<Label3d> Label3d::kProperties = {
@@ -115,7 +115,7 @@ bool Label3d::MakeWorldSphere(Sphere& sphere, bool /*total*/) {
 // ---- The record, which begins with its own settings, so that the letters load meanwhile
 
 void Label3d::SyncSettings(Record& record) {
-    const int revision = record.Revision(kRevision);
+    const int revision = record.Revision(kLabel3dRevision);
     record(mText, mResource, mMaxWidth, mAllCaps, mJitterDepth, mJitterHeight);
     if (revision >= 1) record(mLocalize);
 }

@@ -6,7 +6,7 @@
 #include "core/DirLoader.h"
 #include "core/MakeString.h"
 
-static constexpr int kRevision = 2; // 1: without h2h_char_type
+constexpr int kLoadingPanelDirRevision = 2; // 1: without h2h_char_type
 
 const Messages<LoadingPanelDir> LoadingPanelDir::kMessages = {
     {"import_clip", &LoadingPanelDir::ImportClips},
@@ -128,13 +128,13 @@ void LoadingPanelDir::PoseBones(CharClip& clip) {
 // ---- The record
 
 void LoadingPanelDir::Save(BinStream& stream) {
-    stream << kRevision;
+    stream << kLoadingPanelDirRevision;
     WorldDir::Save(stream);
     stream << mClipFile << mH2hCharType;
 }
 
 void LoadingPanelDir::PreLoad(BinStream& stream) {
-    const int revision = Record(stream, Record::kLoad).Revision(kRevision);
+    const int revision = Record(stream, Record::kLoad).Revision(kLoadingPanelDirRevision);
     WorldDir::PreLoad(stream);
     PushRev(revision);
 }

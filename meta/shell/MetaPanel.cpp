@@ -3,6 +3,7 @@
 #include "core/Config.h"
 #include "core/MakeString.h"
 #include "core/Rand.h"
+#include "core/RegisterAll.h"
 #include "core/Task.h"
 #include "game/HeldButtonPanel.h"
 #include "meta/shell/BranchableMoviePanel.h"
@@ -55,8 +56,6 @@ const Messages<MetaPanel> MetaPanel::kMessages = {
 const Properties<MetaPanel> MetaPanel::kProperties = {};
 
 // ---- Start-up
-
-template <class... Classes> static void RegisterAll() { (Yrn::Object::Register<Classes>(), ...); }
 
 void MetaPanel::Init() {
     RegisterAll<BranchableMoviePanel, ContentLoadingPanel, CreditsPanel, EventDialogPanel, GameTimePanel,

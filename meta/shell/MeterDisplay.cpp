@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <string>
 
-static constexpr int kRevision = 1; // 1: the values
+constexpr int kMeterDisplayRevision = 1; // 1: the values
 
 const Messages<MeterDisplay> MeterDisplay::kMessages = {};
 const Properties<MeterDisplay> MeterDisplay::kProperties = {
@@ -71,7 +71,7 @@ void MeterDisplay::CopyMembers(const UIComponent* from, CopyType type) {
 }
 
 void MeterDisplay::SyncRecord(Record& record) {
-    const int revision = record.Revision(kRevision);
+    const int revision = record.Revision(kMeterDisplayRevision);
     record(mShowText);
     if (revision >= 1) record(mCurrentValue, mMaxValue);
     UIComponent::SyncRecord(record);

@@ -6,7 +6,7 @@
 #include "render/Group.h"
 #include "ui/UI.h"
 
-static constexpr int kRevision = 0;
+constexpr int kMicInputArrowRevision = 0;
 
 const Messages<MicInputArrow> MicInputArrow::kMessages = {
     {"set_mic_level", &MicInputArrow::SetMicLevel},
@@ -52,7 +52,7 @@ void MicInputArrow::CopyMembers(const UIComponent* from, CopyType type) {
 }
 
 void MicInputArrow::SyncRecord(Record& record) {
-    record.Revision(kRevision);
+    record.Revision(kMicInputArrowRevision);
     record(mArrowNum);
     UIComponent::SyncRecord(record);
 }

@@ -4,7 +4,7 @@
 #include "meta/shell/Look.h"
 #include "ui/UI.h"
 
-static constexpr int kRevision = 1; // 1: allow_solo_scores
+constexpr int kMiniLeaderboardDisplayRevision = 1; // 1: allow_solo_scores
 
 const Messages<MiniLeaderboardDisplay> MiniLeaderboardDisplay::kMessages = {};
 const Properties<MiniLeaderboardDisplay> MiniLeaderboardDisplay::kProperties = {
@@ -24,6 +24,6 @@ void MiniLeaderboardDisplay::CopyMembers(const UIComponent* from, CopyType type)
 }
 
 void MiniLeaderboardDisplay::SyncRecord(Record& record) {
-    if (record.Revision(kRevision) >= 1) record(mAllowSoloScores);
+    if (record.Revision(kMiniLeaderboardDisplayRevision) >= 1) record(mAllowSoloScores);
     UIComponent::SyncRecord(record);
 }

@@ -160,7 +160,7 @@ void MoviePanel::DiscErrorStart() {
 void MoviePanel::LoadSubtitles() {
     if (!TheProfileMgr.GetOptions().mSubtitles) return;
     const char* const name = FileGetBase(mCandidates.front()->Str(0));
-    if (FileGetStat(MakeString("ui/subtitles/gen/%s.dtb", name), nullptr) < 0) return;
+    if (!FileExists(MakeString("ui/subtitles/gen/%s.dtb", name))) return;
     mSubtitleLoader =
         std::make_unique<DataLoader>(FilePath(MakeString("ui/subtitles/%s.dta", name)), kLoadFront, true);
 }

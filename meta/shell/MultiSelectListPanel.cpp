@@ -66,8 +66,7 @@ DataNode MultiSelectListPanel::OnScroll() {
         ClearChoice();
         return DataNode(1);
     }
-    constexpr int kRowsAbove = 2; // the window of the list begins two rows before its selection's first place
-    const int top = std::max(0, mChosen - mList->FirstShowing() + kRowsAbove);
+    const int top = std::max(0, mChosen - mList->FirstShowing() + mList->GetListState().Padding());
     PlaceRect(top, mList->SelectedDisplay() - top + 1);
     return DataNode::Unhandled();
 }

@@ -1,7 +1,5 @@
 #include "meta/shell/NetworkBusyPanel.h"
 
-#include "meta/shell/InputMgr.h"
-
 NetworkBusyPanel* NetworkBusyPanel::sInstance = nullptr;
 
 const Messages<NetworkBusyPanel> NetworkBusyPanel::kMessages = {{"set_busy", &NetworkBusyPanel::SetBusy}};
@@ -19,10 +17,7 @@ void NetworkBusyPanel::SetTypeDef(DataArray* def) {
 void NetworkBusyPanel::SetBusy(bool busy) {
     mBusy = busy;
     if (!busy) return;
-    if (GetState() != kUp) {
-        TheInputMgr->SetNetworkBusy(true);
-        Enter();
-    }
+    if (GetState() != kUp) Enter();
     mTimer.Restart();
 }
 
@@ -38,7 +33,6 @@ void NetworkBusyPanel::SetHeightFrame(int frame) {
 void NetworkBusyPanel::Poll() {
     UIPanel::Poll();
     if (mBusy || !mTimer.Running() || mTimer.SplitMs() <= mMinDuration) return;
-    TheInputMgr->SetNetworkBusy(false);
     mTimer.Reset();
     Exit();
 }

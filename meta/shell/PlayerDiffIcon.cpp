@@ -9,7 +9,7 @@
 #include "render/Text.h"
 #include "ui/UI.h"
 
-static constexpr int kRevision = 0;
+constexpr int kPlayerDiffIconRevision = 0;
 
 const Messages<PlayerDiffIcon> PlayerDiffIcon::kMessages = {
     {"set_num_players_diff", &PlayerDiffIcon::SetNumPlayersDiff}};
@@ -86,7 +86,7 @@ void PlayerDiffIcon::CopyMembers(const UIComponent* from, CopyType type) {
 }
 
 void PlayerDiffIcon::SyncRecord(Record& record) {
-    record.Revision(kRevision);
+    record.Revision(kPlayerDiffIconRevision);
     record(mNumPlayers, mDiff);
     UIComponent::SyncRecord(record);
 }

@@ -55,8 +55,6 @@ void PreloadPanel::ContentFailed(const char* pack) {
 
 // ---- Its files
 
-static bool Exists(const char* file) { return FileGetStat(file, nullptr) >= 0; }
-
 void PreloadPanel::StartCache() {
     mPendingContent = Symbol();
     mCaching = mPreloadOK = true;
@@ -66,7 +64,7 @@ void PreloadPanel::StartCache() {
     if (TheGameMode->Has("load_chars")) {
         const String scene = TheSongMgr->SongFilePath(song, ".tolv");
         const char* const built = DirLoader::CachedPath(scene.c_str(), false);
-        if (!scene.empty() && Exists(built)) mScene = built; // a song need not have one
+        if (!scene.empty() && FileExists(built)) mScene = built; // a song need not have one
     }
     FileCache& cache = Cache();
     cache.Clear();

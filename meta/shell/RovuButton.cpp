@@ -9,7 +9,7 @@
 
 #include <algorithm>
 
-static constexpr int kRevision = 16;
+constexpr int kRovuButtonRevision = 16;
 
 const Messages<RovuButton> RovuButton::kMessages = {
     {"skip_to_focused", &RovuButton::SkipToFocused},
@@ -116,7 +116,7 @@ void RovuButton::DrawShowing() {
 // ---- The record
 
 void RovuButton::SyncRecord(Record& record) {
-    const int revision = record.Revision(kRevision);
+    const int revision = record.Revision(kRovuButtonRevision);
     if (revision < 5) {
         RndTransformable::SyncRecord(record);
         RndDrawable::SyncRecord(record);

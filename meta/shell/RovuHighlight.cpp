@@ -12,7 +12,7 @@
 
 #include <algorithm>
 
-static constexpr int kRevision = 0;
+constexpr int kRovuHighlightRevision = 0;
 
 const Messages<RovuHighlight> RovuHighlight::kMessages = {
     {"component_focus", &RovuHighlight::OnFocusChange},
@@ -126,6 +126,6 @@ int RovuHighlight::CollidePlane(const Plane& plane) {
 // ---- The record
 
 void RovuHighlight::SyncRecord(Record& record) {
-    record.Revision(kRevision);
+    record.Revision(kRovuHighlightRevision);
     UIComponent::SyncRecord(record);
 }

@@ -9,7 +9,7 @@
 
 #include <algorithm>
 
-static constexpr int kRevision = 17; // 17: the animations
+constexpr int kRovuLabelRevision = 17; // 17: the animations
 
 const Messages<RovuLabel> RovuLabel::kMessages = {
     {"start_count", &RovuLabel::Count},
@@ -103,7 +103,7 @@ void SkipOldTextComponent(Record& record) {
 }
 
 void RovuLabel::SyncRecord(Record& record) {
-    const int revision = record.Revision(kRevision);
+    const int revision = record.Revision(kRovuLabelRevision);
     if (revision < 11)
         LoadOldest(record, revision);
     else

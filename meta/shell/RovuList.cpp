@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr int kRevision = 18; // before: a UIList's record
+constexpr int kRovuListRevision = 18; // before: a UIList's record
 
 const Messages<RovuList> RovuList::kMessages = {};
 const Properties<RovuList> RovuList::kProperties = {
@@ -95,7 +95,7 @@ void RovuList::UpdatePulse(Row& row, float now) {
 // ---- The record
 
 void RovuList::SyncRecord(Record& record) {
-    const int revision = record.Revision(kRevision);
+    const int revision = record.Revision(kRovuListRevision);
     if (revision < 18) return SyncRecordWithRev(record, revision);
     UIList::SyncRecord(record);
     record(mFocusAnim, mPulseAnim);

@@ -4,7 +4,7 @@
 #include "render/Mat.h"
 #include "ui/UI.h"
 
-static constexpr int kRevision = 1;
+constexpr int kRovuSwatchRevision = 1;
 
 const Messages<RovuSwatch> RovuSwatch::kMessages = {
     {"set_colors", [](RovuSwatch& swatch, Args args) { swatch.SetColors(args.Obj<ColorPalette>(0)); }},
@@ -46,7 +46,7 @@ UIColor* RovuSwatch::SlotColorOverride(int, int data, UIListWidget*, UIColor* co
 // ---- The record
 
 void RovuSwatch::SyncRecord(Record& record) {
-    if (record.Revision(kRevision) > 0) record(mPalette);
+    if (record.Revision(kRovuSwatchRevision) > 0) record(mPalette);
     UIList::SyncRecord(record);
 }
 

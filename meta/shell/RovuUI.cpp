@@ -146,7 +146,10 @@ bool RovuUI::IsTimelineResetAllowed() const { return !IsUpOrExiting(mPassiveMess
 
 // ---- Changes of screens, here and then at the other consoles
 
-bool RovuUI::IsBlockingTransition() { return TheNetSync->IsBlockingTransition(); }
+// What is still under way when the leader calls elsewhere has to end first.
+bool RovuUI::IsBlockingTransition() {
+    return TheNetSync->IsBlockingTransition() && !TheNetSync->HasPendingScreen();
+}
 
 void RovuUI::GotoScreen(UIScreen* screen, bool force, bool back) {
     if (!TheNetSync->IsTransitionAllowed(screen)) return;
@@ -285,6 +288,11 @@ void RovuUI::ExportLimitChangedMsg() {
 
 void RovuUI::AllowContentLoadingPanel(bool allow) {
     if (mContentLoading) mContentLoading->AllowedToShow(allow);
+}
+
+bool RovuUI::IsLedFromConsoleOf(const User* user) const {
+    const RovuUser* const leader = TheInputMgr ? TheInputMgr->GetLeader() : nullptr;
+    return leader && leader->StationID() == user->StationID();
 }
 
 void RovuUI::ClearSetlist() {

@@ -54,6 +54,7 @@ private:
     bool IsTransitionAllowed(UIScreen* to) const override;
     void ResetInput() override;
     void ExportLimitChangedMsg() override;
+    bool IsLedFromConsoleOf(const User* user) const override;
     void AllowContentLoadingPanel(bool allow) override;
     void ClearSetlist() override;
     void SubmitAchievement(LocalRovuUser* user, Symbol achievement) override;

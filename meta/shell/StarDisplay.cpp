@@ -8,7 +8,7 @@
 
 #include <algorithm>
 
-static constexpr int kRevision = 1; // 1: other_difficulty_stars
+constexpr int kStarDisplayRevision = 1; // 1: other_difficulty_stars
 
 const Messages<StarDisplay> StarDisplay::kMessages = {
     {"set_values", [](StarDisplay& display, Args args) { display.SetValues(args.Int(0), args.Int(1)); }}};
@@ -94,7 +94,7 @@ void StarDisplay::CopyMembers(const UIComponent* from, CopyType type) {
 }
 
 void StarDisplay::SyncRecord(Record& record) {
-    const int revision = record.Revision(kRevision);
+    const int revision = record.Revision(kStarDisplayRevision);
     record(mStars, mTotalStars, mForceFractionMode);
     if (revision >= 1) record(mShowOtherDifficultyStars);
     if (record.Copying())

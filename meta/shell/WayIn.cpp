@@ -1,5 +1,6 @@
 #include "meta/shell/WayIn.h"
 
+#include "core/RegisterAll.h"
 #include "game/GamePanel.h"
 #include "meta/shell/KeyNames.h"
 #include "meta/shell/MenuMusicPanel.h"
@@ -13,8 +14,6 @@
 #include "net/screens/PartChoices.h"
 #include "net/screens/SessionFindingPanel.h"
 #include "net/screens/SigninScreen.h"
-
-template <class... Classes> static void RegisterAll() { (Yrn::Object::Register<Classes>(), ...); }
 
 void RegisterWayIn() {
     RegisterAll<GamePanel, KeyNames, MatchmakingScreen, MenuMusicPanel, MultiFocusScreen, PartChoices,

@@ -157,11 +157,9 @@ void SongPreview::FadeOut() {
 
 // ---- The sound
 
-static bool Exists(const char* file) { return FileGetStat(file, nullptr) >= 0; }
-
 // Packs may hold plain recordings.
 static std::unique_ptr<Stream> Open(const char* name, float startMs) {
-    const bool exists = Exists(MakeString("%s.mogg", name)) || Exists(MakeString("%s.wav", name));
+    const bool exists = FileExists(MakeString("%s.mogg", name)) || FileExists(MakeString("%s.wav", name));
     std::unique_ptr<Stream> stream(exists ? TheSynth->NewStream(name, startMs, 0, true, false) : nullptr);
     return stream && !stream->Fail() ? std::move(stream) : nullptr;
 }

@@ -63,6 +63,6 @@ int SongRecord::GetTier(Symbol part) const {
 // A download's picture can be read only while its pack is mounted.
 String SongRecord::AlbumArtPath() const {
     const String path = TheSongMgr->GetAlbumArtPath(mShortName);
-    const bool isThere = !path.empty() && FileGetStat(CacheResource(path.c_str()), nullptr) >= 0;
+    const bool isThere = !path.empty() && FileExists(CacheResource(path.c_str()));
     return isThere ? path : String("ui/image/blank_album_art_keep.png");
 }

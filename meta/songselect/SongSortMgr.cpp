@@ -328,8 +328,10 @@ UIComponent::State SongSortMgr::ComponentStateOverride(int, int data, UIComponen
 // ---- To the other consoles
 
 bool SongSelectMsg::IsAllowedFrom(unsigned station) const {
-    return TheSongSortMgr && TheSongSortMgr->IsEntered() &&
-           MetaPerformer::Current()->IsSyncAllowedFrom(station);
+    if (!TheSongSortMgr || !TheSongSortMgr->IsEntered()) return false;
+    const MetaPerformer& set = *MetaPerformer::Current();
+    const RovuUser* const chooser = set.SongSelectUser();
+    return chooser ? chooser->StationID() == station : set.IsSyncAllowedFrom(station);
 }
 
 SyncSortMsg::SyncSortMsg() {

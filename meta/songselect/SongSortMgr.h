@@ -102,7 +102,7 @@ private:
 
 extern SongSortMgr* TheSongSortMgr; // null before Init
 
-// ---- To the other consoles. Believed from whoever may change the set, while songs are chosen here.
+// ---- To the other consoles. Believed from whoever chooses, while songs are chosen here.
 
 struct SongSelectMsg : NetMessage {
     bool IsAllowedFrom(unsigned station) const override;

@@ -12,6 +12,7 @@
 const Messages<StoryChapter> StoryChapter::kMessages = {
     {"chapter_name", &StoryChapter::ChapterName},
     {"display_name", &StoryChapter::DisplayName},
+    {"teaser_image", &StoryChapter::TeaserImage},
     {"first_song", [](StoryChapter& chapter) { return chapter.GetSong(0); }},
     {"venue", &StoryChapter::GetVenue},
     {"is_bonus_chapter", [](StoryChapter&) { return false; }}, // of this story, none is

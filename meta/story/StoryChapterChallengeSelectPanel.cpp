@@ -13,6 +13,7 @@
 #include "ui/UIList.h"
 #include "ui/UIListCustom.h"
 #include "ui/UIListLabel.h"
+#include "ui/UIListMesh.h"
 
 #include <algorithm>
 #include <string_view>
@@ -132,6 +133,11 @@ void ChapterChallengeProvider::Text(int, int data, UIListLabel* slot, UILabel* l
         return label->SetIcon(memos == 0 ? 't' : memos == 1 ? 'T' : '\0');
     }
     label->SetTextToken(Symbol());
+}
+
+// The plate is for what was earned.
+RndMat* ChapterChallengeProvider::Mat(int, int data, UIListMesh* slot) const {
+    return slot->Matches("plate") && !IsPlayed(DataSymbol(data)) ? nullptr : slot->DefaultMat();
 }
 
 void ChapterChallengeProvider::Custom(int, int data, UIListCustom* slot, Yrn::Object* object) const {

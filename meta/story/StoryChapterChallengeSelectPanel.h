@@ -26,6 +26,7 @@ public:
     int NumData() const override { return static_cast<int>(mChallenges.size()); }
     Symbol DataSymbol(int data) const override;
     void Text(int showing, int data, UIListLabel* slot, UILabel* label) const override;
+    RndMat* Mat(int showing, int data, UIListMesh* slot) const override;
     void Custom(int showing, int data, UIListCustom* slot, Yrn::Object* object) const override;
     void UpdateExtendedText(int display, int data, UILabel* label) const override;
     void UpdateExtendedCustom(int display, int data, Yrn::Object* object) const override;

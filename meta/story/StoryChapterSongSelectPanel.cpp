@@ -12,6 +12,7 @@
 #include "ui/UIList.h"
 #include "ui/UIListCustom.h"
 #include "ui/UIListLabel.h"
+#include "ui/UIListMesh.h"
 
 #include <string_view>
 
@@ -117,6 +118,11 @@ void ChapterSongProvider::Text(int showing, int data, UIListLabel* slot, UILabel
     const bool hasMemo = slot->Matches("memo") && IsPlayed(data);
     const int memos = hasMemo ? TheStory->GetProgress()->GetMemoUnlockedForSymbol(song) : 0;
     label->SetTextToken(hasMemo && memos <= 2 ? Symbol(MakeString("photos_list_%i", memos)) : Symbol());
+}
+
+// The plate is for what was earned.
+RndMat* ChapterSongProvider::Mat(int, int data, UIListMesh* slot) const {
+    return slot->Matches("plate") && !IsPlayed(data) ? nullptr : slot->DefaultMat();
 }
 
 void ChapterSongProvider::Custom(int, int data, UIListCustom* slot, Yrn::Object* object) const {

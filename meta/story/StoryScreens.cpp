@@ -1,5 +1,6 @@
 #include "meta/story/StoryScreens.h"
 
+#include "core/RegisterAll.h"
 #include "meta/story/AccomplishmentPanel.h"
 #include "meta/story/RovuSelectPanel.h"
 #include "meta/story/StoryChapterChallengeSelectPanel.h"
@@ -11,8 +12,6 @@
 #include "meta/story/StoryMusicPanel.h"
 #include "meta/story/StoryPrizePanel.h"
 #include "meta/story/UnlockableChapterProvider.h"
-
-template <class... Classes> static void RegisterAll() { (Yrn::Object::Register<Classes>(), ...); }
 
 void InitStoryScreens() {
     RegisterAll<AccomplishmentPanel, RovuSelectPanel, StoryChapterChallengeSelectPanel,

@@ -6,7 +6,7 @@
 
 #include <algorithm>
 
-static constexpr int kNumPads = 4;
+static constexpr int kLanes = 4;
 
 void DrumTablature::FindObjects(ObjectDir* scene) {
     if (!scene) return;
@@ -60,7 +60,7 @@ void DrumTablature::PopulateTabData(const BeatData& beat, bool fill) {
             mMarks.push_back(mark);
             mark.mKick = false;
         }
-        for (mark.mLane = 0; mark.mLane < kNumPads; ++mark.mLane)
+        for (mark.mLane = 0; mark.mLane < kLanes; ++mark.mLane)
             if (gem.HasSlot(mark.mLane + 1)) mMarks.push_back(mark);
     }
 }
@@ -107,7 +107,7 @@ void DrumTablature::DrawMarks(bool lefty) {
             SetFrame(kick ? mKickTime : mNoteTime, mark.mPosition);
             SetFrame(mShift, mark.mColumn);
             if (!kick) {
-                const int lane = lefty ? kNumPads - 1 - mark.mLane : mark.mLane;
+                const int lane = lefty ? kLanes - 1 - mark.mLane : mark.mLane;
                 SetFrame(mColor, static_cast<float>(lane));
                 SetFrame(mLane, static_cast<float>(lane));
                 SetFrame(mInfo, 0);

@@ -6,7 +6,7 @@
 
 namespace Nimbrel {
 
-static constexpr int32_t kPeriod = 100;
+static constexpr int32_t kDisconnectPeriod = 100;
 
 JobDisconnectStation::JobDisconnectStation(Station& station)
     : JobChangeConnection(station.GetHandle()), mObject(&station) {
@@ -28,13 +28,14 @@ void JobDisconnectStation::DeleteMainReference() {
 }
 
 void JobDisconnectStation::WaitForLastReference() {
-    if (GetObject().GetRefCount() > 1) return SetToWaiting(kPeriod);
+    if (GetObject().GetRefCount() > 1) return SetToWaiting(kDisconnectPeriod);
     ObjDupProtocol::GetInstance()->QueueEOS(GetStation());
     SetStep(&JobDisconnectStation::WaitForEOS);
 }
 
 void JobDisconnectStation::WaitForEOS() {
-    if (!DOCore::GetInstance()->IsTerminated() && !GetObject().AtEOS()) return SetToWaiting(kPeriod);
+    if (!DOCore::GetInstance()->IsTerminated() && !GetObject().AtEOS())
+        return SetToWaiting(kDisconnectPeriod);
     SetStep(&JobDisconnectStation::InitiateDisconnection);
 }
 

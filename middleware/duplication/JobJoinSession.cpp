@@ -15,7 +15,7 @@
 
 namespace Nimbrel {
 
-static constexpr int32_t kPeriod = 50; // of looking again at what a step waits for
+static constexpr int32_t kJoinPeriod = 50; // of looking again at what a step waits for
 
 // ---- Starting
 
@@ -149,7 +149,7 @@ void JobJoinSession::WaitForResponse() {
     switch (mResponse) {
     case JoinResponseMsg::kNone:
         if (!mEndPoint->IsConnected() || GetStepDuration() > kResponseTimeout) return Fail(kJoinFailed);
-        return SetToWaiting(kPeriod);
+        return SetToWaiting(kJoinPeriod);
     case JoinResponseMsg::kWelcome:
         return SetStep(&JobJoinSession::WaitForJoinTermination);
     case JoinResponseMsg::kRedirect:
@@ -230,7 +230,7 @@ void JobJoinSession::ProcessTestResult() {
 void JobJoinSession::WaitForJoinTermination() {
     const bool isFaulty = DOCore::GetInstance()->GetSessionComponents().GetState() == SystemComponent::Faulty;
     if (!mEndPoint->IsConnected() || isFaulty) return Fail(kJoinFailed);
-    if (!HasAllThatItNeeds()) return SetToWaiting(kPeriod);
+    if (!HasAllThatItNeeds()) return SetToWaiting(kJoinPeriod);
     SetStep(&JobJoinSession::JoinSuccess);
 }
 

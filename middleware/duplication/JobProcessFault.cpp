@@ -9,7 +9,7 @@
 
 namespace Nimbrel {
 
-static constexpr int32_t kPeriod =
+static constexpr int32_t kRecoveryPeriod =
     100; // milliseconds between two looks at a recovery, and before another try
 
 void JobProcessFault::Start(DOHandle faultyStation) {
@@ -37,7 +37,7 @@ void JobProcessFault::Execute() {
     if (mRecoveries.empty() && !BeginNextPhase()) return SetToComplete();
     for (Recovery& recovery : mRecoveries) Work(recovery);
     mRecoveries.remove_if([](const Recovery& recovery) { return recovery.mState == Recovery::kOver; });
-    SetToWaiting(kPeriod);
+    SetToWaiting(kRecoveryPeriod);
 }
 
 // The referee first, since it decides about the others; the stations last. False when nothing is left.
@@ -111,7 +111,7 @@ void JobProcessFault::PollElection(Recovery& recovery) {
     const bool isElected =
         recovery.mCall->GetState() == CallContext::CallSuccess && recovery.mElection.mNewMaster;
     recovery.mState = isElected ? Recovery::kIsElected : Recovery::kBegins;
-    if (!isElected) recovery.mRetry = Time::GetTime() + kPeriod;
+    if (!isElected) recovery.mRetry = Time::GetTime() + kRecoveryPeriod;
 }
 
 void JobProcessFault::Complete(Recovery& recovery, DuplicatedObject& object) {

@@ -13,7 +13,7 @@
 
 namespace Nimbrel {
 
-static constexpr int32_t kPeriod = 50; // of looking again at what a step waits for
+static constexpr int32_t kRequestPeriod = 50; // of looking again at what a step waits for
 
 static PseudoGlobalVariable<qSet<const EndPoint*>> gJoiners;
 
@@ -80,7 +80,7 @@ void JobProcessJoinRequest::AuthenticateRequest() {
 
 void JobProcessJoinRequest::CreateStation() {
     auto* station = static_cast<Station*>(DuplicatedObject::Create(StationHandle::kClassID, 0));
-    if (!station) return SetToWaiting(kPeriod); // the numbers have run out for a moment
+    if (!station) return SetToWaiting(kRequestPeriod); // the numbers have run out for a moment
     mStation = station;
     station->InitIdentification(mRequest.mIdentification);
     station->SetState(Station::kJoining);
@@ -139,7 +139,7 @@ void JobProcessJoinRequest::WaitValidURLs() {
         if (station.GetHandle() < GetStation()->GetHandle() && !station.URLsAreInitialized())
             allCanSay = false;
     });
-    if (!allCanSay) return SetToWaiting(kPeriod);
+    if (!allCanSay) return SetToWaiting(kRequestPeriod);
     SetStep(&JobProcessJoinRequest::SendWelcomeMessage);
 }
 
@@ -160,7 +160,7 @@ void JobProcessJoinRequest::DuplicateOnSessionMaster() {
     const Session* session = Session::GetInstance();
     if (!session) return SetStep(&JobProcessJoinRequest::JoinFailed);
     if (!session->IsADuplicationMaster()) {
-        if (!GetStation()->IsADuplica()) return SetToWaiting(kPeriod);
+        if (!GetStation()->IsADuplica()) return SetToWaiting(kRequestPeriod);
         GetStation()->AddDuplicaLocation(Station::GetLocalStation(), {session->GetMasterStation()}, false,
                                          {});
     }
@@ -169,7 +169,7 @@ void JobProcessJoinRequest::DuplicateOnSessionMaster() {
 
 void JobProcessJoinRequest::WaitForParticipating() {
     mWaitsForParticipation = true;
-    if (GetStation()->GetState() == Station::kJoining) return SetToWaiting(kPeriod);
+    if (GetStation()->GetState() == Station::kJoining) return SetToWaiting(kRequestPeriod);
     if (GetStation()->GetState() != Station::kParticipating)
         return SetStep(&JobProcessJoinRequest::JoinFailed);
     mOperation->End();

@@ -12,7 +12,7 @@
 
 namespace Nimbrel {
 
-static constexpr int32_t kPeriod = 50;
+static constexpr int32_t kTerminationPeriod = 50;
 
 JobTerminateDOCore::JobTerminateDOCore() { SetStep(&JobTerminateDOCore::WaitUntilReadyToTerminate); }
 
@@ -56,7 +56,7 @@ void JobTerminateDOCore::SyncTermination() {
     const bool isAgreed = mSyncCall && mSyncCall->GetState() == CallContext::CallSuccess && mMayTerminate;
     if (SessionIsOver() || isAgreed || HasLostItsHost())
         return SetStep(&JobTerminateDOCore::SetTerminatingState);
-    SetToWaiting(kPeriod);
+    SetToWaiting(kTerminationPeriod);
     if (mSyncCall && !mSyncCall->CallIsComplete()) return;
     mSyncCall = MakeRef<RMCContext>();
     mSyncCall->SetFlag(DOCallContext::kToMaster | DOCallContext::kNeedsMaster);
@@ -100,7 +100,7 @@ void JobTerminateDOCore::ClearSubset(const Filter& filter, bool waitUntilGone,
                                                                   DOCallContext::ErrorLocalStationLeaving);
         if (!object.MigrationInProgress()) object.PrepareToLeave();
     });
-    if (!isDone) return SetToWaiting(kPeriod);
+    if (!isDone) return SetToWaiting(kTerminationPeriod);
 
     DOSelections::ForEach<DuplicatedObject>([&](DuplicatedObject& object) {
         if (filter(object)) object.RemoveFromStore(Station::GetLocalStation(), false);
@@ -108,7 +108,7 @@ void JobTerminateDOCore::ClearSubset(const Filter& filter, bool waitUntilGone,
     if (waitUntilGone)
         DOSelections::ForEach<DuplicatedObject>([&](DuplicatedObject& object) { isDone &= !filter(object); },
                                                 DOSelections::kAll);
-    if (!isDone) return SetToWaiting(kPeriod);
+    if (!isDone) return SetToWaiting(kTerminationPeriod);
     SetStep(next);
 }
 
@@ -131,9 +131,9 @@ void JobTerminateDOCore::ClearWellKnownDOs() {
 void JobTerminateDOCore::HandOverSession() {
     Session* session = Session::GetInstance();
     if (Session::GetRole() != Session::kMaster) return SetStep(&JobTerminateDOCore::TerminateStationManager);
-    if (session->MigrationInProgress()) return SetToWaiting(kPeriod);
+    if (session->MigrationInProgress()) return SetToWaiting(kTerminationPeriod);
     const DOHandle next = SessionIsOver() ? DOHandle() : DuplicatedObject::SelectNewLocation();
-    if (next && session->AttemptEmigration(next)) return SetToWaiting(kPeriod);
+    if (next && session->AttemptEmigration(next)) return SetToWaiting(kTerminationPeriod);
     DOCore::GetInstance()->GetSessionDiscoveryTable().Delete();
     SetStep(&JobTerminateDOCore::TerminateStationManager);
 }

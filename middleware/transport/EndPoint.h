@@ -21,6 +21,9 @@ public:
     virtual void Receive(EndPoint& endPoint, Buffer& message) = 0;
     virtual void FaultDetection(EndPoint& endPoint, uint32_t event) = 0; // the peer is gone without a word
     virtual void PeerDisconnected(EndPoint& endPoint) = 0;
+
+    // Whether a peer's connection may end when there are too many, and another station asks for one.
+    virtual bool GivesWay(const EndPoint&) const { return false; }
 };
 
 class EndPoint : public RootObject {

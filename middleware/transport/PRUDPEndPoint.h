@@ -50,6 +50,10 @@ public:
 
     uint32_t GetSignatureForPeer() const { return mSignatureForPeer; } // what the peer's packets must bear
     bool CanBeginWith(const PacketIn& request) const; // a connection would come of it, if the peer is let in
+    // Whether the peer's connection may end for another one's; and how little is lost with it: those that say
+    // nothing go first, and then the oldest.
+    bool GivesWay() const;
+    std::pair<bool, Time> GetClaim() const { return {!IsMute(), mConversation.start}; }
     void ServiceIncomingPacket(PacketIn& packet);
     void ServiceTimeout(PacketOut& packet);
     void CancelTimeouts();
@@ -65,6 +69,8 @@ private:
         SequenceId nextUnreliable, expectedUnreliable;
         uint32_t peerSignature = 0; // what this side signs its packets with
         uint8_t peerSessionID = 0;  // 0: not known yet
+        Time start = Time::GetTime();
+        bool hasHeard = false; // a message
 
         Ref<Buffer> message; // whose fragments are arriving
         uint8_t expectedFragment = 1;
@@ -89,6 +95,7 @@ private:
     void ProcessAnswer(const PacketIn& answer);
     void PeerArrives(const PacketIn& request);
     void PeerLeaves();
+    bool IsMute() const; // the peer: it has had time to say something
     void Acknowledge(const PacketIn& packet);
     bool PacketAcknowledged(const PacketIn& answer);
     void DispatchUnreliable(const PacketIn& packet);

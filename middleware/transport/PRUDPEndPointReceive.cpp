@@ -117,9 +117,21 @@ void PRUDPEndPoint::PeerLeaves() {
     GetPRUDPStream().ReleaseEndPoint(*this);
 }
 
+bool PRUDPEndPoint::IsMute() const {
+    constexpr int64_t kTimeToSpeak = 2000;
+    return !mConversation.hasHeard && Time::GetTime() - mConversation.start > kTimeToSpeak;
+}
+
+bool PRUDPEndPoint::GivesWay() const {
+    const EndPointEventHandler* const handler = GetEventHandler();
+    return mPeerIsConnected && IsNotConnected() && !IsInUse() &&
+           (IsMute() || (handler && handler->GivesWay(*this)));
+}
+
 // ---- Messages
 
 void PRUDPEndPoint::Deliver(Buffer& message) {
+    mConversation.hasHeard = true;
     if (EndPointEventHandler* handler = GetEventHandler()) handler->Receive(*this, message);
 }
 

@@ -67,16 +67,27 @@ PRUDPEndPoint* PRUDPStream::CreateEndPoint(const StationURL& url, uint16_t local
     return endPoint;
 }
 
-// For one more connection that the station asks for.
-bool PRUDPStream::HasRoomFor(const InetAddress& station) const {
+// For one more connection that the station asks for. Where too many come from one address, or from all, it
+// may take the place of another. Others at the newcomer's address cannot keep it out by that.
+bool PRUDPStream::MakeRoomFor(const InetAddress& station) {
     const StreamSettings& settings = GetSettings(GetType());
-    if (mEndPoints.size() >= settings.mostConnections) return false;
-    uint32_t connections = 0;
-    auto entry = mEndPoints.lower_bound({InetAddress(station.GetAddress(), 0), 0});
-    while (entry != mEndPoints.end() && entry->first.first.GetAddress() == station.GetAddress() &&
-           connections < settings.mostConnectionsOfAddress)
-        ++entry, ++connections;
-    return connections < settings.mostConnectionsOfAddress;
+    const auto first = mEndPoints.lower_bound({InetAddress(station.GetAddress(), 0), 0});
+    const auto last = std::find_if(first, mEndPoints.end(), [&station](const auto& entry) {
+        return entry.first.first.GetAddress() != station.GetAddress();
+    });
+    if (std::distance(first, last) >= settings.mostConnectionsOfAddress) return EndOneOf(first, last);
+    return mEndPoints.size() < settings.mostConnections || EndOneOf(mEndPoints.begin(), mEndPoints.end());
+}
+
+// False if each must last.
+bool PRUDPStream::EndOneOf(EndPoints::iterator first, EndPoints::iterator last) {
+    PRUDPEndPoint* least = nullptr;
+    for (; first != last; ++first) {
+        PRUDPEndPoint* const endPoint = first->second;
+        if (endPoint->GivesWay() && (!least || endPoint->GetClaim() < least->GetClaim())) least = endPoint;
+    }
+    if (least) least->SignalFaultEvent(EndPoint::kPeerIsSilent, true);
+    return least;
 }
 
 Ref<EndPoint> PRUDPStream::OpenEndPoint(const StationURL& url) {
@@ -173,7 +184,7 @@ void PRUDPStream::AnswerSyn(const PacketIn& packet, uint16_t localPort, uint8_t 
 // The end point that may have the request; null when it is refused, and then nobody answers.
 PRUDPEndPoint* PRUDPStream::ServiceConnectionRequest(const PacketIn& packet, uint16_t localPort,
                                                      uint8_t peerStreamID) {
-    if (!FindEndPoint(packet.address, peerStreamID) && !HasRoomFor(packet.address)) return nullptr;
+    if (!FindEndPoint(packet.address, peerStreamID) && !MakeRoomFor(packet.address)) return nullptr;
     StationURL url = URLOf(packet.address);
     url.SetStreamID(peerStreamID);
     PRUDPEndPoint* endPoint = CreateEndPoint(url, localPort);

@@ -52,7 +52,8 @@ private:
     static EndPointUniqueID IDOf(const StationURL& url) { return {url.GetInetAddress(), url.GetStreamID()}; }
     PRUDPEndPoint* FindEndPoint(const InetAddress& address, uint8_t peerStreamID) const;
     PRUDPEndPoint* CreateEndPoint(const StationURL& url, uint16_t localPort);
-    bool HasRoomFor(const InetAddress& station) const;
+    bool MakeRoomFor(const InetAddress& station);
+    static bool EndOneOf(EndPoints::iterator first, EndPoints::iterator last);
     PRUDPEndPoint* ServiceConnectionRequest(const PacketIn& packet, uint16_t localPort, uint8_t peerStreamID);
     void ServiceUserMsg(const PacketIn& packet);
     void AnswerSyn(const PacketIn& packet, uint16_t localPort, uint8_t peerStreamID);

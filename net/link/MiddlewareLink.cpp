@@ -64,10 +64,13 @@ MiddlewareLink::~MiddlewareLink() {
 
 void MiddlewareLink::SetTimeouts(int connectionMs, int silenceMs) {
     Nimbrel::RootTransport::s_uiDefaultConnectionTimeout = connectionMs;
-    Nimbrel::Stream::GetSettings(Nimbrel::Stream::kDO).maxSilenceTime = silenceMs;
+    Nimbrel::StreamSettings& settings = Nimbrel::Stream::GetSettings(Nimbrel::Stream::kDO);
+    settings.maxSilenceTime = silenceMs;
     // A player has some ten messages a second. With the usual eight packets on their way at once, they would
     // come ever later on a line that loses a fifth of them.
-    Nimbrel::Stream::GetSettings(Nimbrel::Stream::kDO).windowSize = 128;
+    settings.windowSize = 128;
+    // A band has a few other machines. Strangers shall not keep many messages waiting for their ends here.
+    settings.mostConnections = 64;
 }
 
 // ---- The session

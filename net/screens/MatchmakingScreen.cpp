@@ -505,7 +505,7 @@ DataNode MatchmakingScreen::OnLockStepStart() {
 
 DataNode MatchmakingScreen::OnLockStepComplete() {
     TheInputMgr->SetNetworkBusy(false);
-    return DataNode(1);
+    return DataNode::Unhandled(); // the type may have something to do as well
 }
 
 // ---- The help bar

@@ -7,7 +7,6 @@
 namespace {
 
 constexpr int kLights = 8;
-constexpr int kMaxProjected = 3;
 
 } // namespace
 

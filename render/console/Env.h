@@ -9,6 +9,8 @@ class WiiLight;
 
 class WiiEnviron : public RndEnviron {
 public:
+    static constexpr int kMaxProjected = 3; // lights at a time
+
     static Yrn::Object* NewObject() { return new WiiEnviron; }
     static WiiEnviron* Current() { return static_cast<WiiEnviron*>(sCurrent); }
 

@@ -19,7 +19,6 @@ namespace {
 // Each use has a constant colour of its own.
 constexpr int kMaskConstant = 0, kEmissiveConstant = 1, kFadeConstant = 2, kProjectedConstant = 3;
 constexpr GXColor kGreenMaskColor = {0, 1, 0, 0};
-constexpr int kMaxProjected = 3;
 constexpr int kMaxMaps = 8;
 
 std::unique_ptr<WiiTex> sGradientTex; // from white to black: what is left of a thing that fades
@@ -296,7 +295,7 @@ void WiiMat::SetProjectedLights(Supply& supply, WiiEnviron& env) const {
          at = env.FindProjLight(++at, end)) {
         RndLight* const light = *at;
         if (!WiiTex::IfShowable(light->Texture())) continue;
-        if (number == kMaxProjected || supply.mMaps == kMaxMaps) return;
+        if (number == WiiEnviron::kMaxProjected || supply.mMaps == kMaxMaps) return;
         ConfigProjectedLightStages(supply, *static_cast<WiiLight*>(light), number++);
     }
 }
@@ -317,7 +316,7 @@ static void MakeProjection(WiiLight& light, const Transform& model, Mtx matrix) 
 }
 
 void WiiMat::ConfigProjectedLightStages(Supply& supply, WiiLight& light, int number) const {
-    constexpr unsigned kMatrices[kMaxProjected] = {GX_TEXMTX7, GX_TEXMTX6, GX_TEXMTX5};
+    constexpr unsigned kMatrices[WiiEnviron::kMaxProjected] = {GX_TEXMTX7, GX_TEXMTX6, GX_TEXMTX5};
     auto* const picture = static_cast<WiiTex*>(light.Texture());
     const GXTexMapID map = supply.NextMap();
     picture->SetTexWrapMode(kTexWrapClamp, kTexWrapClamp);

@@ -18,7 +18,7 @@
 
 namespace {
 
-size_t sRoomLeft = 64 << 20; // bytes, for all raw films together
+size_t sFilmRoomLeft = 64 << 20; // bytes, for all raw films together
 
 // How far the disc reads ahead, in the flags that open a file.
 int ReadAheadFlags() {
@@ -80,7 +80,7 @@ bool WiiMovie::LoadWhole() {
 }
 
 bool WiiMovie::ClaimRoom() {
-    return mRoom.Take(sRoomLeft, size_t(mVideo.FrameSize()) * (mStream ? 2 : mVideo.NumFrames()));
+    return mRoom.Take(sFilmRoomLeft, size_t(mVideo.FrameSize()) * (mStream ? 2 : mVideo.NumFrames()));
 }
 
 void WiiMovie::SetTex(RndTex* tex) {

@@ -1,6 +1,7 @@
 // Whole evenings at several machines: after each thing that a band does there is a next one.
 #include "tests/flow/Machines.h"
 #include "tests/flow/Meeting.h"
+#include "tests/flow/Visit.h"
 
 #include "game/Game.h"
 #include "game/PlayScreen.h"
@@ -17,7 +18,7 @@
 namespace {
 
 void ChooseSongs(Session& game, std::initializer_list<const char*> rows) {
-    if (!IsLeaderLocal()) return;
+    if (!ChoosesHere()) return;
     for (const char* const row : rows) {
         Script(std::string("{with song_select_panel {song.lst set_selected_simulate_scroll ") + row + "}}");
         game.Frames(30);
@@ -43,14 +44,58 @@ void PlayASet(bool first) {
     ChooseSongs(game, {"make_a_setlist", "lanterns", "gaslight", "play_setlist"});
     TakeParts(game);
     UntilSong(game, "lanterns");
-    if (!first) { // looks at the menu until the others have played to the end
+    if (!first) { // wonders whether to leave until the others have played to the end
         game.Tap(0, kPadStart);
         game.UntilScreen("pause_screen");
+        for (const JoypadButton button : {kPadDown, kPadDown, kPadSouth}) game.Tap(0, button);
+        game.Frames(30);
+        EXPECT_EQ(Script("{ui_event_mgr current_event}").Sym(), "remote_exit");
     }
     game.UntilScreen("results_screen");
+    game.Frames(1);
+    EXPECT_FALSE(Script("{ui_event_mgr has_active_dialog_event}").Int()) << "the band has gone on";
     game.Frames(240);
     if (first) LeadOn(game);
     UntilSong(game, "gaslight");
+    game.Frames(240);
+}
+
+// From the lobby to the songs. While the machines ask each other, everybody sees that they do.
+void AgreeToGoOn(Session& game) {
+    const auto isBusy = [] { return Script("{network_busy_panel is_up}").Int() != 0; };
+    if (IsLeaderLocal()) {
+        game.Until("the other", [] { return Script("{matchmaking_screen all_ready}").Int() != 0; });
+        game.Frames(30);
+        game.Tap(0, kPadSouth);
+    }
+    game.Until("the question", isBusy);
+    game.Frames(3);
+    Look(game, "agreeing");
+    game.UntilScreen("song_select_screen");
+    game.Until("the end of it", [=] { return !isBusy(); });
+}
+
+// From the part screen to the loading screen and back. The guest turns back as well, or is in a hurry.
+void TurnBackWhileLoading(bool first) {
+    Session game({.mAddress = AddressOf(first ? 2 : 3)});
+    Meet(game, first);
+    if (first) LeadOn(game);
+    game.UntilScreen("song_select_screen");
+    game.Frames(60);
+    ChooseSongs(game, {"gaslight"});
+    for (const bool hurries : {false, true}) {
+        game.UntilScreen("part_screen");
+        game.Frames(60);
+        ChooseParts(game);
+        if (first) LeadOn(game);
+        game.UntilScreen("loading_screen");
+        game.Tap(0, first || !hurries ? kPadEast : kPadSouth);
+        if (!first && !hurries) game.Frames(20);
+        if (!first) game.TakePicture(hurries ? "loading_hurry" : "loading_back");
+    }
+    game.UntilScreen("part_screen");
+    game.Frames(60);
+    TakeParts(game);
     game.Frames(240);
 }
 
@@ -58,16 +103,18 @@ void PlayASet(bool first) {
 void LeaveWhileChoosing(bool first) {
     Session game({.mAddress = AddressOf(first ? 2 : 3)});
     Meet(game, first);
-    if (first) LeadOn(game);
-    game.UntilScreen("song_select_screen");
+    AgreeToGoOn(game);
     game.Frames(60);
     ChooseSongs(game, {"gaslight"});
     game.UntilScreen("part_screen");
     game.Frames(60);
     if (first) {
         game.Until("the goodbye", [] { return TheNetSession->NumUsers() == 1; });
+        game.Frames(30);
+        EXPECT_EQ(Shown("passive_messages_panel", {"message.lbl"}), "Alex has left");
         return TakeParts(game);
     }
+    EXPECT_STREQ(Script("{with helpbar {cancel_text.lbl get text_token}}").Str(), "endgame_hb_leave_session");
     for (const bool leaves : {false, true}) {
         game.Tap(0, kPadEast);
         game.Frames(60);
@@ -190,6 +237,7 @@ static void OnTwoMachines(void (*play)(bool first)) {
 
 TEST(Evening, ASetGoesOnToItsNextSong) { OnTwoMachines(PlayASet); }
 TEST(Evening, NobodyIsHeldUpByWhatAnotherCannotDo) { OnTwoMachines(MeetSetbacks); }
+TEST(Evening, WhoeverTurnsBackWhileASongLoadsHoldsUpNobody) { OnTwoMachines(TurnBackWhileLoading); }
 TEST(Evening, WhoeverLeavesWhilePartsAreChosenCanPlayElsewhere) { OnTwoMachines(LeaveWhileChoosing); }
 
 TEST(Evening, ASongEndsForAllWhenTheLineBetweenTwoBreaks) {

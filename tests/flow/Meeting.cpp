@@ -3,6 +3,7 @@
 #include "core/MakeString.h"
 #include "game/Game.h"
 #include "game/RovuUserMgr.h"
+#include "meta/songselect/MetaPerformer.h"
 #include "middleware/runtime/Platform.h"
 #include "net/NetSession.h"
 #include "net/SessionMgr.h"
@@ -96,13 +97,17 @@ void TakeParts(Session& game, bool computerPlays) {
     game.UntilSongMs(3000);
 }
 
+bool ChoosesHere() {
+    RovuUser* const chooser = MetaPerformer::Current()->SongSelectUser();
+    return chooser ? chooser->IsLocal() : IsLeaderLocal();
+}
+
 void StartSong(Session& game, bool computerPlays) {
-    const bool leads = IsLeaderLocal();
-    if (leads) LeadOn(game);
+    if (IsLeaderLocal()) LeadOn(game);
     game.UntilScreen("song_select_screen");
     game.Frames(30);
     Look(game, "songs");
-    if (leads) {
+    if (ChoosesHere()) {
         Script("{with song_select_panel {song.lst set_selected_simulate_scroll gaslight}}");
         LeadOn(game);
     }

@@ -18,6 +18,9 @@ void Meet(Session& game, bool first); // signs in as well
 // bad line.
 void LeadOn(Session& game);
 
+// Whether it is the turn of somebody here to choose the song.
+bool ChoosesHere();
+
 // From the lobby into the song, and from the part screen.
 void StartSong(Session& game, bool computerPlays = true);
 void ChooseParts(Session& game, bool computerPlays = true);

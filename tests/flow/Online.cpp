@@ -10,6 +10,7 @@
 #include "game/RovuUserMgr.h"
 #include "game/SongMgr.h"
 #include "meta/profile/ProfileMgr.h"
+#include "meta/shell/Look.h"
 #include "meta/shell/UIEventMgr.h"
 #include "middleware/lobby/BackEndServices.h"
 #include "middleware/lobby/FriendsClient.h"
@@ -20,6 +21,7 @@
 #include "online/Invitations.h"
 #include "online/Leaderboard.h"
 #include "online/LeaderboardsMgr.h"
+#include "online/MiniLeaderboard.h"
 #include "online/Server.h"
 #include "online/Vessary.h"
 #include "online/protocols/KelvaneGathering.h"
@@ -27,6 +29,7 @@
 #include "server/Server.h"
 #include "system/PlatformMgr.h"
 #include "system/VirtualKeyboard.h"
+#include "ui/UIList.h"
 
 #include <gtest/gtest.h>
 
@@ -52,6 +55,10 @@ public:
     // Whether somebody who plays anything finds a band of that mode.
     bool HasBand(int gameMode) {
         return !mServer.GetLobby().mBands.Find({.mGameMode = gameMode, .mValues = {0, 0, 0, 0}}, 0).empty();
+    }
+    void AddScores(const char* song, ScoreType type, uint32_t players) {
+        for (uint32_t i = 1; i <= players; ++i)
+            mServer.GetLobby().mBoards.Record(song, int8_t(type), {.mAccount = i, .mScore = 1000 * i});
     }
     bool HasScore(const char* song, ScoreType type) {
         return !mServer.GetLobby().mBoards.Get(song, int8_t(type)).GetAll().empty();
@@ -312,6 +319,48 @@ TEST(Online, ASongsScoreGoesUpAndIsOnTheBoard) {
     ExpectOnTheBoard(session, "Robin");
 }
 
+TEST(Online, ALongBoardIsReadWithTheStrumBarAndBackIsBackToItsSong) {
+    constexpr int kPlayers = 20;
+    Lobby::Name();
+    Session session;
+    Lobby lobby;
+    lobby.AddScores("gaslight", kScoreGuitar, kPlayers);
+    SignIn(session);
+    Script("{profile_mgr set_default_lb_type 0}");
+    session.GotoScreen("start_screen");
+    session.UntilScreen("start_screen");
+    Choose(session, "start_panel", "leaderboards");
+    session.UntilScreen("song_select_screen");
+    session.Frames(30);
+    Script("{with song_select_panel {song.lst set_selected_simulate_scroll gaslight}}");
+    session.Tap(0, kPadSouth);
+    session.UntilScreen("leaderboards_screen");
+    session.Frames(120);
+    session.TakePicture("board_end");
+    const auto rank = [] {
+        const int row = Script("{with leaderboards_netwatcher_panel {rows.lst selected_pos}}").Int();
+        const PlayerResultRow* const shown =
+            TheLeaderboards.GetCurrentBoard()->GetData().GetRowFromIndex(row);
+        return shown ? shown->mRanking : 0;
+    };
+    EXPECT_EQ(rank(), kPlayers) << "who is on no board sees its end";
+    for (const int way : {-1, 1}) {
+        for (int place = rank() + way; place > 0 && place <= kPlayers; place += way) {
+            session.Tap(0, way < 0 ? kPadUp : kPadDown);
+            session.Frames(40);
+            EXPECT_EQ(rank(), place);
+        }
+        session.TakePicture(way < 0 ? "board_top" : "board_end_again");
+    }
+
+    session.Tap(0, kPadRight); // the next part
+    session.Frames(60);
+    session.Tap(0, kPadEast);
+    session.UntilScreen("song_select_screen");
+    session.Frames(30);
+    EXPECT_EQ(Script("{with song_select_panel {song.lst selected_sym}}").Sym(), "gaslight");
+}
+
 TEST(Online, ADiscErrorIsToldToWhoeverPlaysAloneAndEndsABand) {
     struct Reader : DiscErrorMgrWii::Callback {
         Reader() { ThePlatformMgr.GetDiscErrorMgr().RegisterCallback(this); }
@@ -430,6 +479,29 @@ TEST(Online, AScoreWaitsForAServerThatIsGone) {
     session.Until("the sign-in", [] { return Vessary.State() == VessaryGateway::kLoggedIn; });
     session.Frames(60);
     ExpectOnTheBoard(session, "Robin");
+}
+
+TEST(Online, TwoSmallBoardsShowTheirOwnSongs) {
+    Session session;
+    Script("{profile_mgr set_default_lb_type 2}"); // of this machine
+    std::vector<V6MiniLeaderboardDisplay*> boards;
+    for (const auto& [song, score] : {std::pair("gaslight", 1000), {"lanterns", 2000}}) {
+        const int id = TheSongMgr->GetSongIDFromShortName(song);
+        TheProfileMgr.GetProfile()->GetSongStatusMgr().UpdateSong(id, kScoreGuitar, score, kDifficultyHard, 1,
+                                                                  3, false);
+        Script(MakeString("{{new MiniLeaderboardDisplay board_of_%s} set_type default}", song));
+        boards.push_back(
+            ObjectDir::sMainDir->Find<V6MiniLeaderboardDisplay>(MakeString("board_of_%s", song)));
+        boards.back()->Update();
+        boards.back()->UpdateLeaderboard(song, kScoreGuitar);
+    }
+    const UIList* const list = FromLook<UIList>(*boards[0], "leaderboard");
+    ASSERT_TRUE(list);
+    for (const int board : {0, 1, 0}) {
+        boards[board]->DrawShowing();
+        const auto& rows = dynamic_cast<const MiniLeaderboardProvider&>(*list->GetListState().Provider());
+        EXPECT_EQ(rows.mRows.at(0).mScore, 1000 * (board + 1));
+    }
 }
 
 TEST(Online, AScoreThatTheServerRefusesHoldsUpNoOther) {

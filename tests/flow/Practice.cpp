@@ -74,7 +74,6 @@ TEST(Practice, RepeatsTheChosenSectionsAtTheChosenSpeed) {
     Student student;
     student.GoToTheSections(PadKind::Guitar);
     student.Look("practice_sections");
-    student.Choose("sel_section.lst", 3);
     // The frame around what is chosen: its first row on the screen, and how many it holds
     const auto framed = [](int row, int rows) {
         const auto& frame = dynamic_cast<const RndMesh&>(
@@ -89,10 +88,13 @@ TEST(Practice, RepeatsTheChosenSectionsAtTheChosenSpeed) {
             student.Frames(20);
         }
     };
-    EXPECT_TRUE(framed(2, 1));
+    scroll(kPadDown, 3);
+    student.Tap(0, kConfirm);
+    student.Frames(20);
+    EXPECT_TRUE(framed(3, 1));
     scroll(kPadDown, 3);
     student.Look("practice_framed");
-    EXPECT_TRUE(framed(2, 4));
+    EXPECT_TRUE(framed(3, 4));
     scroll(kPadDown, 4);
     EXPECT_TRUE(framed(1, 8)) << "the list has moved";
     scroll(kPadUp, 8);

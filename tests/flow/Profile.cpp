@@ -1,6 +1,5 @@
 // What players find again when they come back another day.
-#include "tests/Script.h"
-#include "tests/flow/Session.h"
+#include "tests/flow/Visit.h"
 
 #include "core/Dir.h"
 #include "game/RovuUserMgr.h"
@@ -11,6 +10,7 @@
 #include "platform/PadSources.h"
 #include "system/PlatformMgr.h"
 #include "system/ThreadCall.h"
+#include "ui/UI.h"
 
 #include <gtest/gtest.h>
 #include <sys/resource.h>
@@ -52,6 +52,40 @@ TEST(SavedGame, KeepsTheScoreOfASongAndTheOptions) {
     EXPECT_EQ(Script("{{{passive_messages_panel loaded_dir} find message.lbl} get text_token}").Sym(),
               "progress_loaded");
     session.TakePicture("loaded");
+}
+
+std::string Greeting() { return Shown("start_panel", {"motto.lbl"}); }
+
+void FirstEvening(const std::string& storage) {
+    Visit visit({.mStorage = storage});
+    visit.Plug(PadKind::Guitar, PadSource::Instrument);
+    visit.Tap(0, kConfirm);
+    visit.UntilScreen("save_screen");
+    visit.Frames(30);
+    visit.Tap(0, kConfirm); // the game saves by itself
+    visit.UntilScreen("start_screen");
+    EXPECT_EQ(Greeting(), "New on guitar? Training has lessons");
+    visit.Look("start_new_guitarist");
+}
+
+TEST(SavedGame, KnowsWhoHasPlayedBeforeAndForgetsNoKeyWhileItLoads) {
+    const TempFolder folder;
+    const std::string storage = folder.Path();
+    EXPECT_EXIT((FirstEvening(storage), std::exit(HasFailure())), testing::ExitedWithCode(0), "");
+
+    Visit visit({.mStorage = storage});
+    visit.Plug(PadKind::Guitar, PadSource::Instrument);
+    const int drums = visit.Plug(PadKind::Drums, PadSource::Instrument);
+    visit.Tap(drums, kConfirm); // the film
+    visit.UntilScreen("save_screen");
+    visit.Tap(drums, kConfirm);
+    EXPECT_EQ(visit.Screen(), "save_screen") << "it is still loading";
+    visit.Until("the menu", [] { return TheUI->BottomScreen() == TheUI->CurrentScreen(); });
+    EXPECT_EQ(Greeting(), "New on drums? Training has lessons");
+    visit.UntilScreen("matchmaking_screen");
+    visit.Tap(drums, kCancel);
+    visit.UntilScreen("start_screen");
+    EXPECT_EQ(Greeting(), "Grab whatever makes a noise") << "once is enough";
 }
 
 TEST(SavedGame, IsWrittenBeforeTheProgramEnds) {

@@ -19,7 +19,9 @@
 #include <cstdlib>
 #include <stdexcept>
 
-Session::Session(const Machine& machine) : mStorage(TempFolder::MakeFolder()) {
+Session::Session(const Machine& machine)
+    : mStorage(machine.mStorage), mStorageStays(!machine.mStorage.empty()) {
+    if (!mStorageStays) mStorage = TempFolder::MakeFolder();
     setenv("FALWEN_DISC", FALWEN_BINARY_DIR "/disc", 1);
     setenv("FALWEN_STORAGE", mStorage.c_str(), 1);
     setenv("FALWEN_CLOCK", machine.mInRealTime ? "" : "step", 1);
@@ -34,14 +36,19 @@ Session::Session(const Machine& machine) : mStorage(TempFolder::MakeFolder()) {
     mArguments.insert(mArguments.begin(), "falwen");
     mApp = StartFalwen(static_cast<int>(mArguments.size()), const_cast<char**>(mArguments.data()));
     mLog = TheDebug.SetLog(this); // until now it told how far the start was
-    machine.mSongOptions.empty() ? PassNotice() : UntilScreen("play_screen");
+    if (!machine.mSongOptions.empty())
+        UntilScreen("play_screen");
+    else if (mStorageStays)
+        UntilScreen("intro_screen");
+    else
+        PassNotice();
 }
 
 Session::~Session() {
     TheDebug.Exit(EXIT_SUCCESS, false);
     SetSlipListener(nullptr);
     TheDebug.SetLog(mLog);
-    std::filesystem::remove_all(mStorage);
+    if (!mStorageStays) std::filesystem::remove_all(mStorage);
 }
 
 void Session::Print(const char* text) {

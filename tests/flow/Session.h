@@ -29,6 +29,7 @@ public:
         std::string mAddress = {};                  // that others reach it at
         bool mInRealTime = false;
         std::vector<const char*> mSongOptions = {}; // "-song" and so on: the session begins in that song
+        std::string mStorage = {};                  // one that stays: the session begins with the film
     };
     struct Member {
         const char* mPart; // "guitar", "bass", "drum" or "vocals"
@@ -71,6 +72,7 @@ private:
     void PassNotice();
 
     std::filesystem::path mStorage;
+    bool mStorageStays;
     std::vector<const char*> mArguments;
     std::optional<App> mApp;
     TextStream* mLog;

@@ -222,6 +222,11 @@ TEST(Stage, SparksFlyAtAChorus) {
     Session session;
     session.Play("gaslight", {{"guitar"}});
     const auto* const sparks = Stage().Find<RndParticleSys>("sparks0.part");
+    session.UntilSongMs(1000);
+    TheGame->Jump(40'000, true);
+    session.DrawnFrames(50);
+    EXPECT_EQ(sparks->NumParticles(), 0) << "the first chorus was leapt over";
+    TheGame->Jump(29'000, true);
     session.UntilSongMs(31'000);
     session.DrawnFrames();
     EXPECT_EQ(sparks->NumParticles(), 0);
@@ -358,13 +363,17 @@ TEST(Stage, ASongThatBringsNoShowGetsOneFromItsChart) {
         EXPECT_STREQ(Stage().Name(), "ellisport");
         std::set<Symbol> shots, lights;
         std::array<std::set<std::string>, 3> played;
+        int sung = 0;
         for (int second = 1; second < 80; ++second) {
             session.UntilSongMs(1000.0f * second);
             shots.insert(TheWorld->GetCameraManager().CurrentShot()->Category());
             lights.insert(TheV6Director->Property("lighting_preset")->Sym());
             for (int member = 0; member < 3; ++member)
                 played[member].insert(TheV6Director->GetCharacter(member)->GroupName().c_str());
+            sung += TheV6Director->Property("sing_kestovane")->Float() > 0.9f;
         }
+        EXPECT_GT(sung, 20) << song << ": the words move her mouth, and that brings her to her microphone";
+        EXPECT_LT(sung, 70) << song;
         EXPECT_GE(shots.size(), 4u) << song;
         EXPECT_GE(lights.size(), 3u) << song;
         for (const auto& groups : played) EXPECT_GE(groups.size(), 2u) << song << ": she plays, and rests";

@@ -1,8 +1,10 @@
 // The story through its real screens, from a new band to the credits.
 #include "tests/flow/Hud.h"
 #include "tests/flow/Visit.h"
+#include "tests/flow/Voice.h"
 
 #include "core/Dir.h"
+#include "core/MakeString.h"
 #include "game/ContentMgr.h"
 #include "game/Game.h"
 #include "game/Player.h"
@@ -120,8 +122,15 @@ public:
         PadsSetButton(0, kPadSouth, true);
         Tap(0, kPadDown);
         PadsSetButton(0, kPadSouth, false);
-        EXPECT_TRUE(TheV6Director->CurrentWorld()->Find<RndAnimatable>("burst0.anim")->IsAnimating());
+        EXPECT_TRUE(Burst(0).IsAnimating());
         Look("story_finale");
+        if (!TheGame->GetActivePlayer(1)) return;
+        const auto sung = [] { return Burst(1).IsAnimating() || Burst(2).IsAnimating(); };
+        Until("fireworks for the voice", sung);
+        Look("story_finale_sung");
+    }
+    static RndAnimatable& Burst(int i) {
+        return *TheV6Director->CurrentWorld()->Find<RndAnimatable>(MakeString("burst%d.anim", i));
     }
     bool HasPlayedOn() const { return mPlayedOn; }
     static Symbol SeenFrom() { return TheWorld->GetCameraManager().CurrentShot()->Category(); }
@@ -281,7 +290,8 @@ TEST(Story, LeadsANewBandToTheCredits) {
 // Thunder in a Teacup has no words: the town counts as done without it, and the way goes on.
 TEST(Story, LeadsABandWithASingerPastASongWithoutWords) {
     const TempFolder folder;
-    Tour tour({.mMicrophones = SilentMicrophone(folder)});
+    WriteHum(folder.Path() / "hum.wav", 57, 900, 2);
+    Tour tour({.mMicrophones = folder.Path() / "hum.wav"});
     tour.BeginStory(tour.Plug(PadKind::Plain, PadSource::Controller));
     std::string refused;
     for (int songs = 0; !Save().IsFinaleComplete(); ++songs) {
@@ -330,11 +340,14 @@ TEST(Story, OpensAChallengeAndPlaysItAsOneSet) {
     EXPECT_FALSE(Save().IsChapterLocked(challenge));
     tour.Tap(0, kConfirm);
     tour.TakePart(true);
+    tour.Look("story_challenge_arrival");
+    EXPECT_EQ(tour.SeenFrom(), "intro_venue") << "the first town welcomes the band";
     tour.UntilSongMs(500);
     tour.Go(kPadStart, "pause_screen");
     Script("{with pause_panel {next.lst set_selected restart_challenge}}");
     tour.Tap(0, kConfirm);
     tour.PlaySet(challenge.NumSongs());
+    EXPECT_EQ(tour.LastShot(), "outro_venue") << "and the last one sees it off";
     tour.Look("story_challenge_set");
     EXPECT_EQ(Save().ChapterChallengeStars("three_towns"), 15);
     tour.Tap(0, kConfirm);

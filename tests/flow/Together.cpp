@@ -114,6 +114,9 @@ void PlayAgainForAMoment(Session& game) {
         Script("{pause_screen leave_song}");
     } else {
         game.Frames(90);
+        game.Tap(0, kPadDown);
+        EXPECT_EQ(Script("{with pause_panel {next.lst selected_sym}}").Sym(), "leave_band")
+            << "the leader alone starts over";
         game.Tap(0, kPadStart);
         game.UntilScreen("play_screen");
     }

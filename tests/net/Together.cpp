@@ -217,6 +217,7 @@ TEST_F(Together, AGuestPlaysItsOwnSongsWhenTheLeaderLeaves) {
 
 TEST_F(Together, AUsersOwnConsoleChangesWhatTheyPlay) {
     LocalRovuUser *here = GetUser(0), *idle = GetUser(1);
+    TheSessionMgr->SetLeaderUser(mFriend);
     const auto ask = [](const NetMessage& message) { Receive(kFriend, message); };
     ask(SetUserTrackTypeMsg(here, "bass"));
     ask(SetUserDifficultyMsg(here, "hard"));

@@ -117,6 +117,23 @@ TEST_P(Singing, AToneOffEarnsNoStreak) {
     EXPECT_LE(off.mStreak, 1);
 }
 
+// Whose television sounds late, as calibration has found out
+struct LateSpeakers : ProfileHost {
+    static constexpr float kLateMs = 250;
+    float GetSyncOffset(int) const override { return -kLateMs; }
+};
+
+TEST(Singers, AreJudgedByWhatTheyHear) {
+    const Manner singer{.mLateMs = 60 + LateSpeakers::kLateMs};
+    const Outcome unknown = Sing("gaslight", kDifficultyExpert, singer);
+    LateSpeakers speakers;
+    TheProfiles.Provide(&speakers);
+    const Outcome calibrated = Sing("gaslight", kDifficultyExpert, singer);
+    TheProfiles.Provide(nullptr);
+    EXPECT_EQ(calibrated.mStars, kGoldStars);
+    EXPECT_LT(unknown.mHit, calibrated.mHit - 0.2f);
+}
+
 TEST(Singers, ShareTheHarmonies) {
     Stage stage("lanterns", kDifficultyMedium, {{"vocals", false, true}});
     Sing(stage, {kAmateur, Transposed(kAmateur, -12), kAmateur}, true);

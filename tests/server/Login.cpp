@@ -140,7 +140,7 @@ TEST_F(Login, GivesGuestsAndPlayersRightsOfTheirOwn) {
 TEST_F(Login, TakesEachTicketOnce) {
     TicketOffice office;
     const Key userKey = MakeRandomKey();
-    const Buffer response = office.Issue(1000, userKey, 7);
+    const Buffer response = office.Issue(1000, userKey, {7, 1});
     const auto ticket = Ticket::FromResponse(response, KerberosEncryption(userKey), 1000, kServerID);
     ASSERT_TRUE(ticket);
     uint32_t check;
@@ -153,7 +153,7 @@ TEST_F(Login, TakesEachTicketOnce) {
     EXPECT_TRUE(KerberosAuthentication::ValidateConnectionResponse(answer, check));
     EXPECT_FALSE(office.Redeem(request, answer, 7));
 
-    const Buffer late = office.Issue(1000, userKey, 7);
+    const Buffer late = office.Issue(1000, userKey, {7, 1});
     stations.Run(61'000);
     const auto expired = Ticket::FromResponse(late, KerberosEncryption(userKey), 1000, kServerID);
     EXPECT_FALSE(
@@ -166,6 +166,31 @@ TEST_F(Login, EndsAnEarlierOneOfTheSamePlayer) {
     EXPECT_EQ(server.mServer.GetLobby().mVisitors.GetNumber(), 1u);
     EXPECT_TRUE(stations.RunUntil([&] { return !ann.mBackEnd->IsConnected(); }, 100'000));
     EXPECT_TRUE(player.mBackEnd->IsConnected());
+}
+
+// Those who share an address, and hold all connections that it may have: nobody in particular makes room for
+// players, and players for nobody.
+TEST_F(Login, LetsNobodyKeepOthersAtTheSameAddressOut) {
+    for (const uint32_t half : {server.mServer.GetGateContext(), server.mServer.GetHallContext()})
+        stations.At(half, [] { Stream::GetSettings(Stream::kSQSecure).mostConnectionsOfAddress = 3; });
+    std::deque<TestVisitor> guests, players;
+    const auto come = [&](std::deque<TestVisitor>& visitors, const String& name, const String& password) {
+        TestVisitor& visitor = visitors.emplace_back(server);
+        stations.mNetwork.Share(guests.front().mStation, visitor.mStation);
+        return visitor.Login(name, password);
+    };
+    const auto countConnected = [](std::deque<TestVisitor>& visitors) {
+        return std::ranges::count_if(visitors, [](auto& visitor) { return visitor.mBackEnd->IsConnected(); });
+    };
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(come(guests, "guest", "guest's password"), qResult::kSuccess);
+    for (const char* const name : {"Ann", "Bob", "Eve", "Zoe"}) {
+        uint32_t id;
+        ASSERT_TRUE(Accounts(server.mDatabase, {}).Create(name, KeyOf(name), name, id));
+        const bool hasRoom = players.size() < 3;
+        EXPECT_EQ(come(players, name, name) == qResult::kSuccess, hasRoom) << name;
+    }
+    EXPECT_TRUE(stations.RunUntil([&] { return countConnected(guests) == 0; }, 100'000));
+    EXPECT_EQ(countConnected(players), 3);
 }
 
 TEST_F(Login, ForgetsWhoLeavesWithOrWithoutAWord) {

@@ -234,7 +234,8 @@ TEST_F(ServerProgram, StrangersNeitherFillItsMemoryNorKeepAnybodyOut) {
     constexpr int kAddresses = 2, kConnections = 100, kPackets = 250;
     std::deque<Stranger> strangers;
     for (int i = 0; i < kAddresses * kConnections; ++i) {
-        Stranger& stranger = strangers.emplace_back(gate.GetAddress() + 1 + i % kAddresses, gate);
+        // The first address is the player's, too.
+        Stranger& stranger = strangers.emplace_back(gate.GetAddress() + i % kAddresses, gate);
         stranger.Connect();
         for (uint16_t packet = 0; packet < kPackets; ++packet) {
             stranger.Say(Packet::DATA, 3 + packet, packet % 2 ? noise : inflated); // the second never comes

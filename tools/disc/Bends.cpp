@@ -163,7 +163,7 @@ void AddBends() {
         {"wind_at", WindAt},
         {"bind", Bind},
         {"share", Share},
-        {"sin", [](DataArray* command) { return DataNode(std::sin(command->Float(1) * kPi / 180)); }},
-        {"cos", [](DataArray* command) { return DataNode(std::cos(command->Float(1) * kPi / 180)); }},
+        {"sin", [](DataArray* command) { return DataNode(std::sin(command->Float(1) * kRadiansPerDegree)); }},
+        {"cos", [](DataArray* command) { return DataNode(std::cos(command->Float(1) * kRadiansPerDegree)); }},
     });
 }

@@ -48,8 +48,6 @@
 
 namespace {
 
-constexpr float kRadians = kPi / 180;
-
 // ---- Curves
 
 struct Curve {
@@ -213,7 +211,7 @@ private:
     // The left side's frames are mirror images: there two of the axes turn the other way.
     void Turn(int index, Vector3 degrees) {
         if (IsLeft(index)) degrees = {-degrees.x, -degrees.y, degrees.z};
-        degrees *= kRadians;
+        degrees *= kRadiansPerDegree;
         Yrn::Matrix3 turn;
         MakeRotMatrix(degrees, turn, false);
         Yrn::Matrix3& axes = mBones[index].local.m;
@@ -251,7 +249,8 @@ private:
         MakeRotQuat(from, to, turn);
         Apply(turn, shoulder);
         from = Normalized(from);
-        turn.Set(from, (IsLeft(index) ? -swing : swing) * kRadians); // before that, about the way to the hand
+        turn.Set(from, (IsLeft(index) ? -swing : swing) *
+                           kRadiansPerDegree); // before that, about the way to the hand
         Apply(turn, shoulder);
         Place();
     }
@@ -264,7 +263,7 @@ private:
     void Hold(int index, const std::string& on, Vector3 degrees) {
         Bone& bone = mBones[index];
         if (IsLeft(index)) degrees = {degrees.x, -degrees.y, -degrees.z};
-        degrees *= kRadians;
+        degrees *= kRadiansPerDegree;
         Yrn::Matrix3 turn, toParent;
         MakeRotMatrix(degrees, turn, false);
         Multiply(bone.restWorld.m, turn, turn);
@@ -423,7 +422,7 @@ private:
         if (track.mType == CharBones::kChannelPos)
             value.vector = {way.x, way.y, 0};
         else
-            value.angle = way.z * kRadians;
+            value.angle = way.z * kRadiansPerDegree;
         track.mValues.push_back(value);
     }
 

@@ -32,7 +32,7 @@ namespace {
 
 constexpr float kReach = 10.5f; // of a cell, so that pictures don't bleed into one another
 
-Canvas::Contour Points(const DataArray& step, int first) {
+Canvas::Contour ReadContour(const DataArray& step, int first) {
     Canvas::Contour points;
     for (int i = first; i < step.Size(); ++i)
         points.emplace_back(step.LiteralArray(i)->Float(0), step.LiteralArray(i)->Float(1));
@@ -40,7 +40,7 @@ Canvas::Contour Points(const DataArray& step, int first) {
 }
 
 Vector2 Unturned(const Vector2& at, float degrees) {
-    const float sine = std::sin(degrees * kPi / 180), cosine = std::cos(degrees * kPi / 180);
+    const float sine = std::sin(degrees * kRadiansPerDegree), cosine = std::cos(degrees * kRadiansPerDegree);
     return {at.x * cosine - at.y * sine, at.x * sine + at.y * cosine};
 }
 
@@ -50,8 +50,8 @@ Canvas::Shape ShapeOf(const DataArray& step) {
     const Symbol kind = step.LiteralSym(0);
     if (kind == "disc")
         return Canvas::Oval({step.Float(1), step.Float(2)}, {step.Float(3), step.Float(step.Size() - 1)});
-    if (kind == "line") return Canvas::Stroke(Points(step, 2), 2 * step.Float(1));
-    if (kind == "shape") return Canvas::Area({Points(step, 1)});
+    if (kind == "line") return Canvas::Stroke(ReadContour(step, 2), 2 * step.Float(1));
+    if (kind == "shape") return Canvas::Area({ReadContour(step, 1)});
     if (kind != "cut") Fault(&step, MakeString("an icon has no step %s", kind));
     return Drawing(step);
 }

@@ -37,8 +37,7 @@
 namespace {
 
 constexpr float kJewelView = 1.125f;
-constexpr float kRadians = kPi / 180;
-constexpr float kViewPitch = 50 * kRadians;
+constexpr float kViewPitch = 50 * kRadiansPerDegree;
 constexpr float kHighest = 0.45f; // nothing stands taller
 
 template <class T> T Read(const DataArray& settings, const char* tag, T absent) {
@@ -54,7 +53,7 @@ float SmoothStep(float from, float to, float value) {
 // ---- The thing, as distances to its surface: below 0 within
 
 // Everything no farther than `mRound` from a polygon, or from a single point.
-struct Outline {
+struct Silhouette {
     std::vector<Vector2> mCorners;
     float mRound = 0;
 
@@ -75,21 +74,21 @@ struct Outline {
     }
 };
 
-Outline ReadPolygon(const DataArray& jewel, float size) {
+Silhouette ReadPolygon(const DataArray& jewel, float size) {
     const int corners = Read(jewel, "corners", 0);
     const float reach = size * Read(jewel, "reach", 0.5f), round = size * Read(jewel, "round", 0.0f);
     if (corners < 3) return {{Vector2()}, reach};
-    Outline outline{{}, round};
+    Silhouette outline{{}, round};
     const float radius = (reach - round) / std::cos(kPi / corners);
     for (int i = 0; i < corners; ++i) {
-        const float angle = Read(jewel, "turn", 0.0f) * kRadians + (2 * i + 1) * kPi / corners;
+        const float angle = Read(jewel, "turn", 0.0f) * kRadiansPerDegree + (2 * i + 1) * kPi / corners;
         outline.mCorners.emplace_back(radius * std::sin(angle), -radius * std::cos(angle));
     }
     return outline;
 }
 
-Outline MakeStar(float reach) {
-    Outline outline{{}, 0.08f * reach};
+Silhouette MakeStar(float reach) {
+    Silhouette outline{{}, 0.08f * reach};
     for (int i = 0; i < 10; ++i) {
         const float radius = (i % 2 ? 0.4f : 0.92f) * reach;
         outline.mCorners.emplace_back(radius * std::sin(i * kPi / 5), radius * std::cos(i * kPi / 5));
@@ -117,7 +116,7 @@ struct Slab {
                mBevel;
     }
 
-    Outline mOutline;
+    Silhouette mOutline;
     float mFrom, mTo, mBevel, mDome, mWall;
     Yrn::Color mColor;
     float mGloss, mGlow;

@@ -64,7 +64,7 @@ void Read(const DataArray& key, int first, Yrn::Color& value) {
 void Read(const DataArray& key, int first, Yrn::Quat& value) {
     Vector3 euler;
     Read(key, first, euler);
-    euler *= kPi / 180;
+    euler *= kRadiansPerDegree;
     value.Set(euler);
 }
 // A value for each vertex, in brackets of its own.
@@ -111,7 +111,7 @@ bool TextureTurns(Yrn::Object* object, const DataArray& command) {
     Keys<Vector3, Vector3> turns;
     AddKeys(turns, command);
     for (Key<Vector3>& key : turns) {
-        key.value *= kPi / 180;
+        key.value *= kRadiansPerDegree;
         if (anim) anim->RotKeys().Add(key.value, key.frame, false);
     }
     return anim;

@@ -79,7 +79,7 @@ void CheckProxies(ObjectDir& scene, const DataArray& entry, std::set<std::string
     for (ObjDirItr<ObjectDir> proxy(&scene, false); proxy; ++proxy) {
         const std::string file = proxy->ProxyFile().c_str();
         if (file.empty() || !checked.insert(file).second) continue;
-        if (FileGetStat(WithExtension(file, ".scene").c_str(), nullptr) < 0)
+        if (!FileExists(WithExtension(file, ".scene").c_str()))
             Fault(&entry, MakeString("there is no scene for %s", file.c_str()));
     }
 }

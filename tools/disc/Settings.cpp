@@ -44,7 +44,7 @@ bool Place(RndTransformable& object, Symbol word, const DataArray& setting) {
     Vector3 turn, scale;
     MakeEulerScale(axes, turn, scale);
     if (word == "turn")
-        turn = ReadVector(setting) * (kPi / 180);
+        turn = ReadVector(setting) * kRadiansPerDegree;
     else
         scale = ReadVector(setting);
     MakeRotMatrix(turn, axes, false);

@@ -169,7 +169,7 @@ DataNode PaintInFrame(DataArray* command, int first, const Yrn::Matrix3& frame) 
 
 DataNode Placed(DataArray* command) {
     const Vector2 at = Pair(command, 1);
-    const float scale = command->Float(3), angle = command->Float(4) * kPi / 180;
+    const float scale = command->Float(3), angle = command->Float(4) * kRadiansPerDegree;
     const float cosine = scale * std::cos(angle), sine = scale * std::sin(angle);
     return PaintInFrame(command, 5, {{cosine, sine, 0}, {-sine, cosine, 0}, {at.x, at.y, 1}});
 }

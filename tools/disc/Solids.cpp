@@ -51,8 +51,6 @@
 
 namespace {
 
-constexpr float kRadians = kPi / 180;
-
 struct Corner {
     Vector3 pos;
     Vector2 uv;
@@ -517,11 +515,11 @@ private:
     std::map<Key, int> mKnown;
 };
 
-struct Paint {
+struct Coat {
     Yrn::Color bottom{1, 1, 1, 1}, top{1, 1, 1, 1};
     float low = 0, high = 1;
 
-    explicit Paint(const DataArray* command) {
+    explicit Coat(const DataArray* command) {
         const DataArray* const color = command->FindArray("color");
         if (!color) return;
         bottom = ReadColor(color->Str(1));
@@ -537,7 +535,8 @@ struct Paint {
 // A vertex's normal is that of all faces around it that are not too far from its own.
 class Smoother {
 public:
-    Smoother(const Surface& surface, float degrees) : mLeastCosine(std::cos(degrees * kRadians) - 1e-4f) {
+    Smoother(const Surface& surface, float degrees)
+        : mLeastCosine(std::cos(degrees * kRadiansPerDegree) - 1e-4f) {
         for (const Polygon& polygon : surface)
             for (const Corner& corner : polygon) mAround.emplace(PlaceOf(corner.pos), Normal(polygon));
     }
@@ -556,7 +555,7 @@ private:
     std::multimap<std::tuple<int, int, int>, Vector3> mAround;
 };
 
-void AddToMesh(RndMesh& mesh, const Surface& surface, const Paint& paint, float smooth) {
+void AddToMesh(RndMesh& mesh, const Surface& surface, const Coat& paint, float smooth) {
     const Smoother smoother(surface, smooth);
     Welder welder(mesh);
     for (const Polygon& polygon : surface) {
@@ -586,7 +585,7 @@ RndMesh* MeshHere(const DataArray* command) {
 Transform ReadPlace(const DataArray* command, const char* offset) {
     Transform place;
     Vector3 turn = ReadVector(command, "turn", {});
-    turn *= kRadians;
+    turn *= kRadiansPerDegree;
     MakeRotMatrix(turn, place.m, false);
     place.v = ReadVector(command, offset, {});
     return place;
@@ -604,7 +603,7 @@ template <Surface (*Make)(const DataArray*), bool kSized> DataNode AddShape(Data
     const Vector2 from = part ? Vector2(part->Float(1), part->Float(2)) : Vector2(0, 0);
     const Vector2 to = part ? Vector2(part->Float(3), part->Float(4)) : Vector2(1, 1);
 
-    Paint paint(command);
+    Coat paint(command);
     for (Polygon& polygon : surface)
         for (Corner& corner : polygon) {
             corner.pos = Scaled(corner.pos, size);

@@ -37,13 +37,9 @@
 
 namespace {
 
-Vector3 ReadVector(const DataArray& setting) {
-    return {setting.Float(1), setting.Float(2), setting.Float(3)};
-}
-
 Yrn::Matrix3 ReadTurn(const DataArray& setting) {
-    Vector3 angles = ReadVector(setting);
-    angles *= kPi / 180;
+    Vector3 angles = ReadPoint(setting, 1);
+    angles *= kRadiansPerDegree;
     Yrn::Matrix3 rotation;
     MakeRotMatrix(angles, rotation, false);
     return rotation;
@@ -72,7 +68,7 @@ DataNode View(DataArray* command) {
         const DataArray& setting = *command->Array(i);
         const Symbol word = setting.Sym(0);
         if (word == "at") {
-            frame.mWorldOffset.v = ReadVector(setting);
+            frame.mWorldOffset.v = ReadPoint(setting, 1);
         } else if (word == "turn") {
             frame.mWorldOffset.m = ReadTurn(setting);
         } else if (word == "look") {
@@ -148,7 +144,7 @@ void Apply(EnvLightEntry& entry, Symbol word, const DataArray& setting) {
     else if (word == "range")
         entry.mRange = setting.Float(1);
     else if (word == "at")
-        entry.mPosition = ReadVector(setting);
+        entry.mPosition = ReadPoint(setting, 1);
     else if (word == "turn")
         entry.mRotation.Set(ReadTurn(setting));
     else
@@ -249,9 +245,9 @@ DataNode SeatCrowd(DataArray* command) {
         const DataArray& setting = *command->Array(i);
         const Symbol word = setting.Sym(0);
         if (word == "from") {
-            seats.from = ReadVector(setting);
+            seats.from = ReadPoint(setting, 1);
         } else if (word == "to") {
-            seats.to = ReadVector(setting);
+            seats.to = ReadPoint(setting, 1);
         } else if (word == "step") {
             seats.across = setting.Float(1);
             seats.back = setting.Float(2);

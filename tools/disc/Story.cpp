@@ -163,7 +163,7 @@ private:
                 Refuse(collection, MakeString("holds a song that is not there: %s", asset.mName));
             const bool isPicture = type.find("Image") != type.npos;
             const String picture = MakeString("ui/story/memo_art/%s_keep.sketch", asset.mName);
-            if (isPicture && FileGetStat(picture.c_str(), nullptr) < 0)
+            if (isPicture && !FileExists(picture.c_str()))
                 Refuse(collection, MakeString("holds a picture that nobody has drawn: %s", asset.mName));
             const bool isFile = isPicture || type == "Media" || type == "Video";
             if (type != "Song" && !isFile && !collection.FindCollection(asset.mName))

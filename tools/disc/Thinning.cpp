@@ -19,23 +19,25 @@ constexpr float kWeighty = 4;      // so many inches is a vertex off that goes w
 constexpr float kOverrated = 1.7f; // a round surface moves less than the planes around it tell
 constexpr float kLeastTurn = 0.3f; // the cosine of how far a triangle may turn
 
-using Place = std::array<double, kDimensions>;
+using Position = std::array<double, kDimensions>;
 
-Place operator-(const Place& a, const Place& b) {
-    Place difference;
+Position operator-(const Position& a, const Position& b) {
+    Position difference;
     for (int i = 0; i < kDimensions; ++i) difference[i] = a[i] - b[i];
     return difference;
 }
 
-double Dot(const Place& a, const Place& b) { return std::inner_product(a.begin(), a.end(), b.begin(), 0.0); }
+double Dot(const Position& a, const Position& b) {
+    return std::inner_product(a.begin(), a.end(), b.begin(), 0.0);
+}
 
 // Takes away what lies along the unit vector.
-void Flatten(Place& place, const Place& unit) {
+void Flatten(Position& place, const Position& unit) {
     const double along = Dot(place, unit);
     for (int i = 0; i < kDimensions; ++i) place[i] -= along * unit[i];
 }
 
-void Normalize(Place& place) {
+void Normalize(Position& place) {
     const double length = std::sqrt(Dot(place, place));
     for (double& each : place) each = length > 0 ? each / length : 0;
 }
@@ -43,12 +45,12 @@ void Normalize(Place& place) {
 class Quadric {
 public:
     // Distances from the plane through three places, or from the line through two when `c` is one of them.
-    void Add(const Place& a, const Place& b, const Place& c, double weight) {
-        Place along = b - a, across = c - a;
+    void Add(const Position& a, const Position& b, const Position& c, double weight) {
+        Position along = b - a, across = c - a;
         Normalize(along);
         Flatten(across, along);
         Normalize(across);
-        Place toOrigin = a;
+        Position toOrigin = a;
         Flatten(toOrigin, along);
         Flatten(toOrigin, across);
         for (int i = 0; i < kDimensions; ++i) {
@@ -67,15 +69,15 @@ public:
         mConstant += other.mConstant;
         mWeight += other.mWeight;
     }
-    double DistanceSquared(const Place& place) const {
+    double DistanceSquared(const Position& place) const {
         double sum = mConstant + 2 * Dot(mLinear, place);
         for (int i = 0; i < kDimensions; ++i) sum += place[i] * Dot(mSquare[i], place);
         return mWeight > 0 ? sum / mWeight : 0;
     }
 
 private:
-    std::array<Place, kDimensions> mSquare{};
-    Place mLinear{};
+    std::array<Position, kDimensions> mSquare{};
+    Position mLinear{};
     double mConstant = 0, mWeight = 0;
 };
 
@@ -112,7 +114,7 @@ private:
     const Shape& mShape;
     const float mTolerance;
     std::vector<std::vector<int>> mVertsAt; // of each point, which differ in their normals
-    std::vector<Place> mPlaces;
+    std::vector<Position> mPlaces;
     std::vector<Quadric> mQuadrics;
     std::vector<Corners> mFaces;
     std::vector<std::vector<int>> mFacesAt;
@@ -128,7 +130,7 @@ void Thinner::Weld() {
         const Vector3 pos = vertex.pos;
         const auto [found, isNew] = known.try_emplace({pos.x, pos.y, pos.z}, int(mPlaces.size()));
         if (isNew) {
-            Place place{pos.x, pos.y, pos.z};
+            Position place{pos.x, pos.y, pos.z};
             for (int bone = 0; bone < RndMesh::kMaxBones; ++bone)
                 place[3 + bone] = kWeighty * vertex.color.Weight(bone);
             mPlaces.push_back(place);
@@ -164,7 +166,7 @@ void Thinner::MeasurePlanes() {
     }
     for (const auto& [edge, faces] : edges) { // where a surface ends, its rim stays
         if (faces != 1) continue;
-        const Place &a = mPlaces[edge.first], &b = mPlaces[edge.second];
+        const Position &a = mPlaces[edge.first], &b = mPlaces[edge.second];
         Quadric rim;
         rim.Add(a, b, a, Dot(b - a, b - a));
         mQuadrics[edge.first] += rim;

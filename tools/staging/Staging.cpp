@@ -101,48 +101,6 @@ int EndOfShot(const song::Arrangement& arrangement, int tick) {
     return std::numeric_limits<int>::max();
 }
 
-// A view that is held for long takes turns with others: the whole stage with its musicians, and they with the
-// stage. Before the stage comes anyway, they take turns with each other, and a soloist with nobody.
-class Asides {
-public:
-    std::string Next(const View& view, const std::string& then) {
-        if (view.isSolo) return then == "far" ? "" : "far";
-        if (view.word != "far" && then != "far") return "far";
-        // Whoever was not seen for longest. The guitarist sings.
-        const auto isSeen = [&](const std::string& who) {
-            return who == view.word || who == then ||
-                   (who == "guitar" && (view.word == "singer" || then == "singer"));
-        };
-        const auto next = std::ranges::find_if_not(mMusicians, isSeen);
-        std::rotate(next, next + 1, mMusicians.end());
-        return mMusicians.back();
-    }
-
-private:
-    std::array<std::string, 3> mMusicians = {"drums", "bass", "guitar"};
-};
-
-// A soloist is always shown by the first of her shots: in the other, the solo's result would hide her face.
-Track WriteShots(const song::Arrangement& arrangement) {
-    Track track("symbol", "shot");
-    Shots shots;
-    Asides asides;
-    const std::vector<View> views = Views(arrangement);
-    for (auto view = views.begin(); view != views.end(); ++view) {
-        const bool isLast = view + 1 == views.end();
-        const int end = isLast ? arrangement.bars.back().tick : view[1].tick;
-        std::string word = view->word;
-        for (int tick = view->tick; !word.empty();) {
-            if (view->isSolo) shots.Restart(view->word);
-            track.Add(arrangement.clock.Seconds(tick), shots.Next(word));
-            tick = EndOfShot(arrangement, tick);
-            if (tick >= end) break;
-            word = word == view->word ? asides.Next(*view, isLast ? "" : view[1].word) : view->word;
-        }
-    }
-    return track;
-}
-
 // Drummer and bassist have presets of their own for a solo.
 Track WriteLights(const song::Arrangement& arrangement) {
     Track track("symbol", "lighting_preset");
@@ -255,6 +213,62 @@ std::map<int, std::string> States(const song::Arrangement& arrangement, const st
         }
     }
     return states;
+}
+
+// A view that is held for long takes turns with others: the whole stage with its musicians, and they with the
+// stage. Before the stage comes anyway, they take turns with each other, and a soloist with nobody. Nobody
+// looks at who only waits.
+class Asides {
+public:
+    explicit Asides(const song::Arrangement& arrangement) {
+        for (const std::string& musician : mMusicians) mStates[musician] = States(arrangement, musician);
+    }
+
+    std::string Next(const View& view, int tick, const std::string& then) {
+        if (view.isSolo) return then == "far" ? "" : "far";
+        if (view.word != "far" && then != "far") return "far";
+        // Whoever was not seen for longest. The guitarist sings.
+        const auto isSeen = [&](const std::string& who) {
+            return who == view.word || who == then ||
+                   (who == "guitar" && (view.word == "singer" || then == "singer"));
+        };
+        const auto next = std::ranges::find_if(
+            mMusicians, [&](const std::string& who) { return !isSeen(who) && Plays(who, tick); });
+        if (next == mMusicians.end()) return view.word;
+        std::rotate(next, next + 1, mMusicians.end());
+        return mMusicians.back();
+    }
+
+private:
+    bool Plays(const std::string& who, int tick) const {
+        const std::map<int, std::string>& states = mStates.at(who);
+        const auto next = states.upper_bound(tick);
+        return next != states.begin() && std::prev(next)->second != "idle";
+    }
+
+    std::array<std::string, 3> mMusicians = {"drums", "bass", "guitar"};
+    std::map<std::string, std::map<int, std::string>> mStates;
+};
+
+// A soloist is always shown by the first of her shots: in the other, the solo's result would hide her face.
+Track WriteShots(const song::Arrangement& arrangement) {
+    Track track("symbol", "shot");
+    Shots shots;
+    Asides asides(arrangement);
+    const std::vector<View> views = Views(arrangement);
+    for (auto view = views.begin(); view != views.end(); ++view) {
+        const bool isLast = view + 1 == views.end();
+        const int end = isLast ? arrangement.bars.back().tick : view[1].tick;
+        std::string word = view->word;
+        for (int tick = view->tick; !word.empty();) {
+            if (view->isSolo) shots.Restart(view->word);
+            track.Add(arrangement.clock.Seconds(tick), shots.Next(word));
+            tick = EndOfShot(arrangement, tick);
+            if (tick >= end) break;
+            word = word == view->word ? asides.Next(*view, tick, isLast ? "" : view[1].word) : view->word;
+        }
+    }
+    return track;
 }
 
 // The face goes with it: from one expression to the next through none. One for which there is no time is left
