@@ -14,6 +14,7 @@
 #include "char/CharWalk.h"
 #include "char/CharWeightSetter.h"
 #include "char/Character.h"
+#include "char/PatchRenderer.h"
 #include "char/Stickers.h"
 #include "char/Waypoint.h"
 #include "core/Debug.h"
@@ -53,6 +54,7 @@ void CharInit() {
 
 void CharTerminate() {
     TheDebug.RemoveExitCallback(CharTerminate);
+    PatchRenderer::Terminate();
     StickerLibrary::Terminate();
     CharBoneDir::Terminate();
 }

@@ -102,9 +102,18 @@ void Game::Load(bool wait) {
 
 bool Game::Failed() const { return mState == kRefused; }
 
+// At another machine, somebody may still change parts while the song loads here.
+static bool HaveNotes(const std::vector<Player*>& players) {
+    return std::ranges::all_of(players, [](const Player* player) {
+        return player->GetTrackType() == kTrackVocals ||
+               TheGameConfig->GetTrackNum(player->GetUserGuid()) >= 0;
+    });
+}
+
 void Game::PollLoading() {
     if (mState == kLoading && mMaster->IsLoaded()) {
         if (mMaster->Failed()) return Refuse("its chart or its entry is broken");
+        if (!HaveNotes(mPlayers)) return Refuse("somebody has no part in it");
         PostLoad();
     }
     if (mState == kLoaded && GetAudio()->Fail()) Refuse("its sound is broken");

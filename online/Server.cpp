@@ -31,7 +31,6 @@ const Messages<Server> Server::kMessages = {
     {"login", &Server::Login},
     {"logout", &Server::Logout},
     {"is_connected", &Server::IsConnected},
-    {"is_logging_in", &Server::IsLoggingIn},
     {"get_dwc_error", &Server::GetLoginError},
     {"clear_dwc_error", [](Server& self) { self.mLoginError = 0; }},
 

@@ -47,9 +47,3 @@ bool CNTOpen(HostFile& file, const char* pack, const char* path) {
     const std::string folder = PackFolder(pack);
     return !folder.empty() && file.Open(HostPath(folder, path));
 }
-
-bool CNTDelete(const char* pack) {
-    const std::string folder = PackFolder(pack);
-    std::error_code error;
-    return !folder.empty() && fs::remove_all(folder, error) > 0 && !error;
-}

@@ -14,6 +14,3 @@ std::vector<std::string> CNTList();
 std::vector<std::string> CNTListFiles(const char* pack);
 
 bool CNTOpen(HostFile& file, const char* pack, const char* path);
-
-// Removes a pack from the storage; false when something of it is left.
-bool CNTDelete(const char* pack);

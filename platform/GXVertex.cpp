@@ -3,9 +3,11 @@
 // round and round.
 
 #include "platform/GXState.h"
+#include "platform/OS.h"
 
 #include <algorithm>
 #include <bit>
+#include <cstdlib>
 #include <cstring>
 #include <map>
 #include <vector>
@@ -214,8 +216,8 @@ struct Range {
     List mList;
 };
 
-// Ranges never overlap. They outlive the textures that other files keep to the end.
-auto& sRanges = *new std::map<uintptr_t, Range>;
+std::map<uintptr_t, Range> sRanges; // never overlap
+bool sAtExit = false;
 
 void DropCopies(Range& range) {
     if (range.mBuffer) glDeleteBuffers(1, &range.mBuffer);
@@ -383,6 +385,7 @@ constexpr int kQuadsAtOnce = 65536 / 4;
 } // namespace
 
 void InitVertices() {
+    std::atexit([] { sAtExit = true; });
     glVertexAttrib3f(GX_VA_NRM, 0, 0, 1);
     glVertexAttrib4f(GX_VA_CLR0, 1, 1, 1, 1);
 
@@ -418,7 +421,13 @@ void DCStoreRange(const void* address, size_t bytes) {
     ImagesStored(address, bytes);
 }
 
+// Whoever keeps vertices or texels in static storage must let go of them while the program runs: at its exit
+// the graphics may go first.
 void GXReleaseMemory(const void* address, size_t bytes) {
+    if (sAtExit) {
+        OSReport("A picture or mesh in static storage outlives the graphics\n");
+        std::abort();
+    }
     DropRanges(uintptr_t(address), bytes);
     ImagesReleased(address, bytes);
 }

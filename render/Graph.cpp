@@ -12,10 +12,6 @@ RndGraph sOneFrame;
 
 RndGraph* RndGraph::GetOneFrame() { return &sOneFrame; }
 
-void RndGraph::AddLine(const Vector3& a, const Vector3& b, const Yrn::Color& color, bool zBuffer) {
-    mMarks.push_back([=] { TheRnd->DrawLine(a, b, color, zBuffer); });
-}
-
 void RndGraph::AddSphere(const Vector3& center, float radius, const Yrn::Color& color, int segments) {
     mMarks.push_back([=] { UtilDrawSphere(center, radius, color, segments); });
 }

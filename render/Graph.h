@@ -16,7 +16,6 @@ public:
     static void DrawAll();
     static void Terminate();
 
-    void AddLine(const Vector3& a, const Vector3& b, const Yrn::Color& color, bool zBuffer);
     void AddSphere(const Vector3& center, float radius, const Yrn::Color& color, int segments);
     void AddString(const char* text, const Vector2& position, const Yrn::Color& color);
 

@@ -283,6 +283,7 @@ bool MetaPerformer::IsSetPlayableWithParts(bool drum, bool vocals, bool guitar, 
 }
 
 // Who holds a guitar may yet choose the bass. With two of them both parts are there; with one, either.
+// Drummers and singers have no choice.
 bool MetaPerformer::DisbandIfBadConfiguration() const {
     const std::vector<RovuUser*> users = TheRovuUserMgr->GetRovuUsersInSession();
     bool plays[kNumPlayedTracks] = {};
@@ -290,8 +291,7 @@ bool MetaPerformer::DisbandIfBadConfiguration() const {
     for (RovuUser* user : users) {
         TrackType track = user->GetTrackType();
         const ControllerType controller = user->GetControllerType();
-        if (track == kTrackNone && !user->IsLocal() &&
-            (controller == kControllerDrum || controller == kControllerMic))
+        if (track == kTrackNone && (controller == kControllerDrum || controller == kControllerMic))
             track = ControllerTypeToTrackType(controller);
         if (track == kTrackNone)
             ++undecided;

@@ -170,6 +170,7 @@ void StoryHeaderSortNode::Text(const UIListLabel& slot, UILabel& label) const {
         return label.SetTextToken("story_song_new");
     if (slot.Matches("challenge") && isChallenge) return label.SetTextToken(GetToken());
     if (slot.Matches("group") && isChallenge) return label.SetTextToken(Symbol());
+    if (slot.Matches("song_count")) return label.SetTextToken(Symbol()); // postcards stand there
     HeaderSortNode::Text(slot, label);
 }
 

@@ -52,12 +52,13 @@ void PrizeProvider::UpdateExtendedCustom(int, int data, Yrn::Object* object) con
     const StoryMemorabilia* const prize = GetItem(data);
     if (!picture || !prize) return;
     const auto show = [&](const char* image) {
-        picture->SetTex(IsUnlocked(data) ? FilePath(MakeString("ui/story/memo_art/%s_keep.png", image))
-                                         : FilePath());
+        picture->SetTex(IsUnlocked(data) && *image
+                            ? FilePath(MakeString("ui/story/memo_art/%s_keep.png", image))
+                            : FilePath());
     };
     const std::string_view name = object->Name();
-    for (int i = 0; i < 3; ++i)
-        if (name == kImages[i]) show(prize->GetImage(i));
+    for (int i = 0; i < 3; ++i) // no picture is shown twice
+        if (name == kImages[i]) show(i < prize->NumImages() ? prize->GetImage(i) : "");
     if (name == "memo_art.pic" && prize->HasFullPhoto()) show(prize->GetFullPhoto().Str());
 }
 

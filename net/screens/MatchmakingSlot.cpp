@@ -31,7 +31,6 @@ const Messages<MatchmakingSlot> MatchmakingSlot::kMessages = {
          const std::vector<LocalRovuUser*> users = slot.GetCandidates();
          return users.empty() ? nullptr : users.front();
      }},
-    {"get_option", &MatchmakingSlot::GetOptionSym},
     {"remove_player", &MatchmakingSlot::RemovePlayer},
     {"verify_controller_types", &MatchmakingSlot::VerifyControllerTypes},
     {"update", &MatchmakingSlot::Update},

@@ -236,8 +236,8 @@ static void OnTwoMachines(void (*play)(bool first)) {
 }
 
 TEST(Evening, ASetGoesOnToItsNextSong) { OnTwoMachines(PlayASet); }
-TEST(Evening, NobodyIsHeldUpByWhatAnotherCannotDo) { OnTwoMachines(MeetSetbacks); }
 TEST(Evening, WhoeverTurnsBackWhileASongLoadsHoldsUpNobody) { OnTwoMachines(TurnBackWhileLoading); }
+TEST(Evening, NobodyIsHeldUpByWhatAnotherCannotDo) { OnTwoMachines(MeetSetbacks); }
 TEST(Evening, WhoeverLeavesWhilePartsAreChosenCanPlayElsewhere) { OnTwoMachines(LeaveWhileChoosing); }
 
 TEST(Evening, ASongEndsForAllWhenTheLineBetweenTwoBreaks) {

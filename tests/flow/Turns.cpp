@@ -153,8 +153,44 @@ void TakeTurns(bool first) {
     game.UntilScreen("part_screen");
 }
 
+// The second of three chooses, and what that machine sends to the third gets lost. Then it names a song in
+// which nobody has a part.
+void ChooseOverABrokenLine(int self) {
+    Session game({.mAddress = AddressOf(self + 2)});
+    constexpr const char* kNames[] = {"Robin", "Alex", "Sam"};
+    SignIn(game, kNames[self], self == 1 ? PadKind::Drums : PadKind::Guitar);
+    EnterLobby(game);
+    Script(self == 0 ? "{matchmaker find_players TRUE FALSE}" : "{matchmaker find_players FALSE TRUE}");
+    game.Until("the others", [] { return TheNetSession->NumUsers() == 3; });
+    game.Frames(120);
+    if (self == 0) {
+        Script("{meta_performer advance_song_select_user}");
+        LeadOn(game);
+    }
+    game.UntilScreen("song_select_screen");
+    game.Frames(60);
+    EXPECT_EQ(ChoosesHere(), self == 1);
+    if (self == 1) {
+        CutLineTo(4);
+        Script("{with song_select_panel {song.lst set_selected_simulate_scroll lanterns}}");
+        game.Tap(0, kPadSouth);
+    }
+    game.UntilScreen("part_screen");
+    EXPECT_EQ(MetaPerformer::Current()->Song(), "lanterns");
+
+    GoBackToTheSongs(game);
+    if (self == 1) Script("{do {meta_performer set_song tutorial_vocals} {song_offer_provider move_on}}");
+    game.UntilScreen("start_screen");
+    game.Frames(30);
+    EXPECT_STREQ(Script("{with event_dialog_panel {note.lbl get text_token}}").Str(), "band_parted_5");
+}
+
 } // namespace
 
+TEST(Turns, EverybodyKnowsTheSongBeforePartsAreChosen) {
+    EXPECT_TRUE(PlayInTurns({[] { ChooseOverABrokenLine(0); }, [] { ChooseOverABrokenLine(1); },
+                             [] { ChooseOverABrokenLine(2); }}));
+}
 TEST(Turns, PlayersTakeTurnsChoosingWhateverElseOneOfThemSays) {
     EXPECT_TRUE(PlayInTurns({[] { TakeTurns(true); }, [] { TakeTurns(false); }}));
 }

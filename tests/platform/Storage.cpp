@@ -81,12 +81,12 @@ TEST(InternalStorage, NamesStayInsideTheFolder) {
     EXPECT_EQ(Read("/etc/hostname"), "none");
     NANDWriter writer;
     EXPECT_NE(writer.Open("../falwen_outside"), NANDResult::Ok);
-    EXPECT_FALSE(CNTDelete(".."));
-    EXPECT_FALSE(CNTDelete("."));
+    EXPECT_TRUE(CNTListFiles("..").empty());
+    EXPECT_TRUE(CNTListFiles(".").empty());
     std::filesystem::remove(NANDFolder() + "/../falwen_outside");
 }
 
-TEST(Content, PacksAreListedReadAndDeleted) {
+TEST(Content, PacksAreListedAndRead) {
     const std::string song = NANDFolder() + "/content/pack_b/songs/tune";
     std::filesystem::create_directories(song);
     std::filesystem::create_directories(NANDFolder() + "/content/pack_a");
@@ -108,9 +108,6 @@ TEST(Content, PacksAreListedReadAndDeleted) {
     }
     EXPECT_EQ(bytes, 3);
     EXPECT_STREQ(tail, "end");
-
-    EXPECT_TRUE(CNTDelete("pack_b"));
-    EXPECT_EQ(CNTList(), std::vector<std::string>{"pack_a"});
 }
 
 TEST(SystemConfiguration, TheLanguageFollowsTheLocale) {

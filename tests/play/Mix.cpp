@@ -145,4 +145,29 @@ TEST(Mix, HasRoomForAFullBand) {
     EXPECT_LT(std::ranges::count_if(sound, [](float sample) { return std::abs(sample) > 0.999f; }), 20);
 }
 
+// Everybody at once, many times a second, whatever the notes say: as small children play.
+TEST(Mix, LetsTheSongDrownWhoeverMashes) {
+    const auto listen = [](bool mashes) {
+        constexpr int kStroke = 6; // frames
+        constexpr JoypadButton kPads[] = {kPadEast, kPadNorth, kPadWest, kPadSouth},
+                               kStrums[] = {kPadUp, kPadDown};
+        Stage stage("gaslight", kDifficultyEasy, {{"guitar", false}, {"bass", false}, {"drum", false}});
+        stage.Screen().StartGame();
+        stage.PlayTo(15000);
+        int frame = 0;
+        return Listen(stage, 35000, [&] {
+            const int stroke = frame / kStroke;
+            const bool down = frame++ % kStroke < kStroke / 2;
+            if (!mashes) return;
+            for (const int strings : {0, 1}) PadsSetButton(strings, kStrums[stroke % 2], down);
+            PadsSetButton(2, kPads[stroke % 4], down);
+        });
+    };
+    const Sound mashing = listen(true);
+    const float song = Decibels(listen(false));
+    EXPECT_GT(Decibels(mashing), song + 0.2f) << "it is heard";
+    EXPECT_LT(Decibels(mashing), song + 3);
+    EXPECT_LT(*std::ranges::max_element(mashing), 0.97f);
+}
+
 } // namespace

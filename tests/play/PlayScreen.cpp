@@ -228,6 +228,12 @@ TEST(PlayScreen, PracticeBeginsAtOnceAndNeverEnds) {
     EXPECT_FALSE(stage.Screen().IsGameOver());
 }
 
+// Somebody at another machine may do without a part at the last moment.
+TEST(PlayScreen, BeginsNoSongInWhichSomebodyHasNoPart) {
+    Stage stage("lanterns", kDifficultyEasy, {{"drum"}, {"none"}});
+    EXPECT_TRUE(stage.Screen().HasSongFailed());
+}
+
 TEST(PlayScreen, ADownloadedSongPlays) {
     StartGame();
     const std::filesystem::path pack = DownloadMoonlight();

@@ -21,10 +21,10 @@ struct Difficulty {
 };
 
 constexpr std::array<Difficulty, kDifficulties> kEase = {{
-    {{0.55, 0.60, 0, kBeat}, {0.60, 0.50, 0, kBeat}, 3, false, false},
-    {{0.67, 0.27, 0, kHalfBeat}, {0.67, 0.28, 0, kHalfBeat}, 4, true, false},
-    {{0.75, 0.15, 240, kAnywhere}, {0.80, 0.11, 0, kAnywhere}, 5, true, true},
-    {{1, 0, 0, kAnywhere}, {1, 0, 0, kAnywhere}, 5, true, true},
+    {{0.55, 0.6, 0.60, 0, kBeat}, {0.60, 0.6, 0.50, 0, kBeat}, 3, false, false},
+    {{0.67, 0.9, 0.27, 0, kHalfBeat}, {0.67, 0.9, 0.28, 0, kHalfBeat}, 4, true, false},
+    {{0.75, 0, 0.15, 240, kAnywhere}, {0.80, 0, 0.11, 0, kAnywhere}, 5, true, true},
+    {{1, 0, 0, 0, kAnywhere}, {1, 0, 0, 0, kAnywhere}, 5, true, true},
 }};
 
 constexpr int kHammerThreshold = 170; // ticks within which the game makes a hammer-on by itself

@@ -12,6 +12,7 @@
 #include <chrono>
 #include <cstdio>
 #include <filesystem>
+#include <malloc.h>
 #include <map>
 #include <thread>
 
@@ -163,6 +164,10 @@ int main(int count, char** arguments) {
         std::fputs(kUsage, stderr);
         return 2;
     }
+    // Every take is a buffer as long as its song. Taken from the system anew each time, they cost a quarter
+    // of all.
+    mallopt(M_MMAP_THRESHOLD, 1 << 30);
+    mallopt(M_TRIM_THRESHOLD, 1 << 30);
     try {
         MakeAll(options);
     } catch (const std::exception& error) {

@@ -100,8 +100,9 @@ Biquad Biquad::HighShelf(double hertz, double db) {
 }
 
 void Filter(Buffer& buffer, std::initializer_list<Biquad> chain) {
-    for (Biquad filter : chain)
-        for (float& x : buffer) x = filter(x);
+    std::vector<Biquad> filters(chain);
+    for (float& x : buffer) // through all of them before the next: they work side by side in the processor
+        for (Biquad& filter : filters) x = filter(x);
 }
 
 void Filter(Stereo& sound, std::initializer_list<Biquad> chain) {
@@ -312,9 +313,13 @@ void AddEcho(Buffer& buffer, double seconds, double feedback, double level, doub
 
 Stereo Chorus(const Buffer& input, double depthMs, double hertz, double mix) {
     const double depth = depthMs * kRate / 1000;
-    Line line(Frames(0.012) + size_t(2 * depth) + 4);
+    const size_t length = Frames(0.012) + size_t(2 * depth) + 4;
+    Line line(length);
     Stereo out(input.size());
+    size_t silent = length; // samples, up to now
     for (size_t i = 0; i < input.size(); ++i) {
+        silent = input[i] == 0 ? silent + 1 : 0;
+        if (silent > length) continue; // and so is the line; most voices rest for most of a song
         const double angle = 2 * kPi * hertz * double(i) / kRate;
         line.Write(input[i]);
         const float a = line.ReadBefore(depth * (1 + std::sin(angle)));

@@ -2,6 +2,7 @@
 // The signal processing that all instruments share: filters, noise, reverberation, compression, distortion.
 // Everything is a plain buffer of samples at kRate, and the same input always gives the same output.
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <string_view>
@@ -108,40 +109,58 @@ Buffer MasterGain(const Buffer& left, const Buffer& right, double ceiling);
 
 // ---- the distortion, here because each shape is compiled into its loop
 
+// Up to four times the rate and down again through one low pass. Each block keeps the end of the one before,
+// and its samples are summed side by side, which takes a fraction of the time.
 class Oversampler {
 public:
-    static constexpr size_t kFactor = 4, kTaps = 64, kLatency = (kTaps - 1) / kFactor;
+    static constexpr size_t kFactor = 4, kTaps = 64, kLatency = (kTaps - 1) / kFactor, kBlock = 512;
+    using Samples = std::array<float, kBlock>;
 
-    template <class Shape> float Run(float in, Shape shape) {
-        for (size_t k = kHistory - 1; k > 0; --k) mInput[k] = mInput[k - 1];
-        mInput[0] = in;
+    template <class Shape> void Run(Samples& samples, Shape shape) {
+        mInput.Push(samples);
         for (size_t phase = 0; phase < kFactor; ++phase) {
-            float x = 0;
-            for (size_t k = 0; k < kHistory; ++k) x += mInput[k] * kRise[phase * kHistory + k];
-            mAt = (mAt + kTaps - 1) % kTaps;
-            mFast[mAt] = mFast[mAt + kTaps] = shape(x * kFactor);
+            Samples fast{};
+            for (size_t k = 0; k < kHistory; ++k) Add(fast, mInput.Back(k), kRise[phase * kHistory + k]);
+            for (float& x : fast) x = shape(x * kFactor);
+            mFast[phase].Push(fast);
         }
-        float y = 0;
-        for (size_t k = 0; k < kTaps; ++k) y += mFast[mAt + k] * kFall[k];
-        return y;
+        samples.fill(0);
+        for (size_t k = 0; k < kTaps; ++k)
+            Add(samples, mFast[kFactor - 1 - k % kFactor].Back(k / kFactor), kFall[k]);
     }
 
 private:
     static constexpr size_t kHistory = kTaps / kFactor;
-    static const std::array<float, kTaps> kFall, kRise; // one low pass; for rising, sorted by phase
-    std::array<float, kHistory> mInput{};
-    std::array<float, 2 * kTaps> mFast{};
-    size_t mAt = 0;
+    static const std::array<float, kTaps> kFall, kRise; // the low pass; for rising, sorted by phase
+
+    struct Stream {
+        std::array<float, kHistory + kBlock> samples{};
+
+        void Push(const Samples& block) {
+            std::copy(samples.end() - kHistory, samples.end(), samples.begin());
+            std::copy(block.begin(), block.end(), samples.begin() + kHistory);
+        }
+        const float* Back(size_t k) const { return &samples[kHistory - k]; } // the block, so much earlier
+    };
+
+    static void Add(Samples& to, const float* from, float gain) {
+        for (size_t i = 0; i < kBlock; ++i) to[i] += from[i] * gain;
+    }
+
+    Stream mInput;
+    std::array<Stream, kFactor> mFast;
 };
 
 template <class Shape> void Distort(Buffer& buffer, Shape shape) {
+    constexpr size_t kLatency = Oversampler::kLatency;
     Oversampler oversampler;
-    Buffer out(buffer.size());
-    for (size_t i = 0; i < buffer.size() + Oversampler::kLatency; ++i) {
-        const float y = oversampler.Run(i < buffer.size() ? buffer[i] : 0, shape);
-        if (i >= Oversampler::kLatency) out[i - Oversampler::kLatency] = y;
+    Oversampler::Samples block;
+    for (size_t at = 0; at < buffer.size() + kLatency; at += block.size()) {
+        for (size_t i = 0; i < block.size(); ++i) block[i] = at + i < buffer.size() ? buffer[at + i] : 0;
+        oversampler.Run(block, shape);
+        for (size_t i = at < kLatency ? kLatency - at : 0; i < block.size(); ++i)
+            if (at + i - kLatency < buffer.size()) buffer[at + i - kLatency] = block[i];
     }
-    buffer.swap(out);
 }
 
 } // namespace song

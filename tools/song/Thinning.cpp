@@ -9,9 +9,11 @@ namespace song {
 namespace {
 
 constexpr size_t kStretchNotes = 4; // fewer cannot be shared out between four difficulties
+constexpr double kRest = 2;         // seconds after a note that count as its own
 
 struct Stretch {
     size_t notes = 0;
+    double seconds = 0;
     int strongest = kAnywhere;
     int room = 0;
 };
@@ -22,12 +24,16 @@ std::vector<size_t> Divide(const Arrangement& song, const std::vector<Candidate>
                            std::vector<Stretch>& stretches) {
     std::vector<size_t> places;
     int bar = -1, section = -1;
-    for (const Candidate& note : played) {
+    for (size_t i = 0; i < played.size(); ++i) {
+        const Candidate& note = played[i];
         const int itsBar = BarAt(song, note.tick).tick, itsSection = SectionAt(song, note.tick);
         const bool full = itsBar != bar && !stretches.empty() && stretches.back().notes >= kStretchNotes;
         if (stretches.empty() || full || itsSection != section) stretches.emplace_back();
         ++stretches.back().notes;
         stretches.back().strongest = std::max(stretches.back().strongest, StrengthAt(song, note.tick));
+        const double start = song.clock.Seconds(note.tick);
+        const double next = i + 1 < played.size() ? song.clock.Seconds(played[i + 1].tick) : start + kRest;
+        stretches.back().seconds += std::min(next - start, kRest);
         places.push_back(stretches.size() - 1);
         bar = itsBar;
         section = itsSection;
@@ -69,7 +75,8 @@ std::vector<size_t> Thin(const Arrangement& song, const std::vector<Candidate>& 
     std::vector<Stretch> stretches;
     const std::vector<size_t> places = Divide(song, played, stretches);
     for (Stretch& stretch : stretches)
-        stretch.room = std::max(int(ease.share * double(stretch.notes) + 0.25), 1);
+        stretch.room = std::max(
+            {int(ease.share * double(stretch.notes) + 0.25), int(ease.pace * stretch.seconds + 0.5), 1});
 
     std::vector<size_t> order(played.size()), stay;
     std::iota(order.begin(), order.end(), 0);

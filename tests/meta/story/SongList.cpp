@@ -101,6 +101,15 @@ TEST_F(SongList, CanGiveEachChallengeAPlaceOfItsOwn) {
     EXPECT_EQ(sort.NumData(), 4);
 }
 
+TEST_F(SongList, ShowsHowASongWasPlayed) {
+    PlaySong("harbour", "lanterns", 3);
+    Refresh();
+    EXPECT_EQ(Text("lanterns", "difficulty"), "medium_short");
+    EXPECT_EQ(Text("lanterns", "players"), "story_select_screen_1player");
+    EXPECT_EQ(Text("gaslight", "difficulty"), "");
+    EXPECT_EQ(Text("harbour", "song_count"), "") << "the chapter's postcards stand there";
+}
+
 TEST_F(SongList, ShowsWhetherAChallengesPrizeIsEarned) {
     Progress().UnlockChapter(Chapter("gauntlet"));
     Refresh();

@@ -137,12 +137,12 @@ TEST_F(SceneTest, ParticlesStretchAlongTheirWay) {
 TEST_F(SceneTest, MarksStandInTheWorld) {
     const RndBitmap picture = Draw([&] {
         cam->Select();
-        for (float z = -0.1f; z < 0.1f; z += 0.01f)
-            RndGraph::GetOneFrame()->AddLine({1, 0, z}, {3, 0, z}, {0, 1, 0}, false);
+        for (float radius = 0.01f; radius < 0.1f; radius += 0.01f)
+            RndGraph::GetOneFrame()->AddSphere({2, 0, 0}, radius, {0, 1, 0}, 16);
         TheRnd->EndWorld();
         TheRnd->DefaultCam()->Select();
     });
-    ExpectColor(At(picture, kMiddleX + 70, kMiddleY), 0, 255, 0);
+    ExpectColor(At(picture, kMiddleX + 68, kMiddleY), 0, 255, 0);
     ExpectColor(At(picture, kMiddleX, kMiddleY), 0, 0, 0);
 }
 

@@ -69,6 +69,26 @@ TEST_P(EachSong, IsEasyOnEasy) {
     }
 }
 
+// Whoever plays on easy rests where the music does, and not for much longer.
+TEST_P(EachSong, LeavesNobodyWaiting) {
+    constexpr double kPatience = 4;
+    const auto check = [&](const char* part, const GemsByDifficulty& gems) {
+        const std::vector<Gem>&easy = gems[0], &expert = gems[3];
+        for (size_t i = 1; i < easy.size(); ++i) {
+            double rest = 0; // the longest that the part itself has in between
+            for (size_t k = 1; k < expert.size(); ++k)
+                if (expert[k].tick > easy[i - 1].tick && expert[k - 1].tick < easy[i].tick)
+                    rest = std::max(rest, mSong.clock.Seconds(expert[k].tick) -
+                                              mSong.clock.Seconds(expert[k - 1].tick));
+            const double from = mSong.clock.Seconds(easy[i - 1].tick);
+            EXPECT_LE(mSong.clock.Seconds(easy[i].tick) - from, std::max(kPatience, 2 * rest + 0.01))
+                << part << " after " << from << " s";
+        }
+    };
+    check("drum", ChartDrums(mSong));
+    for (const char* part : {"guitar", "bass"}) check(part, ChartStrings(mSong, part));
+}
+
 TEST_P(EachSong, EndsEveryFillOnTheCrash) {
     const GemsByDifficulty gems = ChartDrums(mSong);
     for (const Span& fill : mSong.fills)
