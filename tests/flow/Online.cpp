@@ -10,6 +10,7 @@
 #include "game/RovuUserMgr.h"
 #include "game/SongMgr.h"
 #include "meta/profile/ProfileMgr.h"
+#include "meta/shell/Look.h"
 #include "meta/shell/UIEventMgr.h"
 #include "middleware/lobby/BackEndServices.h"
 #include "middleware/lobby/FriendsClient.h"
@@ -20,6 +21,7 @@
 #include "online/Invitations.h"
 #include "online/Leaderboard.h"
 #include "online/LeaderboardsMgr.h"
+#include "online/MiniLeaderboard.h"
 #include "online/Server.h"
 #include "online/Vessary.h"
 #include "online/protocols/KelvaneGathering.h"
@@ -27,6 +29,7 @@
 #include "server/Server.h"
 #include "system/PlatformMgr.h"
 #include "system/VirtualKeyboard.h"
+#include "ui/UIList.h"
 
 #include <gtest/gtest.h>
 
@@ -476,6 +479,29 @@ TEST(Online, AScoreWaitsForAServerThatIsGone) {
     session.Until("the sign-in", [] { return Vessary.State() == VessaryGateway::kLoggedIn; });
     session.Frames(60);
     ExpectOnTheBoard(session, "Robin");
+}
+
+TEST(Online, TwoSmallBoardsShowTheirOwnSongs) {
+    Session session;
+    Script("{profile_mgr set_default_lb_type 2}"); // of this machine
+    std::vector<V6MiniLeaderboardDisplay*> boards;
+    for (const auto& [song, score] : {std::pair("gaslight", 1000), {"lanterns", 2000}}) {
+        const int id = TheSongMgr->GetSongIDFromShortName(song);
+        TheProfileMgr.GetProfile()->GetSongStatusMgr().UpdateSong(id, kScoreGuitar, score, kDifficultyHard, 1,
+                                                                  3, false);
+        Script(MakeString("{{new MiniLeaderboardDisplay board_of_%s} set_type default}", song));
+        boards.push_back(
+            ObjectDir::sMainDir->Find<V6MiniLeaderboardDisplay>(MakeString("board_of_%s", song)));
+        boards.back()->Update();
+        boards.back()->UpdateLeaderboard(song, kScoreGuitar);
+    }
+    const UIList* const list = FromLook<UIList>(*boards[0], "leaderboard");
+    ASSERT_TRUE(list);
+    for (const int board : {0, 1, 0}) {
+        boards[board]->DrawShowing();
+        const auto& rows = dynamic_cast<const MiniLeaderboardProvider&>(*list->GetListState().Provider());
+        EXPECT_EQ(rows.mRows.at(0).mScore, 1000 * (board + 1));
+    }
 }
 
 TEST(Online, AScoreThatTheServerRefusesHoldsUpNoOther) {
