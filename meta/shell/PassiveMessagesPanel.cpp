@@ -95,23 +95,24 @@ DataNode PassiveMessagesPanel::Unanswered(DataArray* message, bool warn) {
 
 const Messages<PassiveMessenger> PassiveMessenger::kMessages = {
     {"new_remote_user", &PassiveMessenger::ProcessNewRemoteUserMsg},
-    {"remote_user_left", &PassiveMessenger::ProcessRemoteUserLeftMsg},
+    {"removing_remote_user", &PassiveMessenger::ProcessRemoteUserLeftMsg},
     {"voice_chat_disabled", &PassiveMessenger::OnVoiceChatDisabled},
 };
 const Properties<PassiveMessenger> PassiveMessenger::kProperties = {};
 
+// Whoever leaves is named as long as they have a name: a band that breaks up over it forgets them at once.
 PassiveMessenger::PassiveMessenger() {
     ThePassiveMessenger = this;
     if (!TheNetSession) return;
     TheNetSession->AddSink(this, NewRemoteUserMsg::Type());
-    TheNetSession->AddSink(this, RemoteUserLeftMsg::Type());
+    TheNetSession->AddSink(this, RemovingRemoteUserMsg::Type());
 }
 
 PassiveMessenger::~PassiveMessenger() {
     if (ThePassiveMessenger == this) ThePassiveMessenger = nullptr;
     if (!TheNetSession) return;
     TheNetSession->RemoveSink(this, NewRemoteUserMsg::Type());
-    TheNetSession->RemoveSink(this, RemoteUserLeftMsg::Type());
+    TheNetSession->RemoveSink(this, RemovingRemoteUserMsg::Type());
 }
 
 template <class... Values> static void Announce(const char* token, const Values&... values) {

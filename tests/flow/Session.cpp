@@ -28,7 +28,7 @@ Session::Session(const Machine& machine)
     setenv("FALWEN_ADDRESS", machine.mAddress.c_str(), 1);
     setenv("FALWEN_VIDEO", "offscreen", 1);
     setenv("FALWEN_SCREEN", machine.mWidescreen ? "" : "standard", 1);
-    setenv("FALWEN_SOUND", "/dev/null", 1);
+    setenv("FALWEN_SOUND", "/dev/null", 0); // unless somebody wants to hear the test
     setenv("FALWEN_INPUT", "/dev/null", 1);
     setenv("FALWEN_MIC", machine.mMicrophones.c_str(), 1);
     SetSlipListener([](const char* what) { ADD_FAILURE() << what; });
