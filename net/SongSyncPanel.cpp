@@ -25,7 +25,8 @@ void SongSyncPanel::Load() {
     TheContentMgr->StartRefresh();
     TheMenus->AllowContentLoadingPanel(true);
     TheNetSession->AddSink(this, RemoteUserLeftMsg::Type());
-    for (RovuUser* user : TheRovuUserMgr->GetParticipatingRovuUsers())
+    // Whoever has just left may still have a seat, but sends nothing any more.
+    for (RovuUser* user : TheRovuUserMgr->GetRovuUsersInSession())
         if (!user->IsLocal()) mWaitingUsers.push_back(user);
 }
 

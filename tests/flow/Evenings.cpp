@@ -201,9 +201,10 @@ private:
     // As whoever reads what the screens say: back, and where that leads nowhere, on.
     void GoHome() {
         constexpr int kPatience = 60;
-        for (int tries = 0; mGame.Screen() != "start_screen"; ++tries) {
+        const auto isAsked = [] { return TheRovuUI->GetEventDialog()->GetState() == UIPanel::kUp; };
+        for (int tries = 0; mGame.Screen() != "start_screen" || isAsked(); ++tries) {
             if (tries == kPatience || mEvening.mHasFailed) Fail("no way home");
-            if (TheRovuUI->GetEventDialog()->GetState() == UIPanel::kUp)
+            if (isAsked())
                 Answer();
             else if (const char* const panel = RowsOf(mGame.Screen()))
                 ChooseToLeave(panel);
@@ -251,7 +252,7 @@ class Evenings : public testing::TestWithParam<unsigned> {};
 
 std::vector<unsigned> ChosenSeeds() {
     const char* const range = std::getenv("FALWEN_HANDS");
-    if (!range) return {5, 6, 22}; // a story, a band of three, and a duel
+    if (!range) return {5, 22, 135}; // a story, a duel, and a band of three
     unsigned first = 1, last = 1;
     std::sscanf(range, "%u-%u", &first, &last);
     std::vector<unsigned> seeds;
