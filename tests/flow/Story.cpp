@@ -460,6 +460,30 @@ TEST(Story, GoesBackToATownForAnyOfItsSongs) {
     tour.Choose("story_panel", "story_towns", "towns_screen");
     tour.Choose("towns_panel", "ellisport", "town_songs_screen");
     tour.Look("story_town_ellisport");
+
+    // Again on a higher difficulty, with fewer stars: the row shows those, and behind them the ones of
+    // before.
+    tour.Go(kCancel, "towns_screen");
+    tour.Choose("towns_panel", "brackwane", "town_songs_screen");
+    tour.Tap(0, kConfirm);
+    tour.TakePart(true);
+    for (int moment = 0; !ThePlayScreen->IsGameOver(); ++moment) { // a third of it is missed
+        UserAt(0).GetPlayer()->SetAutoplay(moment % 3 != 0);
+        UserAt(0).SetAutoplay(false); // as far as the story knows
+        tour.Frames(40);
+    }
+    tour.UntilScreen("results_screen");
+    tour.Frames(240);
+    tour.Tap(0, kConfirm);
+    tour.PassWords("chapter_song_screen");
+    for (const char* screen : {"chapter_screen", "story_screen"}) tour.Go(kCancel, screen);
+    tour.Choose("story_panel", "story_towns", "towns_screen");
+    tour.Choose("towns_panel", "brackwane", "town_songs_screen");
+    tour.Tap(0, kPadDown);
+    const StoryChapter& chapter = *TheStory->FindChapter("first_light");
+    EXPECT_LT(Save().ChapterSongStarsAtBest(chapter, "gaslight"),
+              Save().ChapterSongStars(chapter, "gaslight"));
+    tour.Look("story_town_again");
 }
 
 // The second start finds the band where it was; a save that is forgotten is gone for good.
