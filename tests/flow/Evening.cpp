@@ -209,15 +209,6 @@ void MeetSetbacks(bool first) {
                  "band_parted_unplayable");
 }
 
-void MeetAsThree(Session& game, int self) {
-    constexpr const char* kNames[] = {"Robin", "Alex", "Sam"};
-    SignIn(game, kNames[self], self == 1 ? PadKind::Drums : PadKind::Guitar);
-    EnterLobby(game);
-    Script(self == 0 ? "{matchmaker find_players TRUE FALSE}" : "{matchmaker find_players FALSE TRUE}");
-    game.Until("the others", [] { return TheNetSession->NumUsers() == 3; });
-    game.Frames(120);
-}
-
 // Two guests lose each other, and their leader neither: in the midst of the song ...
 void PlayOnWithABrokenLine(int self) {
     Session game({.mAddress = AddressOf(self + 2)});

@@ -64,6 +64,15 @@ void Meet(Session& game, bool first) {
     FindTheOther(game, first);
 }
 
+void MeetAsThree(Session& game, int self) {
+    constexpr const char* kNames[] = {"Robin", "Alex", "Sam"};
+    SignIn(game, kNames[self], self == 1 ? PadKind::Drums : PadKind::Guitar);
+    EnterLobby(game);
+    Script(self == 0 ? "{matchmaker find_players TRUE FALSE}" : "{matchmaker find_players FALSE TRUE}");
+    game.Until("the others", [] { return TheNetSession->NumUsers() == 3; });
+    game.Frames(120);
+}
+
 void LeadOn(Session& game) {
     const std::string here = game.Screen();
     do {

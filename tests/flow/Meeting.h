@@ -13,6 +13,7 @@ void EnterLobby(Session& game, const char* mode = "qp_online");
 // Meets the other. The first only lets itself be found, and so leads the band.
 void FindTheOther(Session& game, bool first);
 void Meet(Session& game, bool first); // signs in as well
+void MeetAsThree(Session& game, int self);
 
 // The leader's presses count only once the others are on the same screen and ready, which takes a while on a
 // bad line.

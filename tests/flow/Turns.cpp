@@ -157,12 +157,7 @@ void TakeTurns(bool first) {
 // which nobody has a part.
 void ChooseOverABrokenLine(int self) {
     Session game({.mAddress = AddressOf(self + 2)});
-    constexpr const char* kNames[] = {"Robin", "Alex", "Sam"};
-    SignIn(game, kNames[self], self == 1 ? PadKind::Drums : PadKind::Guitar);
-    EnterLobby(game);
-    Script(self == 0 ? "{matchmaker find_players TRUE FALSE}" : "{matchmaker find_players FALSE TRUE}");
-    game.Until("the others", [] { return TheNetSession->NumUsers() == 3; });
-    game.Frames(120);
+    MeetAsThree(game, self);
     if (self == 0) {
         Script("{meta_performer advance_song_select_user}");
         LeadOn(game);
