@@ -26,7 +26,7 @@ VoiceoverPanel::~VoiceoverPanel() {
     if (TheContentMgr) TheContentMgr->UnregisterCallback(this);
 }
 
-static float VolumeOffset(Symbol key) {
+static float VoiceoverSetting(Symbol key) {
     const DataArray* const setting = SystemConfig(key);
     return setting ? setting->Float(1) : 0;
 }
@@ -34,7 +34,7 @@ static float VolumeOffset(Symbol key) {
 void VoiceoverPanel::SetPreload(bool preload) { mClip.SetProperty("preload", DataNode(preload)); }
 
 void VoiceoverPanel::SetVolumeOffsetSymbol(Symbol key) {
-    if (!key.Null()) mFader.SetVal(VolumeOffset(key));
+    if (!key.Null()) mFader.SetVal(VoiceoverSetting(key));
 }
 
 // ---- Choosing the line
@@ -96,7 +96,7 @@ void VoiceoverPanel::FadeOutVoiceover() {
     if (std::exchange(mPending, false))
         mClip.SetFile("");
     else
-        mClip.FadeOut(VolumeOffset("voiceover_fade_duration"));
+        mClip.FadeOut(VoiceoverSetting("voiceover_fade_duration"));
 }
 
 // ---- As a panel

@@ -74,8 +74,8 @@ private:
 // What one machine makes of the game, for the other to compare.
 struct Account {
     std::array<double, 3> mSongBegan; // each time, on the machines' common clock, in seconds
-    double mLongestFrame; // until then: a machine that stands still for a moment begins as much later
-    int mScores[2];       // of the one who leads, and of the other
+    double mLongestFrame;             // until then: who stands still for a moment begins as much later
+    int mScores[2];                   // of the one who leads, and of the other
     int mBandScore;
 };
 
