@@ -144,6 +144,41 @@ TEST(WayIn, WhatIsCalledOutWhileASongLoadsCanBeCutShort) {
     EXPECT_LT(waited[1], waited[0] - 1500);
 }
 
+// What is called out, it hears behind the stage.
+TEST(WayIn, TheBandWaitsForItsSongWhereItWillPlay) {
+    Visit visit;
+    visit.Plug(PadKind::Guitar, PadSource::Controller);
+    Script("{profile_mgr unlock_all_songs}");
+    const struct {
+        const char *mSong, *mSaid, *mScene;
+    } kCases[] = {
+        {"gaslight", "", "street"}, {"lanterns", "", "harbour"},           {"barometer", "", "marsh"},
+        {"teacup", "", "isles"},    {"lanterns", "vo_load_lamp", "wings"},
+    };
+    visit.Tap(0, kConfirm);
+    visit.UntilScreen("matchmaking_screen");
+    visit.Join(0);
+    visit.Tap(0, kConfirm);
+    for (const auto& [song, said, scene] : kCases) {
+        SCOPED_TRACE(scene);
+        DataVariable("force_loading_tip") = Symbol(*said ? "" : "tip_energy");
+        DataVariable("force_loading_audio") = Symbol(said);
+        visit.UntilScreen("song_select_screen");
+        Visit::Highlight(song);
+        visit.Tap(0, kConfirm);
+        visit.UntilScreen("part_screen");
+        while (visit.Screen() == "part_screen") visit.Tap(0, kConfirm);
+        visit.UntilScreen("loading_screen");
+        const auto* const place = dynamic_cast<ObjectDir*>(Script("{loading_panel loaded_dir}").GetObj());
+        ASSERT_TRUE(place);
+        EXPECT_EQ(std::filesystem::path(place->PathName()).stem(), scene);
+        visit.TakePicture(MakeString("loading_%s", scene));
+        visit.Tap(0, kCancel);
+        visit.UntilScreen("part_screen");
+        while (visit.Screen() == "part_screen") visit.Tap(0, kCancel);
+    }
+}
+
 TEST(WayIn, RoundsThatAreWonKeepNoMemoryEither) {
     Visit visit;
     ForgoVariety();
