@@ -1,6 +1,6 @@
 // The story through its real screens, from a new band to the credits.
 #include "tests/flow/Hud.h"
-#include "tests/flow/Visit.h"
+#include "tests/flow/MenuVisit.h"
 #include "tests/flow/Voice.h"
 
 #include "core/Dir.h"
@@ -26,9 +26,9 @@
 
 namespace {
 
-class Tour : public Visit {
+class Tour : public MenuVisit {
 public:
-    explicit Tour(const Machine& machine = {}) : Visit(machine) {
+    explicit Tour(const Machine& machine = {}) : MenuVisit(machine) {
         Plug(PadKind::Guitar, PadSource::Instrument);
     }
 
