@@ -146,7 +146,7 @@ TEST(WayIn, WhatIsCalledOutWhileASongLoadsCanBeCutShort) {
 
 // What is called out, it hears behind the stage.
 TEST(WayIn, TheBandWaitsForItsSongWhereItWillPlay) {
-    Visit visit;
+    MenuVisit visit;
     visit.Plug(PadKind::Guitar, PadSource::Controller);
     Script("{profile_mgr unlock_all_songs}");
     const struct {
@@ -164,7 +164,7 @@ TEST(WayIn, TheBandWaitsForItsSongWhereItWillPlay) {
         DataVariable("force_loading_tip") = Symbol(*said ? "" : "tip_energy");
         DataVariable("force_loading_audio") = Symbol(said);
         visit.UntilScreen("song_select_screen");
-        Visit::Highlight(song);
+        MenuVisit::Highlight(song);
         visit.Tap(0, kConfirm);
         visit.UntilScreen("part_screen");
         while (visit.Screen() == "part_screen") visit.Tap(0, kConfirm);
