@@ -172,7 +172,7 @@ TEST(WayIn, TheBandWaitsForItsSongWhereItWillPlay) {
         const auto* const place = dynamic_cast<ObjectDir*>(Script("{loading_panel loaded_dir}").GetObj());
         ASSERT_TRUE(place);
         EXPECT_EQ(std::filesystem::path(place->PathName()).stem(), scene);
-        visit.TakePicture(MakeString("loading_%s", scene));
+        visit.Look(MakeString("loading_%s", scene));
         visit.Tap(0, kCancel);
         visit.UntilScreen("part_screen");
         while (visit.Screen() == "part_screen") visit.Tap(0, kCancel);
