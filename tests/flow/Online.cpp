@@ -353,6 +353,11 @@ TEST(Online, ALongBoardIsReadWithTheStrumBarAndBackIsBackToItsSong) {
         session.TakePicture(way < 0 ? "board_top" : "board_end_again");
     }
 
+    session.Tap(0, kPadSouth); // the next of those to compare with: the champion
+    session.Frames(60);
+    EXPECT_EQ(rank(), 1);
+    session.TakePicture("board_champion");
+
     session.Tap(0, kPadRight); // the next part
     session.Frames(60);
     session.Tap(0, kPadEast);
