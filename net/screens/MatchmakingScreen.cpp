@@ -229,8 +229,10 @@ static constexpr PadKind kKinds[] = {PadKind::Drums, PadKind::Guitar, PadKind::P
 
 static constexpr ControllerType kOrder[] = {kControllerGuitar, kControllerDrum, kControllerMic};
 
+// A press can outlast its controller.
 static bool MayChooseInstrument(const LocalRovuUser* user) {
-    return !user->IsParticipating() && PadsSource(user->GetPadNum()) != PadSource::Instrument;
+    return !user->IsParticipating() && user->IsJoypadConnected() &&
+           PadsSource(user->GetPadNum()) != PadSource::Instrument;
 }
 
 bool MatchmakingScreen::HasPlaceFor(ControllerType instrument) const {
@@ -250,14 +252,15 @@ bool MatchmakingScreen::CanSomebodyChooseInstrument() const {
 // Whoever holds a keyboard or a plain controller says with up and down what it is to be, before joining.
 bool MatchmakingScreen::ChooseInstrument(const LocalRovuUser* user, JoypadAction action) const {
     const int step = action == kActionDown ? 1 : action == kActionUp ? -1 : 0;
-    const int pad = user->GetPadNum();
     if (step == 0 || !MayChooseInstrument(user)) return false;
     const int count = static_cast<int>(std::size(kOrder));
-    const auto now = std::ranges::find(kOrder, user->ConnectedControllerType()) - std::begin(kOrder);
-    auto next = now;
-    do next = (next + count + step) % count;
-    while (next != now && !HasPlaceFor(kOrder[next]));
-    if (next != now) PadsSetKind(pad, kKinds[kOrder[next]]);
+    auto next = std::ranges::find(kOrder, user->ConnectedControllerType()) - std::begin(kOrder);
+    for (int others = count - 1; others > 0; --others) {
+        next = (next + count + step) % count;
+        if (!HasPlaceFor(kOrder[next])) continue;
+        PadsSetKind(user->GetPadNum(), kKinds[kOrder[next]]);
+        break;
+    }
     return true;
 }
 
