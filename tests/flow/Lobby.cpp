@@ -1,5 +1,5 @@
 // The band's lobby and the cards of its parts, with a player at another machine, whom the test plays.
-#include "tests/flow/Visit.h"
+#include "tests/flow/MenuVisit.h"
 
 #include "core/Dir.h"
 #include "meta/shell/UIEventMgr.h"
@@ -27,7 +27,7 @@ template <class T> T& Find(const char* panel, int slot, const char* name) {
 }
 
 TEST(Lobby, WhatAPlayerDoesElsewhereMovesTheirOwnCardAlone) {
-    Visit visit;
+    MenuVisit visit;
     visit.Plug(PadKind::Guitar, PadSource::Instrument);
     visit.GoToTheParts();
     RovuUser& kim = SeatKim(1, kControllerDrum);
@@ -63,7 +63,7 @@ TEST(Lobby, WhatAPlayerDoesElsewhereMovesTheirOwnCardAlone) {
 }
 
 TEST(Lobby, TheFocusOfAPlayerElsewhereIsSeenInTheirPlaceAlone) {
-    Visit visit;
+    MenuVisit visit;
     visit.Plug(PadKind::Guitar, PadSource::Instrument);
     visit.Tap(0, kConfirm);
     visit.UntilScreen("matchmaking_screen");
@@ -84,7 +84,7 @@ TEST(Lobby, TheFocusOfAPlayerElsewhereIsSeenInTheirPlaceAlone) {
 }
 
 TEST(Lobby, ThePartScreenKnowsWhoStillChooses) {
-    Visit visit;
+    MenuVisit visit;
     visit.Plug(PadKind::Guitar, PadSource::Instrument);
     visit.GoToTheParts();
     const auto says = [](const char* what) {
@@ -100,7 +100,7 @@ TEST(Lobby, ThePartScreenKnowsWhoStillChooses) {
 }
 
 TEST(Lobby, WhoeverPlayedBesideAJoinerComesAlong) {
-    Visit visit;
+    MenuVisit visit;
     for (int pad = 0; pad < 3; ++pad) visit.Plug(PadKind::Guitar, PadSource::Controller);
     visit.Tap(0, kConfirm);
     visit.UntilScreen("matchmaking_screen");
@@ -136,7 +136,7 @@ protected:
         return Script("{matchmaking_screen get_user_with_invalid_controller}").GetObj();
     }
 
-    Visit mVisit;
+    MenuVisit mVisit;
 };
 
 TEST_F(Misfit, TakesASpareControllerAtTheSecondLook) {

@@ -274,6 +274,17 @@ TEST(Stage, TheAudienceSwellsForEnergyAndClapsWithTheSong) {
     };
     EXPECT_GT(inwards(0, "stage_clap"), 0.1f);
     EXPECT_LT(inwards(0.5f, "stage_hands_apart"), -0.1f);
+
+    session.Until("the end of the energy",
+                  [] { return !TheGame->GetActivePlayers()[0]->IsDeployingRovuEnergy(); });
+    for (const char* when : {"after that", "after a pause"}) {
+        session.Frames(120);
+        EXPECT_NEAR(volume("crowd_peak"), calm, 0.1f) << when;
+        session.Tap(0, kPadStart);
+        session.UntilScreen("pause_screen");
+        session.Tap(0, kPadStart);
+        session.UntilScreen("play_screen");
+    }
 }
 
 TEST(Stage, TheAudienceDancesOnAfterAWonSong) {
