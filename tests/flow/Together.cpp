@@ -354,6 +354,8 @@ void InviteAndSendHome(Session& game) {
     WaitForBand(game, 3); // for a friend of the friend comes along
     game.UntilScreen("matchmaking_screen");
     game.Frames(60);
+    Press(game, kPadSelect); // nobody fails
+    game.Frames(60);
     Look(game, "company");
     DoWithTheOther(game);
     game.Until("the goodbye", [] { return TheNetSession->NumUsers() == 1; });
@@ -374,6 +376,9 @@ void FollowAnInvitation(Session& game) {
     WaitForBand(game, 3);
     game.UntilScreen("matchmaking_screen");
     EXPECT_FALSE(IsLeaderLocal());
+    game.Until("the word that nobody fails",
+               [] { return Script("{with matchmaking_panel {rule.grp get showing}}").Int() != 0; });
+    Look(game, "company");
     game.UntilScreen("start_screen");
 }
 
