@@ -127,6 +127,7 @@ void MatchmakingScreen::MakeSlots() {
 
 void MatchmakingScreen::Poll() {
     AutoloadScreen::Poll();
+    mLock.Poll();
     TellAll("poll");
 }
 
