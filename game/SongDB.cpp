@@ -47,12 +47,9 @@ void SongDB::ReadMarkers(const DataEventList& markers) {
             ended = true;
         }
     }
-    if (!ended) {
-        constexpr float kRingsOutMs = 1500; // and whoever is late can still hit the last note
-        mDurationMs += kRingsOutMs;
-        ReportChart("%s: no text [end] in the track EVENTS, so the song is over after its last note",
+    if (!ended)
+        ReportChart("%s: no text [end] in the track EVENTS, so the song is over with its last note",
                     mData.Name());
-    }
     if (mData.GetBeatMap()->Empty())
         ReportChart("%s: no notes in the track BEAT, so every quarter note counts as a beat", mData.Name());
 }
