@@ -1,5 +1,6 @@
 // What singers see: notes, words and arrows.
 #include "tests/flow/Hud.h"
+#include "tests/flow/MenuVisit.h"
 #include "tests/flow/Session.h"
 #include "tests/flow/Voice.h"
 
@@ -164,6 +165,14 @@ TEST_P(Words, NeverCollideAndAreInSightWhileTheyAreSung) {
     }
     EXPECT_EQ(sung, std::count_if(LeadNotes().begin(), LeadNotes().end(),
                                   [](const VocalNote& note) { return !note.mContinuation; }));
+
+    session.UntilScreen("results_screen");
+    session.Frames(90);
+    session.TakePicture(std::string("results_singers_") + song);
+    for (int singer = 0; singer < TheSongDB->GetVocalNoteListCount(); ++singer) {
+        const std::string label = "singer" + std::to_string(singer) + ".lbl";
+        EXPECT_EQ(Shown("results_panel", {"player0.pxy", label}), "100%") << label;
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(
