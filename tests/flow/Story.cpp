@@ -352,6 +352,9 @@ TEST(Story, OpensAChallengeAndPlaysItAsOneSet) {
     tour.TakePart(true);
     tour.Look("story_challenge_arrival");
     EXPECT_EQ(tour.SeenFrom(), "intro_venue") << "the first town welcomes the band";
+    tour.Until("the song's own opening", [&] { return tour.SeenFrom() == "intro_song"; });
+    tour.Look("story_challenge_opening");
+    EXPECT_FALSE(Script("{track_panel showing}").Int()) << "the roads come after it";
     tour.UntilSongMs(500);
     tour.Go(kPadStart, "pause_screen");
     Script("{with pause_panel {next.lst set_selected restart_challenge}}");

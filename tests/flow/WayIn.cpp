@@ -429,6 +429,10 @@ TEST(WayIn, FourAtOneKeyboardSeeTheirOwnKeysAndGetWhatTheyChose) {
     visit.Frames(120);
     ASSERT_EQ(TheRovuUserMgr->GetNumParticipants(), 4);
     visit.Look("lobby_full");
+    const int fifth = visit.Plug(PadKind::Guitar, PadSource::Controller);
+    PadsSetButton(fifth, kPadUp, true);
+    PadsDisconnect(fifth); // within the same frame
+    visit.Frames(2);
     visit.GoOnToTheParts();
     const auto slotOf = [](int pad) {
         return TheRovuUserMgr->GetLocalRovuUser(TheUserMgr->GetLocalUserFromPadNum(pad))->GetSlot();
