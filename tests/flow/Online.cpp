@@ -698,6 +698,26 @@ TEST(Online, FriendsFindEachOtherByCodeAndInviteEachOther) {
     EXPECT_EQ(count("pending"), 0);
 }
 
+TEST(Online, WhoOpensABandSeesThatTheServerIsSilent) {
+    Lobby::Name();
+    Session session;
+    std::optional<Lobby> lobby(std::in_place);
+    SignIn(session);
+    OpenBand(session);
+    const auto isWaiting = [] { return Script("{network_busy_panel is_up}").Int() != 0; };
+    session.Frames(60);
+    EXPECT_FALSE(isWaiting());
+    session.Tap(0, kPadEast);
+    session.Until("the place to be free", [] { return TheNetSession->NumUsers() == 0; });
+    lobby.reset();
+    session.Tap(0, kPadSouth);
+    session.Until("the lamps", isWaiting);
+    session.TakePicture("band_waits_for_server");
+    session.Tap(0, kPadEast);
+    session.Until("the end of that", [&] { return !isWaiting(); });
+    EXPECT_FALSE(TheNetSession->IsBusy());
+}
+
 TEST(Online, TheKeysOfTheLobbySearchAndGiveUp) {
     Lobby::Name();
     Session session;

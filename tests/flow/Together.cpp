@@ -6,7 +6,9 @@
 #include "game/Player.h"
 #include "game/RovuPerformer.h"
 #include "game/RovuUserMgr.h"
+#include "game/SongMgr.h"
 #include "game/VocalPlayer.h"
+#include "meta/profile/ProfileMgr.h"
 #include "meta/story/Story.h"
 #include "meta/story/StoryPerformer.h"
 #include "meta/story/StoryProgress.h"
@@ -26,6 +28,7 @@
 #include "tests/flow/Meeting.h"
 #include "tests/flow/Session.h"
 #include "tests/flow/Voice.h"
+#include "ui/UILabel.h"
 
 #include <gtest/gtest.h>
 
@@ -348,6 +351,8 @@ void DoWithTheOther(Session& game) {
 }
 
 void InviteAndSendHome(Session& game) {
+    TheProfileMgr.GetProfile()->GetSongStatusMgr().UpdateSong(
+        TheSongMgr->GetSongIDFromShortName("gaslight"), kScoreGuitar, 60000, kDifficultyHard, 1, 4, false);
     EnterLobby(game);
     game.Frames(60);
     DoWithTheOther(game);
@@ -378,6 +383,9 @@ void FollowAnInvitation(Session& game) {
     EXPECT_FALSE(IsLeaderLocal());
     game.Until("the word that nobody fails",
                [] { return Script("{with matchmaking_panel {rule.grp get showing}}").Int() != 0; });
+    const auto* const career = dynamic_cast<const UILabel*>(
+        Script("{{{matchmaking_panel loaded_dir} find slot0} find career.lbl}").GetObj());
+    EXPECT_STREQ(career->DisplayText(), "60,000 points");
     Look(game, "company");
     game.UntilScreen("start_screen");
 }
