@@ -26,6 +26,9 @@
 #include "tests/flow/Meeting.h"
 #include "tests/flow/Session.h"
 #include "tests/flow/Voice.h"
+#include "ui/PanelDir.h"
+#include "ui/UILabel.h"
+#include "ui/UIPanel.h"
 
 #include <gtest/gtest.h>
 
@@ -318,6 +321,9 @@ Save ShareStory(bool first) {
     game.Frames(600);
     game.TakePicture(name + "set_complete_end");
     StoryProgress& progress = *TheStory->GetProgress();
+    const auto& panel = *ObjectDir::sMainDir->Find<UIPanel>("set_complete_panel");
+    EXPECT_EQ(panel.LoadedDir()->Find<UILabel>("credits.lbl")->DisplayText(),
+              std::to_string(progress.GetCreditsBanked()));
     return {progress.IsChapterSongPlayed(chapter, song), progress.ChapterSongStars(chapter, song),
             progress.GetCreditsBanked(), progress.GetMemoUnlockedForSymbol(song)};
 }
@@ -340,6 +346,7 @@ void DoWithTheOther(Session& game) {
 }
 
 void InviteAndSendHome(Session& game) {
+    PadsSetKind(0, PadKind::Drums); // like the friend, who becomes what the band lacks
     EnterLobby(game);
     game.Frames(60);
     DoWithTheOther(game);
