@@ -228,8 +228,9 @@ JoypadAction MatchmakingScreen::ActionFor(JoypadButton button, const RovuUser* u
 
 static constexpr ControllerType kOrder[] = {kControllerGuitar, kControllerDrum, kControllerMic};
 
+// A press can outlast its controller.
 static bool MayChooseInstrument(const LocalRovuUser* user) {
-    return !user->IsParticipating() && CanBeAnyInstrument(user);
+    return !user->IsParticipating() && user->IsJoypadConnected() && CanBeAnyInstrument(user);
 }
 
 bool MatchmakingScreen::HasPlaceFor(ControllerType instrument) const {
@@ -251,11 +252,13 @@ bool MatchmakingScreen::ChooseInstrument(const LocalRovuUser* user, JoypadAction
     const int step = action == kActionDown ? 1 : action == kActionUp ? -1 : 0;
     if (step == 0 || !MayChooseInstrument(user)) return false;
     const int count = static_cast<int>(std::size(kOrder));
-    const auto now = std::ranges::find(kOrder, user->ConnectedControllerType()) - std::begin(kOrder);
-    auto next = now;
-    do next = (next + count + step) % count;
-    while (next != now && !HasPlaceFor(kOrder[next]));
-    if (next != now) TakeInstrument(user, kOrder[next]);
+    auto next = std::ranges::find(kOrder, user->ConnectedControllerType()) - std::begin(kOrder);
+    for (int others = count - 1; others > 0; --others) {
+        next = (next + count + step) % count;
+        if (!HasPlaceFor(kOrder[next])) continue;
+        TakeInstrument(user, kOrder[next]);
+        break;
+    }
     return true;
 }
 

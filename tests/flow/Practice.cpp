@@ -8,7 +8,7 @@
 #include "synth/Sequence.h"
 #include "synth/Synth.h"
 #include "tests/beatmatch/MidiWriter.h"
-#include "tests/flow/Visit.h"
+#include "tests/flow/MenuVisit.h"
 
 #include <cmath>
 #include <cstdlib>
@@ -16,9 +16,9 @@
 
 namespace {
 
-class Student : public Visit {
+class Student : public MenuVisit {
 public:
-    using Visit::Visit;
+    using MenuVisit::MenuVisit;
 
     // From the training menu to the choice of sections.
     void GoToTheSections(
@@ -34,7 +34,7 @@ public:
         Join(0);
         Tap(0, kConfirm);
         UntilScreen("song_select_screen");
-        Visit::Highlight(song);
+        MenuVisit::Highlight(song);
         Tap(0, kConfirm);
         UntilScreen("part_screen");
         while (Screen() == "part_screen") {

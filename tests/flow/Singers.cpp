@@ -103,6 +103,11 @@ TEST(Singer, HasAnArrowAtTheVoiceThatLightsUpOnTheNote) {
 TEST(Singer, ShakesTheTambourineForABonus) {
     Session session({.mWidescreen = false});
     session.Play("oddsocks", {{"vocals"}});
+    const Player& singer = *TheGame->GetActivePlayer(0);
+    session.Until("a new multiplier", [&] { return singer.GetIndividualMultiplier() == 2; });
+    session.Frames();
+    EXPECT_TRUE(TheSynth->Find<Sequence>("new_multiplier")->IsPlaying());
+
     const RndDir& target = OnHud<RndDir>({"vocals", "tambourine_smasher"});
     const auto& gems = OnHud<RndMultiMesh>({"vocals", "tambourine_gems.mm"}).Instances();
     session.Until("the tambourine's notes", [&] { return !gems.empty(); });

@@ -211,7 +211,7 @@ struct Focus {
     bool operator==(const Focus&) const = default;
 };
 
-// Two guitarists duel for glory, and the second thinks again about the part.
+// Two guitarists duel for glory, and the second thinks again about the part before they play.
 Focus ThinkAgain(bool first) {
     Session game({.mAddress = AddressOf(first ? 2 : 3)});
     SignIn(game, first ? "Robin" : "Alex", PadKind::Guitar);
@@ -238,7 +238,15 @@ Focus ThinkAgain(bool first) {
         const char* const focus = "{{{matchmaking_panel loaded_dir} find slot%d} focus_name}";
         return std::string(Script(MakeString(focus, slot)).Str()) == "part_bass.btn";
     };
-    return {{isOnBass(0), isOnBass(1)}};
+    const Focus focus = {{isOnBass(0), isOnBass(1)}};
+    if (!first) {
+        game.Tap(0, kPadUp);
+        game.Tap(0, kPadSouth);
+    }
+    game.Frames(120);
+    StartSong(game); // which a ranked duel does only once each machine is ready to be judged
+    game.TakePicture(first ? "glory_first_plays" : "glory_second_plays");
+    return focus;
 }
 
 void WaitForBand(Session& game, int users) {
@@ -353,6 +361,8 @@ void InviteAndSendHome(Session& game) {
     WaitForBand(game, 3); // for a friend of the friend comes along
     game.UntilScreen("matchmaking_screen");
     game.Frames(60);
+    Press(game, kPadSelect); // nobody fails
+    game.Frames(60);
     Look(game, "company");
     DoWithTheOther(game);
     game.Until("the goodbye", [] { return TheNetSession->NumUsers() == 1; });
@@ -373,6 +383,9 @@ void FollowAnInvitation(Session& game) {
     WaitForBand(game, 3);
     game.UntilScreen("matchmaking_screen");
     EXPECT_FALSE(IsLeaderLocal());
+    game.Until("the word that nobody fails",
+               [] { return Script("{with matchmaking_panel {rule.grp get showing}}").Int() != 0; });
+    Look(game, "company");
     game.UntilScreen("start_screen");
 }
 
@@ -501,7 +514,7 @@ TEST(Together, AFriendFollowsAnInvitationAndCanBeSentHome) {
     EXPECT_NE(here, there);
 }
 
-TEST(Together, EachHasAFocusOfTheirOwn) {
+TEST(Together, TwoDuelForGloryEachWithAFocusOfTheirOwn) {
     const auto [here, there] = OnTwoMachines(ThinkAgain);
     EXPECT_EQ(here, there);
     EXPECT_NE(here.mIsOnBass[0], here.mIsOnBass[1]);
