@@ -28,7 +28,9 @@
 #include "tests/flow/Meeting.h"
 #include "tests/flow/Session.h"
 #include "tests/flow/Voice.h"
+#include "ui/PanelDir.h"
 #include "ui/UILabel.h"
+#include "ui/UIPanel.h"
 
 #include <gtest/gtest.h>
 
@@ -329,6 +331,9 @@ Save ShareStory(bool first) {
     game.Frames(600);
     game.TakePicture(name + "set_complete_end");
     StoryProgress& progress = *TheStory->GetProgress();
+    const auto& panel = *ObjectDir::sMainDir->Find<UIPanel>("set_complete_panel");
+    EXPECT_EQ(panel.LoadedDir()->Find<UILabel>("credits.lbl")->DisplayText(),
+              std::to_string(progress.GetCreditsBanked()));
     return {progress.IsChapterSongPlayed(chapter, song), progress.ChapterSongStars(chapter, song),
             progress.GetCreditsBanked(), progress.GetMemoUnlockedForSymbol(song)};
 }
@@ -352,7 +357,8 @@ void DoWithTheOther(Session& game) {
 
 void InviteAndSendHome(Session& game) {
     TheProfileMgr.GetProfile()->GetSongStatusMgr().UpdateSong(
-        TheSongMgr->GetSongIDFromShortName("gaslight"), kScoreGuitar, 60000, kDifficultyHard, 1, 4, false);
+        TheSongMgr->GetSongIDFromShortName("gaslight"), kScoreDrum, 60000, kDifficultyHard, 1, 4, false);
+    PadsSetKind(0, PadKind::Drums); // like the friend, who becomes what the band lacks
     EnterLobby(game);
     game.Frames(60);
     DoWithTheOther(game);
@@ -384,7 +390,7 @@ void FollowAnInvitation(Session& game) {
     game.Until("the word that nobody fails",
                [] { return Script("{with matchmaking_panel {rule.grp get showing}}").Int() != 0; });
     const auto* const career = dynamic_cast<const UILabel*>(
-        Script("{{{matchmaking_panel loaded_dir} find slot0} find career.lbl}").GetObj());
+        Script("{{{matchmaking_panel loaded_dir} find slot1} find career.lbl}").GetObj());
     EXPECT_STREQ(career->DisplayText(), "60,000 points");
     Look(game, "company");
     game.UntilScreen("start_screen");
