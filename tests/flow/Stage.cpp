@@ -2,7 +2,7 @@
 #include "tests/Download.h"
 #include "tests/MemoryFile.h"
 #include "tests/Script.h"
-#include "tests/flow/Session.h"
+#include "tests/flow/MenuVisit.h"
 
 #include "core/ChunkStream.h"
 #include "core/DataFile.h"
@@ -415,6 +415,12 @@ TEST(Stage, ABandTravelsWithItsSet) {
     session.UntilScreen("results_screen");
     session.Frames(300);
     session.Tap(0, kPadSouth);
+    session.Until("what comes next",
+                  [] { return Script("{next_song_panel loaded_dir}").GetObj() != nullptr; });
+    session.DrawnFrames(15);
+    session.TakePicture("next_song");
+    EXPECT_EQ(Shown("next_song_panel", {"title.lbl"}), "Song 2 of 2");
+    EXPECT_EQ(Shown("next_song_panel", {"song1.lbl"}), "2. Thunder in a Teacup");
     session.UntilScreen("play_screen");
     EXPECT_STREQ(Stage().Name(), "dreamscape");
 }
