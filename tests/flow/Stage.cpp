@@ -294,12 +294,15 @@ TEST(Stage, TheAudienceDancesOnAfterAWonSong) {
     EXPECT_EQ(shot(), "opening.shot") << "the song's own";
     session.UntilSongMs(1000);
     EXPECT_EQ(shot(), "far1.shot");
+    const auto* const crowd = Stage().Find<WorldCrowd>("crowd.crd");
+    EXPECT_LT(crowd->Fullness(), 1) << "more will come";
     EXPECT_FALSE(Stage().Find<RndGroup>("mic_stand.grp")->Showing()) << "nobody sings in this one";
     session.Until("the drummer's triumph", [&] { return shot() == "triumph.shot"; });
     session.UntilScreen("results_screen");
     const float beat = TheTaskMgr.Beat();
     session.Frames(200);
     EXPECT_EQ(shot(), "win1.shot") << "the crowd and its fireworks";
+    EXPECT_EQ(crowd->Fullness(), 1);
     EXPECT_NEAR(TheTaskMgr.Beat() - beat, 200 / 60.0f * 172 / 60, 0.3);
     EXPECT_FALSE(TheSynth->Find<Sequence>("claps")->IsPlaying()) << "there is no song to clap to";
     for (const JoypadButton button : {kPadDown, kPadSouth}) { // to play it again
