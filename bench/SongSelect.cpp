@@ -3,7 +3,7 @@
 // come, and be sorted anew, within 100 ms, and scroll at 60 frames a second, and saving a result of each song
 // may hold a frame up for 33 ms; else the program fails. Beside it stands what it takes to sort as many
 // titles alone.
-#include "tests/flow/Visit.h"
+#include "tests/flow/MenuVisit.h"
 
 #include "game/ContentMgr.h"
 #include "game/SongMgr.h"
@@ -69,13 +69,13 @@ bool Report(const char* what, double ms, double mostMs) {
 }
 
 // The longest of the frames that a change takes, drawn as players see them.
-double LongestFrame(Visit& visit, int frames) {
+double LongestFrame(MenuVisit& visit, int frames) {
     double longest = 0;
     for (int i = 0; i < frames; ++i) longest = std::max(longest, MsOf([&] { visit.DrawnFrames(); }));
     return longest;
 }
 
-bool OpenList(Visit& visit) {
+bool OpenList(MenuVisit& visit) {
     visit.Plug(PadKind::Guitar, PadSource::Instrument);
     visit.Tap(0, kConfirm);
     visit.UntilScreen("matchmaking_screen");
@@ -88,7 +88,7 @@ bool OpenList(Visit& visit) {
     return Report("opening: the longest frame", longest, kLongestWaitMs);
 }
 
-bool SortList(Visit& visit) {
+bool SortList(MenuVisit& visit) {
     bool good = true;
     for (int i = 0; i < 5; ++i) {
         const double ms = MsOf([] { TheSongSortMgr->NextSort(); });
@@ -99,7 +99,7 @@ bool SortList(Visit& visit) {
     return good;
 }
 
-bool Scroll(Visit& visit) {
+bool Scroll(MenuVisit& visit) {
     PadsSetButton(0, kPadDown, true);
     const double average = MsOf([&] { visit.DrawnFrames(300); }) / 300;
     bool good = Report("scrolling: a frame", average, kFrameMs);
@@ -109,7 +109,7 @@ bool Scroll(Visit& visit) {
     return good;
 }
 
-bool SaveResults(Visit& visit) {
+bool SaveResults(MenuVisit& visit) {
     for (int i = 0; i < kNumSongs; ++i)
         TheProfileMgr.GetProfile()->UpdateScore(kFirstNumber + i, kScoreGuitar, kDifficultyHard, 1000, 3, 1,
                                                 true);
@@ -120,7 +120,7 @@ bool SaveResults(Visit& visit) {
 } // namespace
 
 int main() {
-    Visit visit;
+    MenuVisit visit;
     std::vector<std::string> titles = MakeTitles();
     WritePack(titles);
     Report("the start of the game: reading the pack", MsOf([&] {

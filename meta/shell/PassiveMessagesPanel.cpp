@@ -6,6 +6,7 @@
 #include "game/GameMode.h"
 #include "game/RovuUserMgr.h"
 #include "meta/shell/RovuLabel.h"
+#include "net/NetLink.h"
 #include "net/NetSession.h"
 #include "net/SessionMsgs.h"
 #include "online/Invitations.h"
@@ -136,8 +137,10 @@ void PassiveMessenger::ProcessNewRemoteUserMsg(User* user) {
     if (user && ShouldDisplaySessionMessages(user)) TriggerNewRemoteUserMsg(user->UserName());
 }
 
+// Whoever leaves a band has no session any more, and needs no list of those who stay.
 void PassiveMessenger::ProcessRemoteUserLeftMsg(User* user) {
-    if (user && ShouldDisplaySessionMessages(user)) TriggerRemoteUserLeftMsg(user->UserName());
+    if (user && TheNetLink->HasSession() && ShouldDisplaySessionMessages(user))
+        TriggerRemoteUserLeftMsg(user->UserName());
 }
 
 void PassiveMessenger::TriggerNewRemoteUserMsg(const char* name) {

@@ -1,5 +1,5 @@
 // What players earn: the list when all is new, after a song, and at the end of it all.
-#include "tests/flow/Visit.h"
+#include "tests/flow/MenuVisit.h"
 
 #include "core/File.h"
 #include "core/Locale.h"
@@ -10,9 +10,9 @@
 
 namespace {
 
-class Deeds : public Visit {
+class Deeds : public MenuVisit {
 public:
-    explicit Deeds(const Machine& machine = {}) : Visit(machine) {
+    explicit Deeds(const Machine& machine = {}) : MenuVisit(machine) {
         Plug(PadKind::Guitar, PadSource::Instrument);
     }
 

@@ -6,7 +6,7 @@
 #include "game/SongDB.h"
 #include "meta/profile/ProfileMgr.h"
 #include "render/Anim.h"
-#include "tests/flow/Visit.h"
+#include "tests/flow/MenuVisit.h"
 #include "ui/UI.h"
 #include "ui/UIScreen.h"
 #include "ui/UISlider.h"
@@ -70,7 +70,7 @@ protected:
         mVisit.Frames(30);
     }
 
-    Visit mVisit;
+    MenuVisit mVisit;
     std::mt19937 mRandom{7};
 };
 

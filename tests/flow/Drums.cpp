@@ -6,7 +6,7 @@
 #include "meta/training/DrumTrainerPanel.h"
 #include "synth/Sequence.h"
 #include "synth/Synth.h"
-#include "tests/flow/Visit.h"
+#include "tests/flow/MenuVisit.h"
 
 #include <array>
 #include <utility>
@@ -53,7 +53,7 @@ protected:
         for (const JoypadButton pad : kPads) PadsSetButton(0, pad, false);
     }
 
-    Visit mVisit;
+    MenuVisit mVisit;
 };
 
 TEST_F(Drums, TheTrainerRepeatsABeatAndGoesFasterAfterCleanPasses) {

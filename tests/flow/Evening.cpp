@@ -1,7 +1,7 @@
 // Whole evenings at several machines: after each thing that a band does there is a next one.
 #include "tests/flow/Machines.h"
 #include "tests/flow/Meeting.h"
-#include "tests/flow/Visit.h"
+#include "tests/flow/MenuVisit.h"
 
 #include "game/Game.h"
 #include "game/PlayScreen.h"

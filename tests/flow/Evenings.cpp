@@ -5,7 +5,7 @@
 //     FALWEN_HANDS=1-100 build/test_flow --gtest_filter='Evenings/*'
 #include "tests/flow/Machines.h"
 #include "tests/flow/Meeting.h"
-#include "tests/flow/Visit.h"
+#include "tests/flow/MenuVisit.h"
 
 #include "core/DataFunc.h"
 #include "core/MakeString.h"

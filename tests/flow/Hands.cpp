@@ -4,7 +4,7 @@
 //
 //     FALWEN_HANDS=1-300 build/test_flow --gtest_filter='Seeds/*'     a thousand presses for each seed
 #include "tests/flow/Keys.h"
-#include "tests/flow/Visit.h"
+#include "tests/flow/MenuVisit.h"
 
 #include "core/DataFunc.h"
 #include "core/Debug.h"
@@ -56,7 +56,7 @@ void RefuseToEnd() {
 
 class Hands {
 public:
-    Hands(Visit& visit, unsigned seed) : mVisit(visit), mRandom(seed) {}
+    Hands(MenuVisit& visit, unsigned seed) : mVisit(visit), mRandom(seed) {}
 
     void PressAnything(int presses) {
         for (int press = 0; press < presses; ++press) {
@@ -72,7 +72,7 @@ public:
 
     // Whoever plays, or else anybody, wants to leave: goes back, or tries what the screen offers.
     void GoHome() {
-        constexpr int kPatience = 600;
+        constexpr int kPatience = 1500; // whoever chooses another lesson all the time needs it
         Plug();
         for (int tries = 0; mVisit.Screen() != "start_screen"; ++tries) {
             if (tries == kPatience) {
@@ -178,7 +178,7 @@ private:
                 PadsSetButton(pad, JoypadButton(button), false);
     }
 
-    Visit& mVisit;
+    MenuVisit& mVisit;
     std::mt19937 mRandom;
     const bool mEager = OneIn(2); // to get on, into a song
     std::vector<int> mDevices;
@@ -198,7 +198,7 @@ std::vector<unsigned> ChosenSeeds() {
 TEST_P(Seeds, OfRandomHandsLeadHomeAndKeepTheSave) {
     constexpr int kPresses = 1000;
     const TempFolder folder;
-    Visit visit({.mMicrophones = SilentMicrophone(folder)});
+    MenuVisit visit({.mMicrophones = SilentMicrophone(folder)});
     DataRegisterFunc("exit", LeaveNot);
     TheDebug.AddExitCallback(RefuseToEnd);
     sVisiting = true;

@@ -12,7 +12,7 @@
 #include "platform/PadSources.h"
 #include "platform/SoundFile.h"
 #include "tests/TempFolder.h"
-#include "tests/flow/Visit.h"
+#include "tests/flow/MenuVisit.h"
 
 #include <gtest/gtest.h>
 
@@ -224,7 +224,7 @@ INSTANTIATE_TEST_SUITE_P(All, Idling, testing::ValuesIn(kLevels), NameOf);
 // ---- Interruptions
 
 // From the start screen to the first lesson, by keys alone
-void ComeIn(Visit& visit) {
+void ComeIn(MenuVisit& visit) {
     visit.UseKeyboard();
     visit.UntilScreen("start_screen");
     Script("{with start_panel {next.lst set_selected_simulate_scroll training}}");
@@ -240,7 +240,7 @@ void ComeIn(Visit& visit) {
 }
 
 TEST(Lesson, CanBeLeftAtAnyMoment) {
-    Visit visit;
+    MenuVisit visit;
     ComeIn(visit);
     for (const char* moment : {"enter", "script", "challenge", "timeline"}) {
         if (std::string(moment) == "timeline") visit.Keys({kDown}); // the next level shows something first

@@ -1,7 +1,9 @@
 // The band's lobby and the cards of its parts, with a player at another machine, whom the test plays.
-#include "tests/flow/Visit.h"
+#include "tests/flow/MenuVisit.h"
 
 #include "core/Dir.h"
+#include "game/SongMgr.h"
+#include "meta/profile/ProfileMgr.h"
 #include "meta/shell/UIEventMgr.h"
 #include "net/NetSync.h"
 #include "net/UISyncMessages.h"
@@ -26,8 +28,22 @@ template <class T> T& Find(const char* panel, int slot, const char* name) {
     return *scene->Find<PanelDir>(("slot" + std::to_string(slot)).c_str())->Find<T>(name);
 }
 
+TEST(Lobby, TellsWhatPlayersHaveScoredOnTheirInstrument) {
+    MenuVisit visit;
+    visit.Plug(PadKind::Guitar, PadSource::Instrument);
+    SongStatusMgr& scores = TheProfileMgr.GetProfile()->GetSongStatusMgr();
+    for (const char* song : {"gaslight", "lanterns"})
+        scores.UpdateSong(TheSongMgr->GetSongIDFromShortName(song), kScoreGuitar, 60000, kDifficultyHard, 1,
+                          5, false);
+    visit.Tap(0, kConfirm);
+    visit.UntilScreen("matchmaking_screen");
+    visit.Join(0);
+    visit.Look("lobby_career");
+    EXPECT_EQ(Shown("matchmaking_panel", {"slot0", "career.lbl"}), "120,000 points");
+}
+
 TEST(Lobby, WhatAPlayerDoesElsewhereMovesTheirOwnCardAlone) {
-    Visit visit;
+    MenuVisit visit;
     visit.Plug(PadKind::Guitar, PadSource::Instrument);
     visit.GoToTheParts();
     RovuUser& kim = SeatKim(1, kControllerDrum);
@@ -63,7 +79,7 @@ TEST(Lobby, WhatAPlayerDoesElsewhereMovesTheirOwnCardAlone) {
 }
 
 TEST(Lobby, TheFocusOfAPlayerElsewhereIsSeenInTheirPlaceAlone) {
-    Visit visit;
+    MenuVisit visit;
     visit.Plug(PadKind::Guitar, PadSource::Instrument);
     visit.Tap(0, kConfirm);
     visit.UntilScreen("matchmaking_screen");
@@ -84,7 +100,7 @@ TEST(Lobby, TheFocusOfAPlayerElsewhereIsSeenInTheirPlaceAlone) {
 }
 
 TEST(Lobby, ThePartScreenKnowsWhoStillChooses) {
-    Visit visit;
+    MenuVisit visit;
     visit.Plug(PadKind::Guitar, PadSource::Instrument);
     visit.GoToTheParts();
     const auto says = [](const char* what) {
@@ -100,7 +116,7 @@ TEST(Lobby, ThePartScreenKnowsWhoStillChooses) {
 }
 
 TEST(Lobby, WhoeverPlayedBesideAJoinerComesAlong) {
-    Visit visit;
+    MenuVisit visit;
     for (int pad = 0; pad < 3; ++pad) visit.Plug(PadKind::Guitar, PadSource::Controller);
     visit.Tap(0, kConfirm);
     visit.UntilScreen("matchmaking_screen");
@@ -136,7 +152,7 @@ protected:
         return Script("{matchmaking_screen get_user_with_invalid_controller}").GetObj();
     }
 
-    Visit mVisit;
+    MenuVisit mVisit;
 };
 
 TEST_F(Misfit, TakesASpareControllerAtTheSecondLook) {

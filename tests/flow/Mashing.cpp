@@ -1,5 +1,5 @@
 // Rough handling: whatever four people do to their controllers during songs, the game still plays afterwards.
-#include "tests/flow/Visit.h"
+#include "tests/flow/MenuVisit.h"
 
 #include "game/PlayScreen.h"
 #include "meta/shell/UIEventMgr.h"
@@ -14,7 +14,7 @@ namespace {
 // Four people who press anything and pull their plugs, but never leave the game.
 class Mob {
 public:
-    Mob(Visit& visit, int seed) : mVisit(visit), mRandom(seed) {
+    Mob(MenuVisit& visit, int seed) : mVisit(visit), mRandom(seed) {
         while (PlugAny() != kNoPad) {
         }
     }
@@ -67,13 +67,13 @@ private:
         mVisit.DrawnFrames();
     }
 
-    Visit& mVisit;
+    MenuVisit& mVisit;
     std::minstd_rand mRandom;
     int mHaste = 4; // frames from one press of a pad to its next, on average
 };
 
 // With one controller, from wherever the game is.
-void GoBackToTheStart(Visit& visit) {
+void GoBackToTheStart(MenuVisit& visit) {
     for (int pad = 0; pad < kNumPads; ++pad) PadsDisconnect(pad);
     visit.Frames(2);
     visit.Plug(PadKind::Guitar, PadSource::Instrument);
@@ -98,7 +98,7 @@ using Mashing = testing::TestWithParam<int>;
 
 TEST_P(Mashing, LeavesAGameThatStillPlays) {
     const TempFolder folder;
-    Visit visit({.mMicrophones = SilentMicrophone(folder)});
+    MenuVisit visit({.mMicrophones = SilentMicrophone(folder)});
     Mob mob(visit, GetParam());
     std::set<std::string> seen;
     for (int frame = 0; frame < 4000 || !seen.contains("pause_screen") || !seen.contains("results_screen");

@@ -1,5 +1,5 @@
 // The band plays what the chart says: measured over a whole song.
-#include "tests/flow/Visit.h"
+#include "tests/flow/MenuVisit.h"
 
 #include "char/CharDriverMidi.h"
 #include "char/CharEyes.h"

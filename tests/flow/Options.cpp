@@ -1,6 +1,6 @@
 // What is changed in the options, with the controller as players do it, is met in the next song.
 #include "tests/Samples.h"
-#include "tests/flow/Visit.h"
+#include "tests/flow/MenuVisit.h"
 
 #include "core/MakeString.h"
 #include "game/Game.h"
@@ -17,7 +17,7 @@ struct Heard {
     double mLevel = 0, mLow = 0, mApart = 0; // all of it, below some 80 Hz, and between left and right
 };
 
-Heard Listen(Visit& visit, int frames) {
+Heard Listen(MenuVisit& visit, int frames) {
     constexpr int kSamples = kRate / 60;
     Samples all, low, apart;
     float held = 0;
@@ -48,7 +48,7 @@ GemTrackDir& Road() {
     return dynamic_cast<GemTrackDir&>(*track.GetDir());
 }
 
-Met PlayASong(Visit& visit) {
+Met PlayASong(MenuVisit& visit) {
     visit.Play("gaslight", {{"guitar"}, {"vocals"}});
     Met met;
     met.mIntro = Listen(visit, 60);
@@ -61,7 +61,7 @@ Met PlayASong(Visit& visit) {
 }
 
 // Step by step, from the options' own list
-void Choose(Visit& visit, const char* screen, int row, JoypadButton way, int steps) {
+void Choose(MenuVisit& visit, const char* screen, int row, JoypadButton way, int steps) {
     visit.GotoScreen("options_screen");
     visit.UntilScreen("options_screen");
     Script("{with options_panel {next.lst set_selected " + std::string(screen) + "}}");
@@ -96,7 +96,7 @@ TEST(Options, AreMetInTheNextSong) {
         {"gameplay_screen", 2, kPadRight, 1, // by heart
          [](auto& with, auto& usual) { return usual.mShowsRoad && !with.mShowsRoad; }},
     };
-    Visit visit;
+    MenuVisit visit;
     visit.Plug(PadKind::Plain, PadSource::Controller);
     const Met usual = PlayASong(visit);
     for (const auto& option : kOptions) {

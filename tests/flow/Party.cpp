@@ -1,6 +1,6 @@
 // An evening of friends at one machine, by their keys alone: they come and go between the songs, and lose
 // their controllers.
-#include "tests/flow/Visit.h"
+#include "tests/flow/MenuVisit.h"
 
 #include "meta/shell/UIEventMgr.h"
 
@@ -24,7 +24,7 @@ protected:
     }
     static std::string Hint() { return Shown("matchmaking_panel", {"hint.lbl"}); }
 
-    Visit mVisit;
+    MenuVisit mVisit;
 };
 
 TEST_F(Party, WhoeverOpenedTheLobbyFindsAPlaceAfterAllFriends) {
@@ -105,7 +105,7 @@ TEST_F(Party, WhoeverGoesBetweenSongsHoldsNobodyUp) {
 }
 
 TEST(Songs, ShowTheScoreThatABassistHasJustMade) {
-    Visit visit;
+    MenuVisit visit;
     visit.Plug(PadKind::Guitar, PadSource::Instrument);
     visit.GoToTheParts("lanterns");
     UserAt(0).SetAutoplay(true);
@@ -126,7 +126,7 @@ TEST(Songs, ShowTheScoreThatABassistHasJustMade) {
 }
 
 TEST(Songs, ALongSetShowsWhatIsChosenNow) {
-    Visit visit;
+    MenuVisit visit;
     visit.Plug(PadKind::Guitar, PadSource::Instrument);
     visit.Tap(0, kConfirm);
     visit.UntilScreen("matchmaking_screen");
@@ -140,7 +140,7 @@ TEST(Songs, ALongSetShowsWhatIsChosenNow) {
     visit.Frames(30);
     EXPECT_TRUE(Script("{song_offer_provider get_setlist_mode}").Int());
     for (const char* song : {"wireless", "lanterns", "saltrope", "oddsocks", "gaslight"}) {
-        Visit::Highlight(song);
+        MenuVisit::Highlight(song);
         visit.Tap(0, kConfirm);
         visit.Frames(15);
     }

@@ -1,5 +1,5 @@
 // What players find again when they come back another day.
-#include "tests/flow/Visit.h"
+#include "tests/flow/MenuVisit.h"
 
 #include "core/Dir.h"
 #include "game/RovuUserMgr.h"
@@ -57,7 +57,7 @@ TEST(SavedGame, KeepsTheScoreOfASongAndTheOptions) {
 std::string Greeting() { return Shown("start_panel", {"motto.lbl"}); }
 
 void FirstEvening(const std::string& storage) {
-    Visit visit({.mStorage = storage});
+    MenuVisit visit({.mStorage = storage});
     visit.Plug(PadKind::Guitar, PadSource::Instrument);
     visit.Tap(0, kConfirm);
     visit.UntilScreen("save_screen");
@@ -73,7 +73,7 @@ TEST(SavedGame, KnowsWhoHasPlayedBeforeAndForgetsNoKeyWhileItLoads) {
     const std::string storage = folder.Path();
     EXPECT_EXIT((FirstEvening(storage), std::exit(HasFailure())), testing::ExitedWithCode(0), "");
 
-    Visit visit({.mStorage = storage});
+    MenuVisit visit({.mStorage = storage});
     visit.Plug(PadKind::Guitar, PadSource::Instrument);
     const int drums = visit.Plug(PadKind::Drums, PadSource::Instrument);
     visit.Tap(drums, kConfirm); // the film
@@ -86,6 +86,7 @@ TEST(SavedGame, KnowsWhoHasPlayedBeforeAndForgetsNoKeyWhileItLoads) {
     visit.Tap(drums, kCancel);
     visit.UntilScreen("start_screen");
     EXPECT_EQ(Greeting(), "Grab whatever makes a noise") << "once is enough";
+    EXPECT_TRUE(TheProfileMgr.GetPlayedBefore(kControllerDrum)) << "tomorrow as well";
 }
 
 TEST(SavedGame, IsWrittenBeforeTheProgramEnds) {

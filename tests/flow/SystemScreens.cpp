@@ -12,7 +12,7 @@
 #include "system/VirtualKeyboard.h"
 #include "tests/Script.h"
 #include "tests/flow/Keys.h"
-#include "tests/flow/Visit.h"
+#include "tests/flow/MenuVisit.h"
 
 #include <gtest/gtest.h>
 
@@ -120,7 +120,7 @@ TEST(Controllers, WhenThereAreTooManyTheHelpBarSaysSo) {
 }
 
 TEST(HelpBar, ScriptsChangeASingleHint) {
-    Visit visit;
+    MenuVisit visit;
     visit.UseKeyboard(); // hints are for whoever can follow them
     visit.UntilScreen("start_screen");
     visit.Frames(60);

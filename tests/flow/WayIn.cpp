@@ -1,6 +1,6 @@
 // The whole program from its disc, as people meet it: from the start screen through songs and back, with the
 // keyboard, controllers and instruments.
-#include "tests/flow/Visit.h"
+#include "tests/flow/MenuVisit.h"
 
 #include "char/OutfitLoader.h"
 #include "core/Config.h"
@@ -35,7 +35,7 @@
 
 namespace {
 
-void ChooseDuel(Visit& visit, bool inTurns = false) {
+void ChooseDuel(MenuVisit& visit, bool inTurns = false) {
     Script("{with start_panel {next.lst set_selected duel}}");
     visit.Tap(0, kConfirm);
     visit.Frames(15);
@@ -60,7 +60,7 @@ constexpr int kMostFirstUses = 10 << 10; // bytes
 
 // What counts is the blocks in use: the heaps' free bytes also depend on where each block happens to lie.
 TEST(WayIn, KeysAloneLeadThroughASongAndBackAndKeepNoMemory) {
-    Visit visit;
+    MenuVisit visit;
     visit.UseKeyboard();
     const auto press = [&](std::initializer_list<SDL_Scancode> keys, const char* screen) {
         visit.Keys(keys);
@@ -80,7 +80,7 @@ TEST(WayIn, KeysAloneLeadThroughASongAndBackAndKeepNoMemory) {
         press({kEnter}, "matchmaking_screen");
         visit.Frames(30);
         press({kEnter}, "song_select_screen");
-        Visit::Highlight("gaslight");
+        MenuVisit::Highlight("gaslight");
         press({kEnter}, "part_screen");
         visit.Keys({kEnter});
         for (int step = 0; step < 3; ++step) { // from easy to expert, each as the list comes to rest
@@ -109,7 +109,7 @@ TEST(WayIn, KeysAloneLeadThroughASongAndBackAndKeepNoMemory) {
 
 // It is there to read as well, and the song waits for it.
 TEST(WayIn, WhatIsCalledOutWhileASongLoadsCanBeCutShort) {
-    Visit visit;
+    MenuVisit visit;
     visit.Tap(0, kPadLeft); // whose keys are shown
     float waited[2];
     for (const bool cut : {false, true}) {
@@ -144,8 +144,43 @@ TEST(WayIn, WhatIsCalledOutWhileASongLoadsCanBeCutShort) {
     EXPECT_LT(waited[1], waited[0] - 1500);
 }
 
+// What is called out, it hears behind the stage.
+TEST(WayIn, TheBandWaitsForItsSongWhereItWillPlay) {
+    MenuVisit visit;
+    visit.Plug(PadKind::Guitar, PadSource::Controller);
+    Script("{profile_mgr unlock_all_songs}");
+    const struct {
+        const char *mSong, *mSaid, *mScene;
+    } kCases[] = {
+        {"gaslight", "", "street"}, {"lanterns", "", "harbour"},           {"barometer", "", "marsh"},
+        {"teacup", "", "isles"},    {"lanterns", "vo_load_lamp", "wings"},
+    };
+    visit.Tap(0, kConfirm);
+    visit.UntilScreen("matchmaking_screen");
+    visit.Join(0);
+    visit.Tap(0, kConfirm);
+    for (const auto& [song, said, scene] : kCases) {
+        SCOPED_TRACE(scene);
+        DataVariable("force_loading_tip") = Symbol(*said ? "" : "tip_energy");
+        DataVariable("force_loading_audio") = Symbol(said);
+        visit.UntilScreen("song_select_screen");
+        MenuVisit::Highlight(song);
+        visit.Tap(0, kConfirm);
+        visit.UntilScreen("part_screen");
+        while (visit.Screen() == "part_screen") visit.Tap(0, kConfirm);
+        visit.UntilScreen("loading_screen");
+        const auto* const place = dynamic_cast<ObjectDir*>(Script("{loading_panel loaded_dir}").GetObj());
+        ASSERT_TRUE(place);
+        EXPECT_EQ(std::filesystem::path(place->PathName()).stem(), scene);
+        visit.Look(MakeString("loading_%s", scene));
+        visit.Tap(0, kCancel);
+        visit.UntilScreen("part_screen");
+        while (visit.Screen() == "part_screen") visit.Tap(0, kCancel);
+    }
+}
+
 TEST(WayIn, RoundsThatAreWonKeepNoMemoryEither) {
-    Visit visit;
+    MenuVisit visit;
     ForgoVariety();
     MemTrackInit();
     for (int i = 0; i < 40; ++i) visit.Tap(0, kPadLeft);
@@ -193,7 +228,7 @@ TEST(WayIn, EveryKeyIsAnsweredWithinThreeFramesAndItsScreenComesWithinHalfASecon
                 {kDown, "pause_screen"},         {kDown, "pause_screen"},
                 {kEnter, "song_select_screen"}};
     constexpr int kAnswer = 500; // dots
-    Visit visit;
+    MenuVisit visit;
     visit.UseKeyboard();
     SystemConfig("vo_loading_context")->Resize(1); // a line would hold the song up
     for (const auto& [key, screen] : kWay) {
@@ -215,7 +250,7 @@ TEST(WayIn, EveryKeyIsAnsweredWithinThreeFramesAndItsScreenComesWithinHalfASecon
 // ---- Choosing a song
 
 TEST(WayIn, MusicFollowsTheScreensAndIsSilentInASong) {
-    Visit visit;
+    MenuVisit visit;
     visit.Plug(PadKind::Guitar, PadSource::Instrument);
     const auto heard = [&] {
         visit.Frames(180); // for a song to be heard, the highlight has to rest on it
@@ -232,7 +267,7 @@ TEST(WayIn, MusicFollowsTheScreensAndIsSilentInASong) {
     visit.Taps(0, {kConfirm, kConfirm});
     visit.UntilScreen("song_select_screen");
     for (const char* song : {"gaslight", "lanterns"}) {
-        Visit::Highlight(song);
+        MenuVisit::Highlight(song);
         EXPECT_EQ(heard(), song);
     }
     visit.Look("songs");
@@ -243,7 +278,7 @@ TEST(WayIn, MusicFollowsTheScreensAndIsSilentInASong) {
 }
 
 // How loud the next second is
-double Loudness(Visit& visit) {
+double Loudness(MenuVisit& visit) {
     constexpr int kSamples = kRate / 60;
     Samples heard;
     for (int frame = 0; frame < 60; ++frame) {
@@ -255,7 +290,7 @@ double Loudness(Visit& visit) {
 }
 
 TEST(WayIn, MusicIsAsLoudAsItsOptionSaysWhateverPlaysIt) {
-    Visit visit;
+    MenuVisit visit;
     const auto loudness = [&](int volume) {
         Script("{profile_mgr set_music_volume " + std::to_string(volume) + "}");
         return Loudness(visit);
@@ -271,7 +306,7 @@ TEST(WayIn, MusicIsAsLoudAsItsOptionSaysWhateverPlaysIt) {
 }
 
 TEST(WayIn, EffectsTurnedDownLeaveTheDrumsToBeHeard) {
-    Visit visit;
+    MenuVisit visit;
     Script("{{meta meta_music} mute}");
     visit.Frames(60);
     const auto loudness = [&](const std::string& sound) {
@@ -292,7 +327,7 @@ TEST(WayIn, EffectsTurnedDownLeaveTheDrumsToBeHeard) {
 }
 
 TEST(WayIn, PausedCreditsStandStillInSilence) {
-    Visit visit;
+    MenuVisit visit;
     visit.GotoScreen("credits_screen");
     visit.UntilScreen("credits_screen");
     for (const bool paused : {false, true, false}) {
@@ -308,7 +343,7 @@ TEST(WayIn, PausedCreditsStandStillInSilence) {
 }
 
 TEST(WayIn, ASongThatCannotBeLoadedSaysSo) {
-    Visit visit;
+    MenuVisit visit;
     const DataArrayPtr catalogue(DataReadString(
         "(absent (name \"A song that is not there, with a name too long for its row\") (song_id 77) (rank "
         "(guitar 300))"
@@ -323,7 +358,7 @@ TEST(WayIn, ASongThatCannotBeLoadedSaysSo) {
     EXPECT_EQ(Shown("song_select_panel", {"notice.lbl"}), "Sorry, that song could not be loaded");
     visit.Look("song_unplayable");
 
-    Visit::Highlight("gaslight");
+    MenuVisit::Highlight("gaslight");
     visit.Tap(0, kConfirm);
     visit.UntilScreen("part_screen");
     visit.Taps(0, {kConfirm, kConfirm, kConfirm, kConfirm});
@@ -331,7 +366,7 @@ TEST(WayIn, ASongThatCannotBeLoadedSaysSo) {
 }
 
 TEST(WayIn, ADownloadPlaysForAsLongAsItIsThere) {
-    Visit visit;
+    MenuVisit visit;
     const std::filesystem::path pack = DownloadMoonlight();
     const auto refresh = [&] {
         visit.Frames(5); // for the one before to end
@@ -349,7 +384,7 @@ TEST(WayIn, ADownloadPlaysForAsLongAsItIsThere) {
     refresh();
     std::filesystem::remove_all(pack);
     visit.mExpectsNotices = true;
-    Visit::Highlight("moonlight");
+    MenuVisit::Highlight("moonlight");
     visit.Tap(0, kConfirm);
     visit.UntilScreen("part_screen");
     visit.Taps(0, {kConfirm, kConfirm, kConfirm, kConfirm});
@@ -358,7 +393,7 @@ TEST(WayIn, ADownloadPlaysForAsLongAsItIsThere) {
 }
 
 TEST(WayIn, ADownloadShowsItsCoverAndIsHeardOnceItIsSelected) {
-    Visit visit;
+    MenuVisit visit;
     const std::filesystem::path pack = DownloadMoonlight();
     visit.DrawnFrames(2);
     ASSERT_TRUE(VIWritePicture((pack / "songs/lanterns/lanterns_keep.png").c_str()));
@@ -369,7 +404,7 @@ TEST(WayIn, ADownloadShowsItsCoverAndIsHeardOnceItIsSelected) {
     visit.Taps(0, {kConfirm, kConfirm}); // joins, and goes on
     visit.UntilScreen("song_select_screen");
     visit.Look("songs_with_download");
-    Visit::Highlight("moonlight");
+    MenuVisit::Highlight("moonlight");
     visit.Frames(240);
     visit.Look("songs_on_download");
     EXPECT_EQ(TheSongPreview.GetPlaying(), "moonlight");
@@ -381,7 +416,7 @@ TEST(WayIn, ADownloadShowsItsCoverAndIsHeardOnceItIsSelected) {
 
 TEST(WayIn, FourAtOneKeyboardSeeTheirOwnKeysAndGetWhatTheyChose) {
     const TempFolder folder;
-    Visit visit({.mWidescreen = false, .mMicrophones = SilentMicrophone(folder)});
+    MenuVisit visit({.mWidescreen = false, .mMicrophones = SilentMicrophone(folder)});
     visit.UseKeyboard();
     visit.Keys({kEnter});
     visit.UntilScreen("matchmaking_screen");
@@ -394,6 +429,10 @@ TEST(WayIn, FourAtOneKeyboardSeeTheirOwnKeysAndGetWhatTheyChose) {
     visit.Frames(120);
     ASSERT_EQ(TheRovuUserMgr->GetNumParticipants(), 4);
     visit.Look("lobby_full");
+    const int fifth = visit.Plug(PadKind::Guitar, PadSource::Controller);
+    PadsSetButton(fifth, kPadUp, true);
+    PadsDisconnect(fifth); // within the same frame
+    visit.Frames(2);
     visit.GoOnToTheParts();
     const auto slotOf = [](int pad) {
         return TheRovuUserMgr->GetLocalRovuUser(TheUserMgr->GetLocalUserFromPadNum(pad))->GetSlot();
@@ -433,7 +472,7 @@ TEST(WayIn, FourAtOneKeyboardSeeTheirOwnKeysAndGetWhatTheyChose) {
 }
 
 TEST(WayIn, PlacesAreForWhoeverHoldsTheirInstrument) {
-    Visit visit;
+    MenuVisit visit;
     visit.Plug(PadKind::Guitar, PadSource::Controller);
     const int drums = visit.Plug(PadKind::Drums, PadSource::Instrument);
     const int moreDrums = visit.Plug(PadKind::Drums, PadSource::Instrument);
@@ -461,7 +500,7 @@ TEST(WayIn, PlacesAreForWhoeverHoldsTheirInstrument) {
 }
 
 TEST(WayIn, ABandThatGoesOnSearchesForNobodyAnyMore) {
-    Visit visit;
+    MenuVisit visit;
     visit.Plug(PadKind::Guitar, PadSource::Instrument);
     visit.Tap(0, kConfirm);
     visit.UntilScreen("matchmaking_screen");
@@ -475,7 +514,7 @@ TEST(WayIn, ABandThatGoesOnSearchesForNobodyAnyMore) {
 
 TEST(WayIn, AReadySingerWhoseMicrophoneGoesDoesNotBeginWithoutIt) {
     const TempFolder folder;
-    Visit visit({.mMicrophones = SilentMicrophone(folder)});
+    MenuVisit visit({.mMicrophones = SilentMicrophone(folder)});
     visit.Plug(PadKind::Guitar, PadSource::Controller);
     visit.Tap(0, kConfirm);
     visit.UntilScreen("matchmaking_screen");
@@ -494,7 +533,7 @@ TEST(WayIn, AReadySingerWhoseMicrophoneGoesDoesNotBeginWithoutIt) {
 }
 
 TEST(WayIn, ADuelIsForTwoOnOnePart) {
-    Visit visit;
+    MenuVisit visit;
     for (int pad = 0; pad < 3; ++pad) visit.Plug(PadKind::Guitar, PadSource::Instrument);
     ChooseDuel(visit);
     visit.UntilScreen("matchmaking_screen");
@@ -524,7 +563,7 @@ TEST(WayIn, ADuelIsForTwoOnOnePart) {
 
 // Each plays about half of the notes, and nobody misses those of the other.
 TEST(WayIn, DuellistsCanTakeTurns) {
-    Visit visit;
+    MenuVisit visit;
     for (int pad = 0; pad < 2; ++pad) visit.Plug(PadKind::Guitar, PadSource::Instrument);
     ChooseDuel(visit, true);
     visit.UntilScreen("matchmaking_screen");
@@ -573,7 +612,7 @@ void CheckGemLooks() {
 }
 
 TEST(WayIn, APauseHoldsTheSongAtAnyMoment) {
-    Visit visit;
+    MenuVisit visit;
     visit.Play("gaslight", {{"guitar"}});
     CheckGemLooks();
     const auto expectHeld = [&](const char* when) {
@@ -605,7 +644,7 @@ TEST(WayIn, APauseHoldsTheSongAtAnyMoment) {
 }
 
 TEST(WayIn, ASongWaitsForAPlayerWhoLeftWhileItLoaded) {
-    Visit visit;
+    MenuVisit visit;
     visit.StartLoading("gaslight", {{"guitar"}});
     ThePlatformMgr.Export(FocusLostMsg(), false);
     visit.UntilScreen("pause_screen");
@@ -618,7 +657,7 @@ TEST(WayIn, ASongWaitsForAPlayerWhoLeftWhileItLoaded) {
 }
 
 TEST(WayIn, ALostControllerPausesUntilItIsBackOrAnotherStandsIn) {
-    Visit visit;
+    MenuVisit visit;
     visit.Plug(PadKind::Guitar, PadSource::Controller);
     visit.Plug(PadKind::Guitar, PadSource::Controller);
     visit.Play("gaslight", {{"guitar"}, {"drum", kDifficultyEasy, false}});
@@ -651,7 +690,7 @@ TEST(WayIn, ALostControllerPausesUntilItIsBackOrAnotherStandsIn) {
 }
 
 TEST(WayIn, HandsThatStillPlayChooseNothingInTheResults) {
-    Visit visit;
+    MenuVisit visit;
     visit.Play("lanterns", {{"guitar"}, {"bass", kDifficultyEasy}, {"drum", kDifficultyMedium}, {"vocals"}});
     visit.Until("the end", [] { return ThePlayScreen->IsGameOver(); });
     while (visit.Screen() != "results_screen") visit.Taps(0, {kPadStart, kConfirm});
@@ -669,7 +708,7 @@ TEST(WayIn, HandsThatStillPlayChooseNothingInTheResults) {
 }
 
 TEST(WayIn, TheSystemMenuHoldsTheSongWheneverItOpens) {
-    Visit visit;
+    MenuVisit visit;
     visit.Play("gaslight", {{"guitar"}});
     visit.UntilSongMs(500);
     for (int frames = 0; frames < 4; ++frames) { // since going on was chosen in the pause before
@@ -690,11 +729,11 @@ TEST(WayIn, TheSystemMenuHoldsTheSongWheneverItOpens) {
     visit.UntilSongMs(1000);
 }
 
-TEST(WayIn, TwoSingersDuelAndWaitForTheirMicrophones) {
+TEST(WayIn, TwoSingersTakeTurnsAndWaitForTheirMicrophones) {
     const TempFolder folder;
-    Visit visit({.mMicrophones = SilentMicrophone(folder) + "," + SilentMicrophone(folder)});
+    MenuVisit visit({.mMicrophones = SilentMicrophone(folder) + "," + SilentMicrophone(folder)});
     for (int pad = 0; pad < 2; ++pad) visit.Plug(PadKind::Guitar, PadSource::Controller);
-    ChooseDuel(visit);
+    ChooseDuel(visit, true);
     visit.UntilScreen("matchmaking_screen");
     for (int pad : {0, 1}) {
         visit.Tap(pad, kPadUp);
@@ -732,6 +771,9 @@ TEST(WayIn, TwoSingersDuelAndWaitForTheirMicrophones) {
     visit.Tap(0, kPadStart);
     visit.UntilScreen("duel_results_screen");
     EXPECT_EQ(Shown("duel_results_panel", {"result.lbl"}), std::string(UserAt(1).UserName()) + " wins!");
+    const auto& phrases = TheSongDB->GetVocalNoteList(0)->Phrases();
+    const auto sung = std::ranges::count_if(phrases, &VocalPhrase::mSinging);
+    EXPECT_NEAR(UserAt(1).GetPlayer()->GetTotalHits(), float(sung) / 2, float(sung) / 4);
 }
 
 // ---- From the command line

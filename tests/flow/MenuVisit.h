@@ -54,9 +54,9 @@ inline std::string SilentMicrophone(const TempFolder& folder) {
     return file;
 }
 
-class Visit : public Session {
+class MenuVisit : public Session {
 public:
-    explicit Visit(const Machine& machine = {}) : Session(machine) {}
+    explicit MenuVisit(const Machine& machine = {}) : Session(machine) {}
 
     int Plug(PadKind kind, PadSource source) {
         const int pad = PadsConnect(kind, source);
