@@ -121,6 +121,10 @@ TEST_F(SongList, ShowsHowASongWasPlayed) {
     EXPECT_EQ(Text("gaslight", "difficulty"), "");
     EXPECT_EQ(Stars("lanterns"), 3);
     EXPECT_EQ(Stars("gaslight"), -1);
+    Singer().SetDifficulty(kDifficultyExpert);
+    PlaySong("harbour", "lanterns", 2);
+    Refresh();
+    EXPECT_EQ(Stars("lanterns"), 2) << "those of the highest difficulty";
     EXPECT_EQ(Text("harbour", "song_count"), "") << "the chapter's postcards stand there";
 }
 
