@@ -2,7 +2,7 @@
 #include "tests/Download.h"
 #include "tests/MemoryFile.h"
 #include "tests/Script.h"
-#include "tests/flow/Session.h"
+#include "tests/flow/MenuVisit.h"
 
 #include "core/ChunkStream.h"
 #include "core/DataFile.h"
@@ -294,12 +294,15 @@ TEST(Stage, TheAudienceDancesOnAfterAWonSong) {
     EXPECT_EQ(shot(), "opening.shot") << "the song's own";
     session.UntilSongMs(1000);
     EXPECT_EQ(shot(), "far1.shot");
+    const auto* const crowd = Stage().Find<WorldCrowd>("crowd.crd");
+    EXPECT_LT(crowd->Fullness(), 1) << "more will come";
     EXPECT_FALSE(Stage().Find<RndGroup>("mic_stand.grp")->Showing()) << "nobody sings in this one";
     session.Until("the drummer's triumph", [&] { return shot() == "triumph.shot"; });
     session.UntilScreen("results_screen");
     const float beat = TheTaskMgr.Beat();
     session.Frames(200);
     EXPECT_EQ(shot(), "win1.shot") << "the crowd and its fireworks";
+    EXPECT_EQ(crowd->Fullness(), 1);
     EXPECT_NEAR(TheTaskMgr.Beat() - beat, 200 / 60.0f * 172 / 60, 0.3);
     EXPECT_FALSE(TheSynth->Find<Sequence>("claps")->IsPlaying()) << "there is no song to clap to";
     for (const JoypadButton button : {kPadDown, kPadSouth}) { // to play it again
@@ -415,6 +418,12 @@ TEST(Stage, ABandTravelsWithItsSet) {
     session.UntilScreen("results_screen");
     session.Frames(300);
     session.Tap(0, kPadSouth);
+    session.Until("what comes next",
+                  [] { return Script("{next_song_panel loaded_dir}").GetObj() != nullptr; });
+    session.DrawnFrames(15);
+    session.TakePicture("next_song");
+    EXPECT_EQ(Shown("next_song_panel", {"title.lbl"}), "Song 2 of 2");
+    EXPECT_EQ(Shown("next_song_panel", {"song1.lbl"}), "2. Thunder in a Teacup");
     session.UntilScreen("play_screen");
     EXPECT_STREQ(Stage().Name(), "dreamscape");
 }
