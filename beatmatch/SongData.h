@@ -66,6 +66,7 @@ public:
               std::vector<MidiReceiver*>& receivers, bool wait, Symbol partSuffix);
     bool Poll(); // true when loading is done
     bool Failed() const { return mFailed; }
+    const char* Name() const { return SongName(mSong); }
 
     static const char* MidiFile(const DataArray* song); // valid until the next call
     static const char* SongName(const DataArray* song); // the same without folders

@@ -9,6 +9,7 @@ class BeatMap {
 public:
     bool AddBeat(int tick, int downbeat); // false when it is not after the last beat
 
+    bool Empty() const { return mBeats.empty(); } // then a beat is 480 ticks
     float Beat(int tick) const;
     float BeatToTick(float beat) const;
     bool IsDownbeat(int beatIndex) const;

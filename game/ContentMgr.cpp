@@ -11,8 +11,6 @@ ContentMgr* TheContentMgr = nullptr;
 
 const Messages<ContentMgr> ContentMgr::kMessages = {
     {"start_refresh", &ContentMgr::StartRefresh},
-    {"refresh_done", &ContentMgr::RefreshDone},
-    {"refresh_in_progress", &ContentMgr::RefreshInProgress},
 };
 const Properties<ContentMgr> ContentMgr::kProperties;
 

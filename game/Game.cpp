@@ -32,7 +32,6 @@ Game* TheGame = nullptr;
 
 const Messages<Game> Game::kMessages = {
     {"is_ready", &Game::IsReady},
-    {"is_waiting", &Game::IsWaiting},
     {"is_paused", &Game::IsPaused},
     {"set_paused", &Game::SetPaused},
     {"jump", &Game::Jump},
@@ -45,7 +44,6 @@ const Messages<Game> Game::kMessages = {
     {"num_active_players", &Game::NumActivePlayers},
     {"active_player", &Game::GetActivePlayer},
     {"contest_score", &Game::GetContestScore},
-    {"get_result", &Game::GetResult},
     {"set_kick_autoplay", [](Game&, Args args) { gKickAutoplay = args.Bool(0); }},
 };
 const Properties<Game> Game::kProperties;

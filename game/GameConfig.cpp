@@ -21,16 +21,12 @@ const Messages<GameConfig> GameConfig::kMessages = {
     {"button_down", &GameConfig::OnButtonDown},
     {"reset", &GameConfig::Reset},
     {"set_practice_sections", &GameConfig::SetPracticeSections},
-    // The sections of the song that is loaded, by number; their ends are milliseconds, or ticks.
+    // The sections of the song that is loaded, by number, and where they begin and end in milliseconds.
     {"num_sections", [](GameConfig&) { return TheSongDB ? TheSongDB->GetNumSections() : 0; }},
     {"section_name",
      [](GameConfig&, Args args) { return TheSongDB ? TheSongDB->GetSectionName(args.Int(0)) : Symbol(); }},
     {"find_section",
      [](GameConfig&, Args args) { return TheSongDB ? TheSongDB->FindSection(args.Sym(0)) : -1; }},
-    {"section_start_tick",
-     [](GameConfig& config, Args args) { return config.GetSectionBoundsTick(args.Int(0)).start; }},
-    {"section_end_tick",
-     [](GameConfig& config, Args args) { return config.GetSectionBoundsTick(args.Int(0)).end; }},
     {"section_start",
      [](GameConfig& config, Args args) { return config.GetSectionBounds(args.Int(0)).start; }},
     {"section_end", [](GameConfig& config, Args args) { return config.GetSectionBounds(args.Int(0)).end; }},
@@ -40,9 +36,6 @@ const Messages<GameConfig> GameConfig::kMessages = {
          const Extent practised = config.GetPracticeBoundsTick();
          return args.Bool(0) ? practised.end : practised.start;
      }},
-    {"get_average_difficulty", &GameConfig::GetAverageDifficulty},
-    {"is_multiplayer_vs", &GameConfig::IsMultiplayerVs},
-    {"is_instrument_used", &GameConfig::IsInstrumentUsed},
     {"set_joining_allowed", &GameConfig::SetJoiningAllowed},
     {"set_remote_user_track_type",
      [](GameConfig&, Args args) { TheSession->SetUserTrackType(args.Obj<RovuUser>(0), args.Sym(1)); }},

@@ -15,7 +15,6 @@ const Messages<GamePanel> GamePanel::kMessages = {
     {"restart", [](GamePanel& panel) { panel.mPlay.Restart(); }},
     {"lengthen_intro", // by so many seconds
      [](GamePanel& panel, Args args) { panel.mPlay.LengthenIntro(1000 * args.Float(0)); }},
-    {"game_state", [](GamePanel& panel) { return panel.mPlay.GetState(); }},
     {"is_game_over", [](GamePanel& panel) { return panel.mPlay.IsGameOver(); }},
     {"check_instruments", &GamePanel::CheckInstruments},
     {"lacks_controller", &GamePanel::LacksController},

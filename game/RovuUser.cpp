@@ -11,19 +11,15 @@
 #include "system/PlatformMgr.h"
 
 const Messages<RovuUser> RovuUser::kMessages = {
-    {"get_track_type", &RovuUser::GetTrackType},
     {"get_track_sym", &RovuUser::GetTrackSym},
-    {"get_track_icon", &RovuUser::GetTrackIcon},
     {"set_track_type", [](RovuUser& user, Args args) { user.SetTrackType(args.Sym(0)); }},
     {"get_difficulty", &RovuUser::GetDifficulty},
     {"get_difficulty_sym", [](RovuUser& user) { return DifficultyToSym(user.GetDifficulty()); }},
     {"set_difficulty", [](RovuUser& user, Args args) { user.SetDifficulty(args.Sym(0)); }},
-    {"get_controller_type", &RovuUser::GetControllerType},
     {"get_controller_sym", &RovuUser::GetControllerSym},
     {"get_gameplay_options", [](RovuUser& user) { return user.GetGameplayOptions(); }},
     {"get_slot", &RovuUser::GetSlot},
     {"is_participating", &RovuUser::IsParticipating},
-    {"intro_name", &RovuUser::IntroName},
     {"get_player", &RovuUser::GetPlayer},
 };
 const Properties<RovuUser> RovuUser::kProperties;

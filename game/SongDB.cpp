@@ -1,9 +1,11 @@
 #include "game/SongDB.h"
 
 #include "beatmatch/BeatMatchController.h"
+#include "beatmatch/ChartReport.h"
 #include "beatmatch/DataEventList.h"
 #include "beatmatch/MeasureMap.h"
 #include "beatmatch/TimeConversion.h"
+#include "core/BeatMap.h"
 #include "core/TempoMap.h"
 #include "game/GameConfig.h"
 #include "game/RovuUserMgr.h"
@@ -28,7 +30,9 @@ void SongDB::PostLoad(const DataEventList* markers) {
     CountPoints();
 }
 
+// A song without an end or beats of its own plays, but seldom as whoever wrote it meant.
 void SongDB::ReadMarkers(const DataEventList& markers) {
+    bool ended = false;
     for (int i = 0; i < markers.Size(); ++i) {
         const DataEvent* event = markers.Event(i);
         if (!event->Msg()) continue;
@@ -38,9 +42,16 @@ void SongDB::ReadMarkers(const DataEventList& markers) {
             mSections.push_back({event->Msg()->ForceSym(2), tick});
         else if (name == "coda")
             mCodaStart = tick;
-        else if (name == "end")
+        else if (name == "end") {
             mDurationMs = TickToMs(static_cast<float>(tick));
+            ended = true;
+        }
     }
+    if (!ended)
+        ReportChart("%s: no text [end] in the track EVENTS, so the song is over with its last note",
+                    mData.Name());
+    if (mData.GetBeatMap()->Empty())
+        ReportChart("%s: no notes in the track BEAT, so every quarter note counts as a beat", mData.Name());
 }
 
 Symbol SongDB::GetSectionName(int section) const {

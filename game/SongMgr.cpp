@@ -137,8 +137,11 @@ void SongMgr::AddSongsOf(const char* file, Symbol pack) {
     if (pack.Null()) {
         catalogue = DataReadFile(file);
     } else {
+        // More than ten thousand songs need. A small archive can unpack to any size.
+        constexpr int kMostBytes = 16 << 20;
         FileStream stream(file, FileStream::kRead, kLittleEndian);
-        catalogue = stream.Fail() ? nullptr : DataReadStream(&stream, ScriptTrust::kOutside);
+        const bool isReadable = !stream.Fail() && stream.Size() <= kMostBytes;
+        catalogue = isReadable ? DataReadStream(&stream, ScriptTrust::kOutside) : nullptr;
     }
     if (!catalogue) return TheDebug.Tell(MakeString("%s: its catalogue cannot be read", SourceName(pack)));
     AddSongs(catalogue, pack);
@@ -218,6 +221,13 @@ const char* SongMgr::FindFault(const DataArray* entry) const {
     for (const char* key : kPathKeys) {
         const DataArray* path = audio->FindArray(Symbol(key));
         if (path ? !IsInside(path->Str(1)) : key == kPathKeys[0]) return "its files are nowhere";
+    }
+    constexpr size_t kMostLetters = 1000; // which every picture of a title lays out anew
+    for (const char* key : {"name", "artist", "album_name"}) {
+        const DataArray* const text = entry->FindArray(key);
+        if (text && text->Size() > 1 && text->Type(1) == kDataString &&
+            std::strlen(text->LiteralStr(1)) > kMostLetters)
+            return MakeString("its %s is too long", key);
     }
     int id = 0;
     entry->FindData("song_id", id);

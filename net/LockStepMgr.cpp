@@ -67,6 +67,7 @@ bool LockStepMgr::IsLockFrom(unsigned station) const {
 void LockStepMgr::RespondToLock(bool success) {
     if (!InLock() || mResponded) return;
     mResponded = true;
+    mSinceResponse.Restart();
     if (mLockOwner->IsLocal()) {
         // Also for those who have left since the start: nobody else would.
         std::vector<RovuUser*> awaited = mWaitList;
@@ -75,6 +76,11 @@ void LockStepMgr::RespondToLock(bool success) {
     }
     const std::vector<LocalRovuUser*> locals = TheRovuUserMgr->GetLocalRovuUsersInSession();
     TheNetSession->SendMsg(mLockOwner, LockResponseMsg(success, locals, Name()), kPacketReliable);
+}
+
+void LockStepMgr::Poll() {
+    if (mResponded && !mWaitList.empty())
+        TheNetSession->LosePatience(mWaitList.front()->StationID(), mSinceResponse);
 }
 
 void LockStepMgr::OnLockResponseMsg(bool success, const std::vector<RovuUser*>& users) {

@@ -9,6 +9,7 @@
 
 #include "core/Msg.h"
 #include "core/ObjPtr.h"
+#include "core/Timer.h"
 #include "net/NetMessage.h"
 
 #include <map>
@@ -31,6 +32,7 @@ public:
     void StartLock(StartLockMsg& message); // the same, with a message that says more
     bool InLock() const { return mLockOwner != nullptr; }
     void RespondToLock(bool success);
+    void Poll(); // by the owner: a console that never answers has to leave
 
     // ---- From other consoles
 
@@ -50,6 +52,7 @@ private:
     std::vector<RovuUser*> mWaitList;
     std::map<unsigned, int> mOwed;
     bool mResponded = false;
+    Timer mSinceResponse;
     bool mAllSucceeded = true;
 };
 

@@ -82,6 +82,7 @@ void NetSession::Poll() {
         if (mState == kAddingUser) OnMsg(AddUserResponseMsg());
     }
     for (unsigned station : TheNetLink->TakeDepartedStations()) RemoveClient(station);
+    if (!mArbitrating.empty()) LosePatience(mArbitrating.front(), mSinceArbitration);
     FreeDepartedUsers();
 }
 

@@ -92,6 +92,9 @@ public:
     void GetLocalUserList(std::vector<LocalUser*>& users) const;
     int NumUsers() const { return static_cast<int>(mUsers.size()); }
     int NumOpenSlots() const;
+    void SendAway(unsigned station); // by who holds the session: at once, whatever that console says
+    // The same, if it has kept this console waiting for too long since that was ready.
+    void LosePatience(unsigned station, Timer& sinceReady);
     LocalUser* GetLocalHost() const { return mLocalHost; }
     void UpdateUserData(User* user, unsigned dirtyMask); // tells the others what changed
 
@@ -197,6 +200,7 @@ private:
     float mDeadline = 0; // of the host's answer, on the join timer; 0 while none is awaited
     std::optional<JoinResultMsg> mPendingJoinResult; // told once this console has a session of its own again
     std::vector<unsigned> mArbitrating;              // stations
+    Timer mSinceArbitration;
     std::optional<unsigned long long> mStartTime;    // on the clock that the stations share
     int mJoinWaitMs = 10000;
     int mStartDelayMs = 1000;

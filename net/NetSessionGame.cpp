@@ -20,6 +20,7 @@ void NetSession::StartGame() {
 void NetSession::StartArbitration() {
     SetState(kArbitrating);
     mArbitrating.clear();
+    mSinceArbitration.Restart();
     for (User* user : mUsers)
         if (!user->IsLocal()) mArbitrating.push_back(user->StationID());
     std::sort(mArbitrating.begin(), mArbitrating.end());

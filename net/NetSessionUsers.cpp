@@ -8,6 +8,7 @@
 #include "net/NetMessenger.h"
 #include "net/NetSession.h"
 #include "net/SessionMessages.h"
+#include "net/SessionMgr.h"
 #include "net/SyncMessages.h"
 
 #include <algorithm>
@@ -158,6 +159,17 @@ void NetSession::RemoveClient(unsigned station) {
     for (const User* user : std::vector<User*>(mUsers))
         if (user->StationID() == station) ProcessUserLeftMsg(user->GetUserGuid());
     SetDoneArbitrating(station);
+}
+
+void NetSession::SendAway(unsigned station) {
+    TheNetMessenger.DeliverMsg(station, KickPlayerMsg(), kPacketReliable);
+    if (IsHost()) RemoveClient(station);
+}
+
+// Nothing else ends such a wait, and nobody's keys do anything meanwhile.
+void NetSession::LosePatience(unsigned station, Timer& sinceReady) {
+    constexpr float kPatienceMs = 60000; // no console that is merely slow needs that long
+    if (IsHost() && sinceReady.SplitMs() > kPatienceMs) SendAway(station);
 }
 
 void NetSession::RemoveRemoteUsers() {

@@ -151,6 +151,7 @@ bool NetSync::AttemptTransition(UIScreen* screen, int depth) {
 // ---- The lock that all consoles hold until they can enter the new screen
 
 void NetSync::Poll() {
+    mLock.Poll();
     // What a pop leads to only begins to load once it is done.
     if (!TheUI || TheUI->GetTransitionState() == UIManager::kTransitionPop) return;
     if (TheUI->InTransition()) {

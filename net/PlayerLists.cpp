@@ -65,7 +65,7 @@ void RemotePlayersProvider::RefreshUserList() {
 }
 
 void RemotePlayersProvider::KickPlayer(int row) {
-    if (row >= 0 && row < NumData()) TheNetSession->SendMsg(mUsers[row], KickPlayerMsg(), kPacketReliable);
+    if (row >= 0 && row < NumData()) TheNetSession->SendAway(mUsers[row]->StationID());
 }
 
 void RemotePlayersProvider::InitData(RndDir* scene) {

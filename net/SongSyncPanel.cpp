@@ -45,6 +45,8 @@ void SongSyncPanel::Unload() {
 bool SongSyncPanel::IsLoaded() {
     if (!TheContentMgr->RefreshDone()) return false;
     if (!mReported) Report();
+    if (mReported && !mWaitingUsers.empty())
+        TheNetSession->LosePatience(mWaitingUsers.front()->StationID(), mSinceReport);
     return mDone && UIPanel::IsLoaded();
 }
 
@@ -53,6 +55,7 @@ void SongSyncPanel::Report() {
         TheSongMgr->ResetSharedSongs();
         TheNetSession->SendMsgToAll(ReadyForSongsMsg(), kPacketReliable);
         mReported = true;
+        mSinceReport.Restart();
         CheckForAdvance();
     } else if (mReady) {
         TheSongMgr->SendSongsToLeader();

@@ -2,6 +2,7 @@
 // Agrees on the songs that every console of the session can play, while the screen that offers them loads.
 // The leader's console collects the lists of the others and sends out what all have in common.
 
+#include "core/Timer.h"
 #include "system/UserGuid.h"
 #include "ui/UIPanel.h"
 
@@ -38,4 +39,5 @@ private:
     bool mReady = false;    // the leader's console has asked
     bool mDone = false;
     std::vector<User*> mWaitingUsers; // on the leader's console
+    Timer mSinceReport;
 };

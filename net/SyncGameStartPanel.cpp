@@ -56,6 +56,8 @@ bool SyncGameStartPanel::IsSynced() {
         Advance();
     }
     if (mState == kReported && ++mPollsSinceReport >= kPollsBetweenReports) ReportReady();
+    if (mState == kReported && !mWaitingUsers.empty())
+        TheNetSession->LosePatience(mWaitingUsers.front()->StationID(), mSinceReady);
     return mState == kSynced;
 }
 
@@ -67,6 +69,7 @@ void SyncGameStartPanel::Advance() {
         if (TheGame && (TheGame->IsReady() || TheGame->Failed())) mState = kReady;
     } else if (mState == kReady && !mExternalBlock) {
         mState = kReported;
+        mSinceReady.Restart();
         ReportReady();
     }
 }

@@ -4,6 +4,7 @@
 // has the song ready, and that one asks the session to start. Play at one machine goes the same way, with
 // nobody to wait for.
 
+#include "core/Timer.h"
 #include "net/NetMessage.h"
 #include "ui/UIPanel.h"
 
@@ -40,6 +41,7 @@ private:
     std::vector<User*> mWaitingUsers;
     bool mExternalBlock = false; // a script has this console wait
     int mPollsSinceReport = 0;
+    Timer mSinceReady;
 };
 
 extern SyncGameStartPanel* TheSyncGameStartPanel; // the latest

@@ -17,6 +17,13 @@ std::string PackFolder(const char* pack) {
     return name.has_parent_path() || name == "." ? std::string() : HostPath(ContentFolder(), pack);
 }
 
+// Links of a pack may lead anywhere in it, but not to the player's own files. The pack itself may be one.
+bool LeadsOutside(const std::string& folder, const std::string& path) {
+    std::error_code error;
+    const fs::path top = fs::canonical(folder, error), file = fs::canonical(path, error);
+    return error || std::mismatch(top.begin(), top.end(), file.begin(), file.end()).first != top.end();
+}
+
 } // namespace
 
 std::vector<std::string> CNTList() {
@@ -45,5 +52,6 @@ std::vector<std::string> CNTListFiles(const char* pack) {
 
 bool CNTOpen(HostFile& file, const char* pack, const char* path) {
     const std::string folder = PackFolder(pack);
-    return !folder.empty() && file.Open(HostPath(folder, path));
+    const std::string place = folder.empty() ? std::string() : HostPath(folder, path);
+    return file.Open(LeadsOutside(folder, place) ? std::string() : place);
 }

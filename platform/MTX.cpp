@@ -71,14 +71,6 @@ void PSMTXScale(Mtx result, float x, float y, float z) {
     PSMTXCopy(m, result);
 }
 
-void PSMTXRotRad(Mtx result, char axis, float radians) {
-    const int first = axis == 'x' ? 1 : axis == 'y' ? 2 : 0, second = (first + 1) % 3;
-    PSMTXIdentity(result);
-    result[first][first] = result[second][second] = std::cos(radians);
-    result[second][first] = std::sin(radians);
-    result[first][second] = -result[second][first];
-}
-
 void C_MTXLookAt(Mtx result, const MTXVec& eye, const MTXVec& up, const MTXVec& target) {
     const MTXVec back = Normalized({eye.x - target.x, eye.y - target.y, eye.z - target.z});
     const MTXVec right = Normalized(Cross(up, back));

@@ -17,7 +17,6 @@ bool PSMTXInverse(const Mtx source, Mtx result);        // false: there is none
 bool PSMTXInvXpose(const Mtx source, Mtx result);       // inverse transposed, for normals
 void PSMTXTrans(Mtx result, float x, float y, float z);
 void PSMTXScale(Mtx result, float x, float y, float z);
-void PSMTXRotRad(Mtx result, char axis, float radians); // axis 'x', 'y' or 'z'
 
 void C_MTXLookAt(Mtx result, const MTXVec& eye, const MTXVec& up, const MTXVec& target);
 void C_MTXOrtho(Mtx44 result, float top, float bottom, float left, float right, float nearPlane,

@@ -1,5 +1,7 @@
 #include "platform/OS.h"
 
+#include "platform/Terminal.h"
+
 #include <sched.h>
 #include <sys/mman.h>
 #include <unistd.h>
@@ -122,6 +124,8 @@ void OSWakeupThread(OSThreadQueue& queue) {
 void OSReport(const char* format, ...) {
     std::va_list arguments;
     va_start(arguments, format);
-    std::vfprintf(stderr, format, arguments);
+    char* text = nullptr;
+    if (vasprintf(&text, format, arguments) >= 0) std::fputs(Printable(text).c_str(), stderr);
+    std::free(text);
     va_end(arguments);
 }

@@ -74,6 +74,7 @@ struct Player {
     SDL_Scancode mJoin;
     SDL_Scancode mWhammy;
     int mPad = kNoPad;
+    int mLeftPad = kNoPad; // the last one, for those who have gone
 };
 
 Player sPlayers[] = {
@@ -107,7 +108,8 @@ void OnKey(Player& player, SDL_Scancode code, bool down) {
     if (down && player.mPad == kNoPad && (code == player.mJoin || (first && plays))) {
         Join(player);
     } else if (down && code == player.mJoin && !first) {
-        PadsDisconnect(std::exchange(player.mPad, kNoPad));
+        player.mLeftPad = std::exchange(player.mPad, kNoPad);
+        PadsDisconnect(player.mLeftPad);
     }
     if (player.mPad == kNoPad) return;
     if (code == player.mWhammy) PadsSetAxis(player.mPad, kAxisRX, down ? 1 : 0);
@@ -146,6 +148,12 @@ void PadsShareKeyboard(int pads) {
 
 int PadsKeyboardPlayer(int pad) {
     const Player* const player = std::ranges::find(sPlayers, pad, &Player::mPad);
+    return pad == kNoPad || player == std::end(sPlayers) ? -1 : int(player - sPlayers);
+}
+
+int PadsKeyboardPlayerAway(int pad) {
+    const Player* const player = std::ranges::find_if(
+        sPlayers, [pad](const Player& each) { return each.mPad == kNoPad && each.mLeftPad == pad; });
     return pad == kNoPad || player == std::end(sPlayers) ? -1 : int(player - sPlayers);
 }
 

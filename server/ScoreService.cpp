@@ -27,10 +27,11 @@ ScoreService::ScoreService(Lobby& lobby) : HallService(lobby, DKScoresClient::kP
 }
 
 // Where the caller stands, and whom to beat next: the one above, or the last for a newcomer. The first has
-// nobody else to beat.
+// nobody else to beat. A band's players have one score, and share a place.
 struct ScoreService::Place {
     Place(std::span<const Standing> standings, const Standing* own) {
-        if (own) mRank = RankOf(standings, *own);
+        const auto isBetter = [own](const Standing& other) { return other.mScore > own->mScore; };
+        if (own) mRank = uint32_t(std::ranges::partition_point(standings, isBetter) - standings.begin() + 1);
         if (!standings.empty()) mRival = mRank == 0 ? standings.back() : standings[mRank < 2 ? 0 : mRank - 2];
     }
     uint32_t mRank = 0;

@@ -231,7 +231,8 @@ void V6Director::Exit() {
 // ---- Each frame
 
 void V6Director::Poll() {
-    if (mSongPref) mSongPref->HandleType(Message("poll")); // the plain show does more than its keys say
+    // The plain show does more than its keys say.
+    if (mSongPref && !mDisabled) mSongPref->HandleType(Message("poll"));
     if (mCurWorld) mCurWorld->Poll();
     FireNextTriggerGroup();
     PollPostProc();

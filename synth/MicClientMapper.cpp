@@ -8,7 +8,6 @@
 const Messages<MicClientMapper> MicClientMapper::kMessages = {
     {"get_mic_id_for_client",
      [](MicClientMapper& m, Args args) { return m.GetMicIDForClientID({args.Int(0)}); }},
-    {"get_mic_id_for_player", &MicClientMapper::GetMicIDForPlayerID},
 };
 
 const Properties<MicClientMapper> MicClientMapper::kProperties = {};

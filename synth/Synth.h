@@ -34,7 +34,6 @@ public:
 
     // Sound banks. A SynthDir registers itself while it is loaded; the first one that has a name wins.
     void RegisterBank(ObjectDir* bank) { mBanks.push_back(bank); }
-    ObjPtrList<ObjectDir>& Banks() { return mBanks; }
     ObjectDir* FindBank(const char* name); // null when there is none
     template <class T> T* TryFind(const char* name) {
         for (ObjectDir* bank : mBanks)

@@ -32,7 +32,6 @@ const Messages<PlatformMgr> PlatformMgr::kMessages = {
     {"check_profane", &PlatformMgr::CheckProfane},
     {"get_name", &PlatformMgr::GetName},
     {"is_controller_overflow", &PlatformMgr::IsControllerOverflow},
-    {"is_ethernet_cable_connected", &PlatformMgr::IsEthernetCableConnected},
     {"set_screen_saver", &PlatformMgr::SetScreenSaver},
     {"disk_error", &PlatformMgr::OnDiskError},
 };

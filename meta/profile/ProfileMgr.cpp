@@ -267,7 +267,9 @@ int ProfileMgr::GetHardcoreIconLevel(const RovuUser&) const {
 }
 
 int ProfileMgr::GetCareerScore(const RovuUser& user) const {
-    const ScoreType type = TrackTypeToScoreType(user.GetTrackType());
+    const bool hasPart = user.GetTrackType() != kTrackNone; // which nobody has in the lobby
+    const ScoreType type = TrackTypeToScoreType(
+        hasPart ? user.GetTrackType() : ControllerTypeToTrackType(user.GetControllerType()));
     return mProfile && type < kNumScoreTypes ? mProfile->GetSongStatusMgr().GetTotalScore(type, false) : 0;
 }
 

@@ -13,6 +13,7 @@ const Messages<KeyNames> KeyNames::kMessages = {
      [](KeyNames& names, Args args) { return DataNode(names.Keys(args.Obj<LocalUser>(0), args.Sym(1))); }},
     {"has_escape_key",
      [](KeyNames&, Args args) { return PadsKeyboardPlayer(PadOf(args.Obj<LocalUser>(0))) == 0; }},
+    {"way_back", [](KeyNames& names, Args args) { return names.WayBack(args.Obj<LocalUser>(0)); }},
 };
 const Properties<KeyNames> KeyNames::kProperties = {};
 
@@ -60,4 +61,10 @@ DataArrayPtr KeyNames::FreeCorners() const {
         if (free) names->Insert(names->Size(), corners->Node(corner + 1));
     }
     return names;
+}
+
+DataNode KeyNames::WayBack(const LocalUser* user) const {
+    const int corner = PadsKeyboardPlayerAway(PadOf(user));
+    if (corner < 0 || PadsSource(PadOf(user)) != PadSource::Keyboard) return DataNode("");
+    return TypeDef()->FindArray("keyboard_corners")->Node(corner + 1);
 }

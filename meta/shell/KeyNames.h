@@ -15,4 +15,6 @@ public:
     DataArrayPtr Keys(LocalUser* user, Symbol purpose) const;
     // Those that bring further players to the keyboard
     DataArrayPtr FreeCorners() const;
+    // The key for somebody who left the keyboard, and an empty text for others
+    DataNode WayBack(const LocalUser* user) const;
 };

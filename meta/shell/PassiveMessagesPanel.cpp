@@ -6,6 +6,7 @@
 #include "game/GameMode.h"
 #include "game/RovuUserMgr.h"
 #include "meta/shell/RovuLabel.h"
+#include "net/NetLink.h"
 #include "net/NetSession.h"
 #include "net/SessionMsgs.h"
 #include "online/Invitations.h"
@@ -67,12 +68,14 @@ static bool Shows(const UIScreen& screen, Symbol panel) {
     });
 }
 
-// It stands out of the way of the song's name where parts are chosen, of the tracks while it is played, and
-// of the headline above its results.
+// It stands out of the way of the hint in the lobby, of the song's name where parts are chosen, of the tracks
+// while it is played, and of the headline above its results.
 void PassiveMessagesPanel::PlaceMessage() {
-    enum Place { kMenus, kSong, kResults, kParts }; // frames of the animation
-    constexpr std::pair<const char*, Place> kPlaces[] = {
-        {"after_song_panel", kResults}, {"game_panel", kSong}, {"part_panel", kParts}};
+    enum Place { kMenus, kSong, kResults, kParts, kLobby }; // frames of the animation
+    constexpr std::pair<const char*, Place> kPlaces[] = {{"after_song_panel", kResults},
+                                                         {"game_panel", kSong},
+                                                         {"part_panel", kParts},
+                                                         {"matchmaking_panel", kLobby}};
     auto* const position = LoadedDir() ? LoadedDir()->TryFind<RndAnimatable>("message_pos.tnm") : nullptr;
     if (!position) return;
     const UIScreen* const screen = TheUI->CurrentScreen();
@@ -136,8 +139,10 @@ void PassiveMessenger::ProcessNewRemoteUserMsg(User* user) {
     if (user && ShouldDisplaySessionMessages(user)) TriggerNewRemoteUserMsg(user->UserName());
 }
 
+// Whoever leaves a band has no session any more, and needs no list of those who stay.
 void PassiveMessenger::ProcessRemoteUserLeftMsg(User* user) {
-    if (user && ShouldDisplaySessionMessages(user)) TriggerRemoteUserLeftMsg(user->UserName());
+    if (user && TheNetLink->HasSession() && ShouldDisplaySessionMessages(user))
+        TriggerRemoteUserLeftMsg(user->UserName());
 }
 
 void PassiveMessenger::TriggerNewRemoteUserMsg(const char* name) {

@@ -10,6 +10,7 @@
 #include "game/RovuUserMgr.h"
 #include "game/SongMgr.h"
 #include "net/SessionMgr.h"
+#include "platform/Terminal.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -85,12 +86,13 @@ void QuickPlayPanel::QuitWithHelp() const {
     std::printf(
         "-song NAME -part guitar|bass|drum|vocals[,...] -difficulty easy|medium|hard|expert [-autoplay]\n");
     for (Symbol song : TheSongMgr->GetSongs())
-        std::printf("  %-12s %s\n", song.Str(), TheSongMgr->SongName(song));
+        std::printf("  %-12s %s\n", Printable(song.Str()).c_str(),
+                    Printable(TheSongMgr->SongName(song)).c_str());
     TheDebug.Exit(EXIT_FAILURE, true);
 }
 
 void QuickPlayPanel::QuitUnplayable() const {
-    std::printf("%s cannot be played\n", TheSongMgr->SongName(mSong));
+    std::printf("%s cannot be played\n", Printable(TheSongMgr->SongName(mSong)).c_str());
     TheDebug.Exit(EXIT_FAILURE, true);
 }
 
@@ -106,8 +108,8 @@ void QuickPlayPanel::QuitWithResults() const {
 
 void QuickPlayPanel::PrintResults(const char* ending) const {
     const RovuPerformer& band = *TheGame->GetMainPerformer();
-    std::printf("%s\n%s after %d %%: %d points, %d stars\n", TheSongMgr->SongName(mSong), ending,
-                band.GetPercentComplete(), band.GetScore(), band.GetNumStars());
+    std::printf("%s\n%s after %d %%: %d points, %d stars\n", Printable(TheSongMgr->SongName(mSong)).c_str(),
+                ending, band.GetPercentComplete(), band.GetScore(), band.GetNumStars());
     for (const Player* player : TheGame->GetActivePlayers())
         std::printf("  %-8s %-8s %7d points  %3.0f %% hit  longest streak %d\n",
                     player->GetUser()->GetTrackSym().Str(),

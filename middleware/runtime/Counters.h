@@ -129,10 +129,8 @@ public:
     void Log() const; // to the event log
 
     int64_t GetTotal() const { return mTotal; }
-    int64_t GetShortest() const { return mShortest; }
     int64_t GetLongest() const { return mLongest; }
     int64_t GetLast() const { return mLast; }
-    uint32_t GetOccurrences() const { return mOccurrences; }
 
     class Scope {
     public:

@@ -65,7 +65,6 @@ private:
 class PeriodicJob : public Job {
 public:
     explicit PeriodicJob(int32_t period = 0) : mPeriod(period) {}
-    void SetPeriod(int32_t milliseconds) { mPeriod = milliseconds; }
 
 protected:
     void SetDefaultPostExecutionState() override;

@@ -16,6 +16,7 @@
 #include "net/Matchmaker.h"
 #include "net/NetSession.h"
 #include "net/SessionMgr.h"
+#include "net/screens/HeldInstrument.h"
 #include "platform/PadSources.h"
 #include "synth/Synth.h"
 #include "system/JoypadMsgs.h"
@@ -91,10 +92,10 @@ static std::vector<int> ConnectedPads() {
     return pads;
 }
 
-static const LocalRovuUser* LastToPress() {
+static LocalRovuUser* LastToPress() {
     HelpBarPanel* const bar = TheRovuUI->GetHelpBar(); // which follows them
     const DataNode* const user = bar ? bar->TryProperty("user") : nullptr;
-    return user ? dynamic_cast<const LocalRovuUser*>(user->GetObj()) : nullptr;
+    return user ? dynamic_cast<LocalRovuUser*>(user->GetObj()) : nullptr;
 }
 
 void MatchmakingScreen::Enter(UIScreen* from) {
@@ -126,6 +127,7 @@ void MatchmakingScreen::MakeSlots() {
 
 void MatchmakingScreen::Poll() {
     AutoloadScreen::Poll();
+    mLock.Poll();
     TellAll("poll");
 }
 
@@ -225,12 +227,11 @@ JoypadAction MatchmakingScreen::ActionFor(JoypadButton button, const RovuUser* u
     return button == kPadWest ? kActionOption2 : kActionNone;
 }
 
-static constexpr PadKind kKinds[] = {PadKind::Drums, PadKind::Guitar, PadKind::Plain}; // by controller type
-
 static constexpr ControllerType kOrder[] = {kControllerGuitar, kControllerDrum, kControllerMic};
 
+// A press can outlast its controller.
 static bool MayChooseInstrument(const LocalRovuUser* user) {
-    return !user->IsParticipating() && PadsSource(user->GetPadNum()) != PadSource::Instrument;
+    return !user->IsParticipating() && user->IsJoypadConnected() && CanBeAnyInstrument(user);
 }
 
 bool MatchmakingScreen::HasPlaceFor(ControllerType instrument) const {
@@ -250,14 +251,15 @@ bool MatchmakingScreen::CanSomebodyChooseInstrument() const {
 // Whoever holds a keyboard or a plain controller says with up and down what it is to be, before joining.
 bool MatchmakingScreen::ChooseInstrument(const LocalRovuUser* user, JoypadAction action) const {
     const int step = action == kActionDown ? 1 : action == kActionUp ? -1 : 0;
-    const int pad = user->GetPadNum();
     if (step == 0 || !MayChooseInstrument(user)) return false;
     const int count = static_cast<int>(std::size(kOrder));
-    const auto now = std::ranges::find(kOrder, user->ConnectedControllerType()) - std::begin(kOrder);
-    auto next = now;
-    do next = (next + count + step) % count;
-    while (next != now && !HasPlaceFor(kOrder[next]));
-    if (next != now) PadsSetKind(pad, kKinds[kOrder[next]]);
+    auto next = std::ranges::find(kOrder, user->ConnectedControllerType()) - std::begin(kOrder);
+    for (int others = count - 1; others > 0; --others) {
+        next = (next + count + step) % count;
+        if (!HasPlaceFor(kOrder[next])) continue;
+        TakeInstrument(user, kOrder[next]);
+        break;
+    }
     return true;
 }
 
@@ -293,12 +295,15 @@ DataNode MatchmakingScreen::OnButtonDown(Args args) {
     LocalRovuUser* user = TheRovuUserMgr->GetLocalRovuUser(press.GetUser());
     if (ThePlatformMgr.IsControllerOverflow()) return DataNode(1);
     if (!user || TheUIEventMgr->HasActiveDialogEvent() || !IsHere()) return DataNode::Unhandled();
+    UpdateHelpbar(); // which follows them
     if (!TheNetSession->IsBusy() && ChooseInstrument(user, press.GetAction())) return DataNode(1);
 
     MatchmakingSlot* target = FindSlot(user);
     for (size_t i = 0; !target && i < mSlots.size(); ++i)
         if (mSlots[i]->AllowButtonMsg(user)) target = mSlots[i].get();
-    if (!target) return OnButtonWithoutPlace(user, press.GetAction());
+    const bool joins = press.GetAction() == kActionConfirm || press.GetAction() == kActionStart;
+    const bool waits = target && !target->GetUser() && TheSessionMgr->GetMatchmaker()->IsFinding();
+    if (!target || (waits && joins)) return OnButtonWithoutPlace(user, press.GetAction());
     const UIComponent* focus = target->GetPanelDir()->FocusComponent();
     if (focus && focus->GetState() == UIComponent::kSelecting) return DataNode(0);
     const JoypadAction renamed = ActionFor(press.GetButton(), user);
@@ -307,7 +312,8 @@ DataNode MatchmakingScreen::OnButtonDown(Args args) {
                         ButtonDownMsg(press.GetUser(), press.GetButton(), renamed, press.GetPadNum()));
 }
 
-// Of somebody for whom no place is left. The way back is everybody's.
+// Of somebody for whom no place is left, or none while the band looks for others. The way back is
+// everybody's.
 DataNode MatchmakingScreen::OnButtonWithoutPlace(LocalRovuUser* user, JoypadAction action) {
     if (TheNetSession->IsBusy()) return DataNode(1);
     if (action == kActionCancel) {
@@ -315,7 +321,8 @@ DataNode MatchmakingScreen::OnButtonWithoutPlace(LocalRovuUser* user, JoypadActi
         GoBack();
     } else if (action == kActionConfirm || action == kActionStart) {
         TheSynth->Play("button_error");
-        if (ThePassiveMessenger) ThePassiveMessenger->TriggerAutoJoinFailedMsg(user->UserName(), true);
+        const bool finding = TheSessionMgr->GetMatchmaker()->IsFinding();
+        if (ThePassiveMessenger) ThePassiveMessenger->TriggerAutoJoinFailedMsg(user->UserName(), !finding);
     }
     return DataNode(1);
 }
@@ -410,7 +417,7 @@ bool MatchmakingScreen::TakeOpenInstrument(const LocalRovuUser* user) const {
         const ControllerType instrument = place->GetInstrument();
         if (place == kept || instrument == kControllerNone || instrument == user->ConnectedControllerType())
             continue;
-        PadsSetKind(user->GetPadNum(), kKinds[instrument]);
+        TakeInstrument(user, instrument);
         return true;
     }
     return false;
@@ -512,6 +519,11 @@ DataNode MatchmakingScreen::OnLockStepComplete() {
 
 void MatchmakingScreen::UpdateHelpbar() {
     if (!IsHere() || !TheRovuUI->GetHelpBar()) return;
+    LocalRovuUser* const reader = LastToPress(); // whose keys the bar names
+    std::vector<const MatchmakingSlot*> places;
+    for (const auto& slot : mSlots)
+        if (!reader || slot->AllowButtonMsg(reader)) places.push_back(slot.get());
+
     const char* const find = TheSessionMgr->GetMatchmaker()->IsFinding() ? "mm_hb_fmp_cancel" : "mm_hb_fmp";
     const bool lacksOpponent = LacksOpponent();
     const struct {
@@ -530,10 +542,11 @@ void MatchmakingScreen::UpdateHelpbar() {
     const auto add = [&config](const char* widget, const DataNode& text) {
         config->Append(DataNode(DataArrayPtr(DataNode(Symbol(widget)), text)));
     };
-    if (CanSomebodyChooseInstrument()) add("move", DataNode(Symbol("key_instrument")));
+    if ((!reader || MayChooseInstrument(reader)) && CanSomebodyChooseInstrument())
+        add("move", DataNode(Symbol("key_instrument")));
     for (const auto& [action, widget, text] : kEntries) {
         const bool allowed =
-            std::ranges::any_of(mSlots, [action](const auto& slot) { return slot->IsAllowed(action); });
+            std::ranges::any_of(places, [action](const auto* place) { return place->IsAllowed(action); });
         const bool isTwice = lacksOpponent && action == kActionOption1;
         if (allowed && !isTwice) add(widget, DataNode(Symbol(text)));
     }

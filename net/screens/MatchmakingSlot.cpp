@@ -17,6 +17,7 @@
 #include "system/JoypadMsgs.h"
 #include "system/PlatformMgr.h"
 #include "ui/UIComponent.h"
+#include "ui/UIList.h"
 #include "ui/UIMsgs.h"
 
 #include <algorithm>
@@ -26,11 +27,7 @@ const Messages<MatchmakingSlot> MatchmakingSlot::kMessages = {
     {"is_leader", &MatchmakingSlot::IsLeader},
     {"is_local", &MatchmakingSlot::IsLocal},
     {"get_user", &MatchmakingSlot::GetUser},
-    {"get_candidate", // the first who could sit here
-     [](MatchmakingSlot& slot) -> Yrn::Object* {
-         const std::vector<LocalRovuUser*> users = slot.GetCandidates();
-         return users.empty() ? nullptr : users.front();
-     }},
+    {"get_candidate", &MatchmakingSlot::GetCandidate},
     {"remove_player", &MatchmakingSlot::RemovePlayer},
     {"verify_controller_types", &MatchmakingSlot::VerifyControllerTypes},
     {"update", &MatchmakingSlot::Update},
@@ -102,6 +99,16 @@ MatchmakingSlot::JoinState MatchmakingSlot::GetJoinState(const LocalRovuUser* us
     const std::vector<LocalRovuUser*> band = TheRovuUserMgr->GetLocalParticipants();
     const bool first = TheGameMode->Has("guest_not_first") && band.empty();
     return first && ThePlatformMgr.IsUserAGuest(user) ? kMustNotBeFirst : kMayJoin;
+}
+
+// The one whose name is shown, of several in turn
+Yrn::Object* MatchmakingSlot::GetCandidate() const {
+    const std::vector<LocalRovuUser*> users = GetCandidates();
+    const auto* const names = mScene ? mScene->TryFind<UIList>("user_name.lst") : nullptr;
+    const int pad = names ? mNames.PadOf(names->FirstShowing()) : kNoPad;
+    const auto shown = std::ranges::find(users, pad, &LocalRovuUser::GetPadNum);
+    if (shown != users.end()) return *shown;
+    return users.empty() ? nullptr : users.front();
 }
 
 bool MatchmakingSlot::CanPadJoin(int pad) const {

@@ -75,6 +75,7 @@ private:
 
     Option FindOption() const;
     Option FindOptionWhileEmpty() const;
+    Yrn::Object* GetCandidate() const;
     bool IsLeader() const;
     bool WarnRemovePlayer() const;
 

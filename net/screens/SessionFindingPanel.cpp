@@ -1,5 +1,7 @@
 #include "net/screens/SessionFindingPanel.h"
 
+#include "core/Contains.h"
+#include "core/Task.h"
 #include "game/GameConfig.h"
 #include "game/GameMode.h"
 #include "game/RovuUserMgr.h"
@@ -8,6 +10,8 @@
 #include "net/NetGameData.h"
 #include "net/NetSession.h"
 #include "net/SessionMgr.h"
+#include "net/screens/HeldInstrument.h"
+#include "synth/Synth.h"
 #include "system/PlatformMgr.h"
 
 #include <algorithm>
@@ -28,6 +32,8 @@ const Messages<SessionFindingPanel> SessionFindingPanel::kMessages = {
 };
 const Properties<SessionFindingPanel> SessionFindingPanel::kProperties;
 
+static constexpr float kPatience = 3; // seconds in which a search finds nothing
+
 static constexpr const char* kUserAdded = "add_local_user_result_msg";
 
 // Whoever holds an instrument, when nobody has said who is to go.
@@ -46,8 +52,20 @@ void SessionFindingPanel::Enter() {
     TheNetSession->IsDisabled() ? StartBuildingSession() : StartSearching();
 }
 
+void SessionFindingPanel::Poll() {
+    UIPanel::Poll();
+    const bool searches = TheSessionMgr->GetMatchmaker()->IsFinding() && !TheNetSession->IsBusy();
+    if (searches && TheNetSession->IsLocal() && TheTaskMgr.UISeconds() > mPatienceEnds) {
+        mPatienceEnds = TheTaskMgr.UISeconds() + kPatience;
+        TakeOtherInstrument();
+    }
+    TryOtherInstrument();
+}
+
 void SessionFindingPanel::Exit() {
     mJoiningUser = nullptr;
+    mNextInstrument = kControllerNone;
+    mRefused.clear();
     mJoiningPads.clear();
     TheSessionMgr->GetMatchmaker()->CancelFind();
     TheSessionMgr->RemoveSink(this, kUserAdded);
@@ -174,6 +192,7 @@ void SessionFindingPanel::OnSessionBuilt(bool success) {
 void SessionFindingPanel::StartSearching() {
     Matchmaker* matchmaker = TheSessionMgr->GetMatchmaker();
     SetPresenceInfo(kSearching);
+    mPatienceEnds = TheTaskMgr.UISeconds() + kPatience;
     matchmaker->UpdateMatchmakingSettings();
     matchmaker->FindPlayers(false, Ask("force_non_leader"));
 }
@@ -190,6 +209,9 @@ DataNode SessionFindingPanel::OnJoinResult(Args args) {
     if (result.mError == kJoinAccepted) {
         SetPresenceInfo(kJoined);
         if (!Ask("advance_when_joined")) Tell("advance");
+    } else if (result.mError == kJoinNotAuthentic &&
+               result.mCustomError == RovuNetGameData::kNoRoomForInstrument && TakeOtherInstrument()) {
+        SetPresenceInfo(kJoining);
     } else if (Ask("manual_retry")) {
         SetPresenceInfo(kJoinFailed, &result);
         Tell("enable_retry");
@@ -202,4 +224,33 @@ DataNode SessionFindingPanel::OnJoinResult(Args args) {
 DataNode SessionFindingPanel::OnProcessedJoinRequest(Args args) {
     if (args.Bool(0) && Ask("advance_when_joined")) Tell("advance");
     return DataNode(1);
+}
+
+// ---- Whoever may be anything becomes what the band still lacks: all instruments are tried, each with a new
+// session.
+
+bool SessionFindingPanel::TakeOtherInstrument() {
+    if (!mJoiningUser || !CanBeAnyInstrument(mJoiningUser)) return false;
+    mRefused.push_back(mJoiningUser->ConnectedControllerType());
+    for (const ControllerType instrument : {kControllerGuitar, kControllerDrum, kControllerMic}) {
+        const bool lacksMic = instrument == kControllerMic && TheSynth->NumConnectedMics() == 0;
+        if (Contains(mRefused, instrument) || lacksMic) continue;
+        mNextInstrument = instrument;
+        return true;
+    }
+    mRefused.clear(); // for the next round
+    return false;
+}
+
+void SessionFindingPanel::TryOtherInstrument() {
+    if (mNextInstrument == kControllerNone || !mJoiningUser) return;
+    if (!TheNetSession->IsDisabled()) {
+        TheSessionMgr->GetMatchmaker()->CancelFind();
+        TheNetSession->Clear();
+        TakeInstrument(mJoiningUser, mNextInstrument);
+    } else if (mJoiningUser->ConnectedControllerType() == mNextInstrument ||
+               !mJoiningUser->IsJoypadConnected()) {
+        mNextInstrument = kControllerNone;
+        StartBuildingSession();
+    }
 }

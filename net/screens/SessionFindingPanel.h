@@ -37,6 +37,7 @@ public:
     };
 
     void Enter() override;
+    void Poll() override;
     void Exit() override;
     void SetJoiningUser(LocalRovuUser* user);
 
@@ -53,6 +54,8 @@ private:
     void StartSearching();
     void JoinInvite();
     void GiveUp(PresenceInfo problem);
+    bool TakeOtherInstrument();
+    void TryOtherInstrument();
     DataNode OnJoinResult(Args args);
     DataNode OnProcessedJoinRequest(Args args);
 
@@ -62,4 +65,9 @@ private:
     LocalRovuUser* mJoiningUser = nullptr;
     std::vector<int> mJoiningPads;
     TrackType mJoiningTrack = kTrackNone;
+
+    // What the band has no room for, and what the player is to be instead.
+    std::vector<ControllerType> mRefused;
+    ControllerType mNextInstrument = kControllerNone;
+    float mPatienceEnds = 0; // in UI seconds
 };

@@ -72,7 +72,7 @@ public:
 
     // Whoever plays, or else anybody, wants to leave: goes back, or tries what the screen offers.
     void GoHome() {
-        constexpr int kPatience = 600;
+        constexpr int kPatience = 1500; // whoever chooses another lesson all the time needs it
         Plug();
         for (int tries = 0; mVisit.Screen() != "start_screen"; ++tries) {
             if (tries == kPatience) {

@@ -477,10 +477,13 @@ TEST(Highway, AFailingPlayerIsWarnedGoesDarkAndIsSaved) {
 
     session.Until("the failure", [&] { return player.GetEnabledState() == kPlayerFailed; });
     session.Frames(40);
-    EXPECT_EQ(TheV6Director->CurrentWorld()->Find<Spotlight>("lamp0.spot")->GetIntensity(), 0)
-        << "the stage goes dark for a moment";
+    const auto light = [] {
+        return TheV6Director->CurrentWorld()->Find<Spotlight>("lamp0.spot")->GetIntensity();
+    };
+    EXPECT_EQ(light(), 0) << "the stage goes dark";
     helping.GetPlayer().SetEnergy(0.6f);
     session.Frames(80);
+    EXPECT_GT(light(), 0) << "for a moment";
     EXPECT_EQ(failing.Mood(session.TakePicture("highway_failed")), "dark");
     EXPECT_TRUE(failing.Shows("failed_feedback", "card.grp"));
     EXPECT_TRUE(helping.Shows("popup_object", "card.grp"));

@@ -2,6 +2,8 @@
 #include "tests/flow/MenuVisit.h"
 
 #include "core/Dir.h"
+#include "game/SongMgr.h"
+#include "meta/profile/ProfileMgr.h"
 #include "meta/shell/UIEventMgr.h"
 #include "net/NetSync.h"
 #include "net/UISyncMessages.h"
@@ -24,6 +26,20 @@ RovuUser& SeatKim(int slot, ControllerType instrument) {
 template <class T> T& Find(const char* panel, int slot, const char* name) {
     PanelDir* const scene = ObjectDir::sMainDir->Find<UIPanel>(panel)->LoadedDir();
     return *scene->Find<PanelDir>(("slot" + std::to_string(slot)).c_str())->Find<T>(name);
+}
+
+TEST(Lobby, TellsWhatPlayersHaveScoredOnTheirInstrument) {
+    MenuVisit visit;
+    visit.Plug(PadKind::Guitar, PadSource::Instrument);
+    SongStatusMgr& scores = TheProfileMgr.GetProfile()->GetSongStatusMgr();
+    for (const char* song : {"gaslight", "lanterns"})
+        scores.UpdateSong(TheSongMgr->GetSongIDFromShortName(song), kScoreGuitar, 60000, kDifficultyHard, 1,
+                          5, false);
+    visit.Tap(0, kConfirm);
+    visit.UntilScreen("matchmaking_screen");
+    visit.Join(0);
+    visit.Look("lobby_career");
+    EXPECT_EQ(Shown("matchmaking_panel", {"slot0", "career.lbl"}), "120,000 points");
 }
 
 TEST(Lobby, WhatAPlayerDoesElsewhereMovesTheirOwnCardAlone) {

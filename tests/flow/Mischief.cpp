@@ -224,6 +224,24 @@ void FollowALiar(unsigned seed) {
     EXPECT_TRUE(PlayInTurns({[&] { play(true); }, [&] { play(false); }}));
 }
 
+// The guest hears of no lock and so never says that it is ready; otherwise its line is fine.
+void WaitForASilentGuest() {
+    const auto play = [](bool leads) {
+        Session game({.mAddress = AddressOf(leads ? 2 : 3)});
+        game.mExpectsNotices = true;
+        Meet(game, leads);
+        if (!leads) {
+            ObjectDir::sMainDir->Find<LockStepMgr>("ui_lock_step")->SetName("deaf", ObjectDir::sMainDir);
+            game.Until("the leader's verdict", [] { return TheNetSession->NumUsers() < 2; });
+            return;
+        }
+        LeadOn(game);
+        game.UntilScreen("song_select_screen");
+        EXPECT_EQ(TheNetSession->NumUsers(), 1);
+    };
+    EXPECT_TRUE(PlayInTurns({[&] { play(true); }, [&] { play(false); }}));
+}
+
 void ForEachSeed(void (*play)(unsigned seed)) {
     unsigned first = 1, last = 1;
     if (const char* const range = std::getenv("FALWEN_LIES")) std::sscanf(range, "%u-%u", &first, &last);
@@ -238,3 +256,4 @@ void ForEachSeed(void (*play)(unsigned seed)) {
 
 TEST(Mischief, OfAGuestChangesNothingForItsLeader) { ForEachSeed(PlayWithALiar); }
 TEST(Mischief, OfALeaderEndsNoGuestsGame) { ForEachSeed(FollowALiar); }
+TEST(Mischief, OfAGuestWhoNeverAnswersEndsWithinAMinute) { WaitForASilentGuest(); }

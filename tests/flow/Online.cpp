@@ -3,6 +3,8 @@
 #include "tests/flow/Keys.h"
 #include "tests/flow/Session.h"
 
+#include "core/Config.h"
+#include "core/DataArray.h"
 #include "core/Dir.h"
 #include "core/MakeString.h"
 #include "core/MemStream.h"
@@ -353,6 +355,11 @@ TEST(Online, ALongBoardIsReadWithTheStrumBarAndBackIsBackToItsSong) {
         session.TakePicture(way < 0 ? "board_top" : "board_end_again");
     }
 
+    session.Tap(0, kPadSouth); // the next of those to compare with: the champion
+    session.Frames(60);
+    EXPECT_EQ(rank(), 1);
+    session.TakePicture("board_champion");
+
     session.Tap(0, kPadRight); // the next part
     session.Frames(60);
     session.Tap(0, kPadEast);
@@ -646,11 +653,17 @@ TEST(Online, FriendsFindEachOtherByCodeAndInviteEachOther) {
     session.UntilScreen("messages_screen");
     session.Frames(30);
     session.TakePicture("no_invitations");
-    kim.Invite(robin, "qp_online;4660");
-    session.Frames(30);
-    session.TakePicture("invited");
-    session.Until("the invitation",
-                  [] { return Script("{messaging_provider get_messages_count}").Int() == 1; });
+    const DataArray& modes = *SystemConfig("gamemode", "modes");
+    for (int i = 2; i < modes.Size(); ++i) { // the first one names every switch
+        const Symbol mode = modes.Array(i)->Sym(0);
+        if (!modes.Array(i)->FindArray("online_play_required")) continue;
+        kim.Invite(robin, MakeString("%s;4660", mode));
+        session.Frames(30);
+        if (mode == "qp_online") session.TakePicture("invited");
+        session.Until(std::string("the invitation to ") + mode.Str(),
+                      [=] { return Script("{messaging_provider get_mode 0}").Sym() == mode; });
+    }
+    EXPECT_EQ(Script("{messaging_provider get_messages_count}").Int(), 1) << "the last one counts";
     session.Frames(30);
     session.TakePicture("invitations");
     EXPECT_STREQ(Script("{messaging_provider get_gid 0}").Str(), "4660");
@@ -683,6 +696,26 @@ TEST(Online, FriendsFindEachOtherByCodeAndInviteEachOther) {
     session.Frames(60);
     EXPECT_EQ(count("friends"), 0);
     EXPECT_EQ(count("pending"), 0);
+}
+
+TEST(Online, WhoOpensABandSeesThatTheServerIsSilent) {
+    Lobby::Name();
+    Session session;
+    std::optional<Lobby> lobby(std::in_place);
+    SignIn(session);
+    OpenBand(session);
+    const auto isWaiting = [] { return Script("{network_busy_panel is_up}").Int() != 0; };
+    session.Frames(60);
+    EXPECT_FALSE(isWaiting());
+    session.Tap(0, kPadEast);
+    session.Until("the place to be free", [] { return TheNetSession->NumUsers() == 0; });
+    lobby.reset();
+    session.Tap(0, kPadSouth);
+    session.Until("the lamps", isWaiting);
+    session.TakePicture("band_waits_for_server");
+    session.Tap(0, kPadEast);
+    session.Until("the end of that", [&] { return !isWaiting(); });
+    EXPECT_FALSE(TheNetSession->IsBusy());
 }
 
 TEST(Online, TheKeysOfTheLobbySearchAndGiveUp) {

@@ -4,6 +4,8 @@
 
 #include "meta/shell/UIEventMgr.h"
 
+#include <set>
+
 namespace {
 
 constexpr SDL_Scancode kJoinsSecond = SDL_SCANCODE_F2, kJoinsThird = SDL_SCANCODE_F3,
@@ -23,6 +25,7 @@ protected:
         mVisit.Frames(15);
     }
     static std::string Hint() { return Shown("matchmaking_panel", {"hint.lbl"}); }
+    static std::string Note() { return Shown("event_dialog_panel", {"note.lbl"}); }
 
     MenuVisit mVisit;
 };
@@ -54,6 +57,24 @@ TEST_F(Party, ABystanderAsksBeforeTheBandEnds) {
     mVisit.UntilScreen("start_screen");
 }
 
+TEST_F(Party, EverybodyReadsWhatTheirOwnKeysDo) {
+    GoToTheLobby();
+    for (const SDL_Scancode key : {kEnter, kJoinsSecond, kJoinsThird}) Press(key);
+    Press(SDL_SCANCODE_X); // the second guitar and the drums step back
+    EXPECT_EQ(Shown("helpbar", {"confirm_text.lbl"}), "Join in");
+    Press(kThird);
+    Press(SDL_SCANCODE_M); // and would both drum
+    std::set<std::string> keys;
+    for (int i = 0; i < 60; ++i) {
+        mVisit.Frames(10);
+        keys.insert(Shown("matchmaking_panel", {"slot1", "join.pxy", "cap.lbl"}));
+    }
+    EXPECT_EQ(keys, (std::set<std::string>{"R", "V"})) << "each with the name that is shown";
+    Press(kUp);
+    EXPECT_EQ(Shown("helpbar", {"confirm_text.lbl"}), "Go on") << "the first player is in the band";
+    mVisit.TakePicture("lobby_own_keys");
+}
+
 TEST_F(Party, WhoeverGoesBetweenSongsHoldsNobodyUp) {
     GoToTheLobby();
     Press(kEnter);
@@ -66,6 +87,7 @@ TEST_F(Party, WhoeverGoesBetweenSongsHoldsNobodyUp) {
 
     Press(kJoinsSecond); // the second player leaves
     EXPECT_EQ(TheUIEventMgr->CurrentEvent(), "pad_lost");
+    EXPECT_EQ(Note(), "Guitar: press F2 to come back");
     mVisit.Look("song_select_pad_lost");
     Press(kJoinsSecond); // and is back
     EXPECT_TRUE(TheUIEventMgr->CurrentEvent().Null());
@@ -84,6 +106,7 @@ TEST_F(Party, WhoeverGoesBetweenSongsHoldsNobodyUp) {
     PadsDisconnect(kit);
     mVisit.Frames(15);
     EXPECT_EQ(TheUIEventMgr->CurrentEvent(), "pad_lost");
+    EXPECT_EQ(Note(), "Drums: plug it in again, or press a button on a spare one");
     mVisit.Look("parts_pad_lost");
     Press(kEnter);
     mVisit.UntilScreen("matchmaking_screen");

@@ -110,7 +110,6 @@ TEST(Practice, RepeatsTheChosenSectionsAtTheChosenSpeed) {
     EXPECT_EQ(practised.start, TheGameConfig->GetSectionBoundsTick(2).start);
     EXPECT_EQ(practised.end, TheGameConfig->GetSectionBoundsTick(3).end);
     EXPECT_EQ(Script("{gamecfg practice_tick 0}").Int(), practised.start);
-    EXPECT_EQ(Script("{gamecfg section_end_tick 3}").Int(), practised.end);
 
     for (const char* const click : {"click_kick.cue", "click_hat.cue"})
         student.Until(click, [=] { return TheSynth->Find<Sequence>(click)->IsPlaying(); });
@@ -197,7 +196,11 @@ TEST(Practice, TakesASongWithoutSectionsAsAWhole) {
     student.mExpectsNotices = true; // it has no cover
     TheContentMgr->StartRefresh();
     student.Until("the download", [] { return TheContentMgr->RefreshDone(); });
+    testing::internal::CaptureStderr();
     student.GoToTheSections(PadKind::Guitar, "plain");
+    const std::string terminal = testing::internal::GetCapturedStderr();
+    for (const char* missing : {"plain.mid: no text [end]", "plain.mid: no notes in the track BEAT"})
+        EXPECT_NE(terminal.find(missing), std::string::npos) << terminal;
     student.Look("practice_without_sections");
     student.Choose("sel_section.lst", 0);
     student.Choose("how.lst", 2); // 80 %

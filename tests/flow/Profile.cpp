@@ -86,6 +86,7 @@ TEST(SavedGame, KnowsWhoHasPlayedBeforeAndForgetsNoKeyWhileItLoads) {
     visit.Tap(drums, kCancel);
     visit.UntilScreen("start_screen");
     EXPECT_EQ(Greeting(), "Grab whatever makes a noise") << "once is enough";
+    EXPECT_TRUE(TheProfileMgr.GetPlayedBefore(kControllerDrum)) << "tomorrow as well";
 }
 
 TEST(SavedGame, IsWrittenBeforeTheProgramEnds) {

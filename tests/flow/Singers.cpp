@@ -1,5 +1,6 @@
 // What singers see: notes, words and arrows.
 #include "tests/flow/Hud.h"
+#include "tests/flow/MenuVisit.h"
 #include "tests/flow/Session.h"
 #include "tests/flow/Voice.h"
 
@@ -103,6 +104,11 @@ TEST(Singer, HasAnArrowAtTheVoiceThatLightsUpOnTheNote) {
 TEST(Singer, ShakesTheTambourineForABonus) {
     Session session({.mWidescreen = false});
     session.Play("oddsocks", {{"vocals"}});
+    const Player& singer = *TheGame->GetActivePlayer(0);
+    session.Until("a new multiplier", [&] { return singer.GetIndividualMultiplier() == 2; });
+    session.Frames();
+    EXPECT_TRUE(TheSynth->Find<Sequence>("new_multiplier")->IsPlaying());
+
     const RndDir& target = OnHud<RndDir>({"vocals", "tambourine_smasher"});
     const auto& gems = OnHud<RndMultiMesh>({"vocals", "tambourine_gems.mm"}).Instances();
     session.Until("the tambourine's notes", [&] { return !gems.empty(); });
@@ -159,6 +165,14 @@ TEST_P(Words, NeverCollideAndAreInSightWhileTheyAreSung) {
     }
     EXPECT_EQ(sung, std::count_if(LeadNotes().begin(), LeadNotes().end(),
                                   [](const VocalNote& note) { return !note.mContinuation; }));
+
+    session.UntilScreen("results_screen");
+    session.Frames(90);
+    session.TakePicture(std::string("results_singers_") + song);
+    for (int singer = 0; singer < TheSongDB->GetVocalNoteListCount(); ++singer) {
+        const std::string label = "singer" + std::to_string(singer) + ".lbl";
+        EXPECT_EQ(Shown("results_panel", {"player0.pxy", label}), "100%") << label;
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(

@@ -57,7 +57,7 @@ float Lamps() {
 TEST(Stage, MovesToTheBeatAndShinesForAHappyCrowd) {
     Session session;
     session.Play("gaslight", {{"guitar"}});
-    session.UntilSongMs(10'000);
+    session.UntilSongMs(20'000);
     EXPECT_NEAR(Stage().Find<ObjectDir>("fan0")->Find<RndAnimatable>("hop.filt")->GetFrame(),
                 TheTaskMgr.Beat(), 0.05f);
 
@@ -71,8 +71,10 @@ TEST(Stage, MovesToTheBeatAndShinesForAHappyCrowd) {
         session.TakePicture(name); // in which they judge for themselves again
         return lamps;
     };
-    const float happy = lampsAt(1, "stage_happy"), bored = lampsAt(0.1f, "stage_bored");
-    EXPECT_GT(happy, 2 * bored);
+    const float happy = lampsAt(1, "stage_happy"), calm = lampsAt(0.5f, "stage_calm"),
+                bored = lampsAt(0.1f, "stage_bored");
+    EXPECT_GT(happy, 1.2f * calm);
+    EXPECT_GT(calm, 2 * bored);
 }
 
 TEST(Stage, TheBandStandsAsideForALoneRoad) {
@@ -167,7 +169,7 @@ TEST(Stage, CutsAgainWhenALostSongIsPlayedOnceMore) {
     panel->Send(Message("finish", false));
     EXPECT_EQ(category(), "lose");
     panel->Send(Message("begin_again"));
-    EXPECT_EQ(category(), "far");
+    EXPECT_EQ(category(), "intro_song");
 }
 
 // Time goes on after it, for the band and the audience, but the song had other shots in store.
@@ -272,16 +274,35 @@ TEST(Stage, TheAudienceSwellsForEnergyAndClapsWithTheSong) {
     };
     EXPECT_GT(inwards(0, "stage_clap"), 0.1f);
     EXPECT_LT(inwards(0.5f, "stage_hands_apart"), -0.1f);
+
+    session.Until("the end of the energy",
+                  [] { return !TheGame->GetActivePlayers()[0]->IsDeployingRovuEnergy(); });
+    for (const char* when : {"after that", "after a pause"}) {
+        session.Frames(120);
+        EXPECT_NEAR(volume("crowd_peak"), calm, 0.1f) << when;
+        session.Tap(0, kPadStart);
+        session.UntilScreen("pause_screen");
+        session.Tap(0, kPadStart);
+        session.UntilScreen("play_screen");
+    }
 }
 
 TEST(Stage, TheAudienceDancesOnAfterAWonSong) {
     Session session;
     session.Play("teacup", {{"guitar"}});
+    const auto shot = [] { return std::string(TheWorld->GetCameraManager().CurrentShot()->Name()); };
+    EXPECT_EQ(shot(), "opening.shot") << "the song's own";
     session.UntilSongMs(1000);
+    EXPECT_EQ(shot(), "far1.shot");
+    const auto* const crowd = Stage().Find<WorldCrowd>("crowd.crd");
+    EXPECT_LT(crowd->Fullness(), 1) << "more will come";
     EXPECT_FALSE(Stage().Find<RndGroup>("mic_stand.grp")->Showing()) << "nobody sings in this one";
+    session.Until("the drummer's triumph", [&] { return shot() == "triumph.shot"; });
     session.UntilScreen("results_screen");
     const float beat = TheTaskMgr.Beat();
     session.Frames(200);
+    EXPECT_EQ(shot(), "win1.shot") << "the crowd and its fireworks";
+    EXPECT_EQ(crowd->Fullness(), 1);
     EXPECT_NEAR(TheTaskMgr.Beat() - beat, 200 / 60.0f * 172 / 60, 0.3);
     EXPECT_FALSE(TheSynth->Find<Sequence>("claps")->IsPlaying()) << "there is no song to clap to";
     for (const JoypadButton button : {kPadDown, kPadSouth}) { // to play it again
@@ -377,9 +398,14 @@ TEST(Stage, ASongThatBringsNoShowGetsOneFromItsChart) {
         EXPECT_GE(shots.size(), 4u) << song;
         EXPECT_GE(lights.size(), 3u) << song;
         for (const auto& groups : played) EXPECT_GE(groups.size(), 2u) << song << ": she plays, and rests";
+        if (song != std::string("moonlight")) continue;
         session.GotoScreen("song_select_screen");
         session.UntilScreen("song_select_screen");
     }
+    TheGame->GetMainPerformer()->Send(Message("lose"));
+    session.UntilScreen("results_screen");
+    session.Frames(600);
+    EXPECT_EQ(TheWorld->GetCameraManager().CurrentShot()->Category(), "lose") << "the show is over";
 }
 
 TEST(Stage, ABandTravelsWithItsSet) {

@@ -114,9 +114,10 @@ public:
         Frames(110);
         Tap(0, kConfirm); // to the next one, or on with the story
     }
-    // After the story's last song everybody may make some noise.
+    // After the story's last song everybody may make some noise, until the results come.
     void PlayOn() {
         mPlayedOn = true;
+        const float since = TheTaskMgr.UISeconds();
         Frames(60);
         UserAt(0).GetPlayer()->SetAutoplay(false);
         PadsSetButton(0, kPadSouth, true);
@@ -124,10 +125,19 @@ public:
         PadsSetButton(0, kPadSouth, false);
         EXPECT_TRUE(Burst(0).IsAnimating());
         Look("story_finale");
-        if (!TheGame->GetActivePlayer(1)) return;
-        const auto sung = [] { return Burst(1).IsAnimating() || Burst(2).IsAnimating(); };
-        Until("fireworks for the voice", sung);
-        Look("story_finale_sung");
+        if (TheGame->GetActivePlayer(1)) {
+            const auto sung = [] { return Burst(1).IsAnimating() || Burst(2).IsAnimating(); };
+            Until("fireworks for the voice", sung);
+            Look("story_finale_sung");
+        }
+        for (const char* part : {"guitar", "bass", "drum"})
+            for (int lane = 0; lane < 5; ++lane) {
+                Burst(lane).StopAnimation();
+                TheWorld->Send(Message(MakeString("endgame_swing_%s_%d", part, lane)));
+                EXPECT_TRUE(Burst(lane).IsAnimating()) << part << lane;
+            }
+        UntilScreen("results_screen");
+        EXPECT_GT(TheTaskMgr.UISeconds() - since, 10);
     }
     static RndAnimatable& Burst(int i) {
         return *TheV6Director->CurrentWorld()->Find<RndAnimatable>(MakeString("burst%d.anim", i));
@@ -342,6 +352,9 @@ TEST(Story, OpensAChallengeAndPlaysItAsOneSet) {
     tour.TakePart(true);
     tour.Look("story_challenge_arrival");
     EXPECT_EQ(tour.SeenFrom(), "intro_venue") << "the first town welcomes the band";
+    tour.Until("the song's own opening", [&] { return tour.SeenFrom() == "intro_song"; });
+    tour.Look("story_challenge_opening");
+    EXPECT_FALSE(Script("{track_panel showing}").Int()) << "the roads come after it";
     tour.UntilSongMs(500);
     tour.Go(kPadStart, "pause_screen");
     Script("{with pause_panel {next.lst set_selected restart_challenge}}");

@@ -6,7 +6,9 @@
 #include "game/Player.h"
 #include "game/RovuPerformer.h"
 #include "game/RovuUserMgr.h"
+#include "game/SongMgr.h"
 #include "game/VocalPlayer.h"
+#include "meta/profile/ProfileMgr.h"
 #include "meta/story/Story.h"
 #include "meta/story/StoryPerformer.h"
 #include "meta/story/StoryProgress.h"
@@ -26,6 +28,9 @@
 #include "tests/flow/Meeting.h"
 #include "tests/flow/Session.h"
 #include "tests/flow/Voice.h"
+#include "ui/PanelDir.h"
+#include "ui/UILabel.h"
+#include "ui/UIPanel.h"
 
 #include <gtest/gtest.h>
 
@@ -208,7 +213,7 @@ struct Focus {
     bool operator==(const Focus&) const = default;
 };
 
-// Two guitarists duel for glory, and the second thinks again about the part.
+// Two guitarists duel for glory, and the second thinks again about the part before they play.
 Focus ThinkAgain(bool first) {
     Session game({.mAddress = AddressOf(first ? 2 : 3)});
     SignIn(game, first ? "Robin" : "Alex", PadKind::Guitar);
@@ -235,7 +240,15 @@ Focus ThinkAgain(bool first) {
         const char* const focus = "{{{matchmaking_panel loaded_dir} find slot%d} focus_name}";
         return std::string(Script(MakeString(focus, slot)).Str()) == "part_bass.btn";
     };
-    return {{isOnBass(0), isOnBass(1)}};
+    const Focus focus = {{isOnBass(0), isOnBass(1)}};
+    if (!first) {
+        game.Tap(0, kPadUp);
+        game.Tap(0, kPadSouth);
+    }
+    game.Frames(120);
+    StartSong(game); // which a ranked duel does only once each machine is ready to be judged
+    game.TakePicture(first ? "glory_first_plays" : "glory_second_plays");
+    return focus;
 }
 
 void WaitForBand(Session& game, int users) {
@@ -318,6 +331,9 @@ Save ShareStory(bool first) {
     game.Frames(600);
     game.TakePicture(name + "set_complete_end");
     StoryProgress& progress = *TheStory->GetProgress();
+    const auto& panel = *ObjectDir::sMainDir->Find<UIPanel>("set_complete_panel");
+    EXPECT_EQ(panel.LoadedDir()->Find<UILabel>("credits.lbl")->DisplayText(),
+              std::to_string(progress.GetCreditsBanked()));
     return {progress.IsChapterSongPlayed(chapter, song), progress.ChapterSongStars(chapter, song),
             progress.GetCreditsBanked(), progress.GetMemoUnlockedForSymbol(song)};
 }
@@ -340,11 +356,16 @@ void DoWithTheOther(Session& game) {
 }
 
 void InviteAndSendHome(Session& game) {
+    TheProfileMgr.GetProfile()->GetSongStatusMgr().UpdateSong(
+        TheSongMgr->GetSongIDFromShortName("gaslight"), kScoreDrum, 60000, kDifficultyHard, 1, 4, false);
+    PadsSetKind(0, PadKind::Drums); // like the friend, who becomes what the band lacks
     EnterLobby(game);
     game.Frames(60);
     DoWithTheOther(game);
     WaitForBand(game, 3); // for a friend of the friend comes along
     game.UntilScreen("matchmaking_screen");
+    game.Frames(60);
+    Press(game, kPadSelect); // nobody fails
     game.Frames(60);
     Look(game, "company");
     DoWithTheOther(game);
@@ -366,6 +387,12 @@ void FollowAnInvitation(Session& game) {
     WaitForBand(game, 3);
     game.UntilScreen("matchmaking_screen");
     EXPECT_FALSE(IsLeaderLocal());
+    game.Until("the word that nobody fails",
+               [] { return Script("{with matchmaking_panel {rule.grp get showing}}").Int() != 0; });
+    const auto* const career = dynamic_cast<const UILabel*>(
+        Script("{{{matchmaking_panel loaded_dir} find slot1} find career.lbl}").GetObj());
+    EXPECT_STREQ(career->DisplayText(), "60,000 points");
+    Look(game, "company");
     game.UntilScreen("start_screen");
 }
 
@@ -494,7 +521,7 @@ TEST(Together, AFriendFollowsAnInvitationAndCanBeSentHome) {
     EXPECT_NE(here, there);
 }
 
-TEST(Together, EachHasAFocusOfTheirOwn) {
+TEST(Together, TwoDuelForGloryEachWithAFocusOfTheirOwn) {
     const auto [here, there] = OnTwoMachines(ThinkAgain);
     EXPECT_EQ(here, there);
     EXPECT_NE(here.mIsOnBass[0], here.mIsOnBass[1]);

@@ -109,6 +109,15 @@ void GoBackToTheSongs(Session& game) {
     game.Frames(60);
 }
 
+// A minute without a key, of which only the end is waited for
+void ChooseNothing(Session& game) {
+    const bool chose = ChoosesHere();
+    if (chose) Script("{song_select_panel set turn_ends 0.0}");
+    game.Until("the other's turn", [=] { return ChoosesHere() != chose; });
+    game.Frames(60);
+    EXPECT_EQ(ChoosesHere(), !chose);
+}
+
 void TakeTurns(bool first) {
     Session game({.mAddress = AddressOf(first ? 2 : 3)});
     Meet(game, first);
@@ -143,6 +152,7 @@ void TakeTurns(bool first) {
     game.UntilScreen("part_screen");
     GoBackToTheSongs(game);
     EXPECT_EQ(ChoosesHere(), !first);
+    for (int turn = 0; turn < 2; ++turn) ChooseNothing(game);
     ChooseSet(game);
     GoBackToTheSongs(game);
     if (!first) return;

@@ -429,6 +429,10 @@ TEST(WayIn, FourAtOneKeyboardSeeTheirOwnKeysAndGetWhatTheyChose) {
     visit.Frames(120);
     ASSERT_EQ(TheRovuUserMgr->GetNumParticipants(), 4);
     visit.Look("lobby_full");
+    const int fifth = visit.Plug(PadKind::Guitar, PadSource::Controller);
+    PadsSetButton(fifth, kPadUp, true);
+    PadsDisconnect(fifth); // within the same frame
+    visit.Frames(2);
     visit.GoOnToTheParts();
     const auto slotOf = [](int pad) {
         return TheRovuUserMgr->GetLocalRovuUser(TheUserMgr->GetLocalUserFromPadNum(pad))->GetSlot();
@@ -725,11 +729,11 @@ TEST(WayIn, TheSystemMenuHoldsTheSongWheneverItOpens) {
     visit.UntilSongMs(1000);
 }
 
-TEST(WayIn, TwoSingersDuelAndWaitForTheirMicrophones) {
+TEST(WayIn, TwoSingersTakeTurnsAndWaitForTheirMicrophones) {
     const TempFolder folder;
     MenuVisit visit({.mMicrophones = SilentMicrophone(folder) + "," + SilentMicrophone(folder)});
     for (int pad = 0; pad < 2; ++pad) visit.Plug(PadKind::Guitar, PadSource::Controller);
-    ChooseDuel(visit);
+    ChooseDuel(visit, true);
     visit.UntilScreen("matchmaking_screen");
     for (int pad : {0, 1}) {
         visit.Tap(pad, kPadUp);
@@ -767,6 +771,9 @@ TEST(WayIn, TwoSingersDuelAndWaitForTheirMicrophones) {
     visit.Tap(0, kPadStart);
     visit.UntilScreen("duel_results_screen");
     EXPECT_EQ(Shown("duel_results_panel", {"result.lbl"}), std::string(UserAt(1).UserName()) + " wins!");
+    const auto& phrases = TheSongDB->GetVocalNoteList(0)->Phrases();
+    const auto sung = std::ranges::count_if(phrases, &VocalPhrase::mSinging);
+    EXPECT_NEAR(UserAt(1).GetPlayer()->GetTotalHits(), float(sung) / 2, float(sung) / 4);
 }
 
 // ---- From the command line

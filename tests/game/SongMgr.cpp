@@ -27,7 +27,9 @@ protected:
 
 TEST_F(Catalogue, RefusesBrokenEntriesAndKeepsTheRest) {
     Add("(here (song_id 1) " SOUND ")");
+    const std::string endless = "(broken (song_id 2) (name \"" + std::string(2000, 'M') + "\") " SOUND ")";
     const char* const kBroken[] = {
+        endless.c_str(),
         "7",
         "broken",
         "()",

@@ -155,9 +155,7 @@ TEST_F(Screens, ListsShowWhoIsInTheBand) {
     remote.KickPlayer(1); // there is none
     remote.KickPlayer(0);
     EXPECT_EQ(Sent(), "20:KickPlayerMsg ");
-    mDeparted = {kFriend};
-    Frames(1);
-    EXPECT_EQ(remote.NumData(), 0);
+    EXPECT_EQ(remote.NumData(), 0) << "whatever the other console makes of it";
     EXPECT_EQ(everybody.NumData(), 1);
 }
 

@@ -9,6 +9,7 @@
 #include "net/SongSyncPanel.h"
 #include "net/SyncGameStartPanel.h"
 #include "net/SyncMessages.h"
+#include "platform/Clock.h"
 
 #include <gtest/gtest.h>
 
@@ -211,6 +212,62 @@ TEST_F(Together, AGuestPlaysItsOwnSongsWhenTheLeaderLeaves) {
     Frames(1);
     EXPECT_TRUE(panel.IsLoaded());
     panel.Unload();
+}
+
+// ---- Machines that never answer
+
+// While a band waits, nobody's keys do anything.
+TEST_F(Together, WhoeverNeverAnswersHasToLeave) {
+    ClockSetStepped(true);
+    const auto expectPatience = [&](const char* wait, const std::function<bool()>& waits) {
+        SCOPED_TRACE(wait);
+        const auto pass = [](int seconds) {
+            for (int frame = 0; frame < 60 * seconds; ++frame) ClockNextFrame();
+        };
+        EXPECT_TRUE(waits());
+        pass(55);
+        EXPECT_TRUE(waits()) << "for a slow one";
+        pass(10);
+        waits();
+        EXPECT_FALSE(waits());
+        EXPECT_EQ(TheNetSession->NumUsers(), 1);
+        EXPECT_NE(Sent().find("20:KickPlayerMsg"), std::string::npos);
+        TheNetSession->EndGame(0, false);
+        Frames(); // their seat is free again
+        Join(kFriend, 5);
+    };
+    LockStepMgr lock("lock", &mOwner);
+    lock.StartLock();
+    lock.RespondToLock(true);
+    expectPatience("lock", [&] {
+        lock.Poll();
+        return lock.InLock();
+    });
+
+    NoPacks content;
+    SongSyncPanel songs;
+    songs.Load();
+    while (!content.RefreshDone()) content.PollRefresh();
+    expectPatience("songs", [&] { return !songs.IsLoaded(); });
+    songs.Unload();
+
+    TheNetSession->GetSettings().SetRanked(true);
+    TheNetSession->StartGame();
+    expectPatience("ranked game", [&] {
+        Frames(1);
+        return TheNetSession->GetState() == NetSession::kArbitrating;
+    });
+    TheNetSession->GetSettings().SetRanked(false);
+
+    SyncGameStartPanel start;
+    start.Send(Message("start_sync"));
+    Game game;
+    game.Load(false);
+    expectPatience("start", [&] {
+        start.IsSynced();
+        return TheNetSession->GetState() == NetSession::kInSession;
+    });
+    ClockSetStepped(false);
 }
 
 // ---- Who plays what

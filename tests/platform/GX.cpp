@@ -638,8 +638,8 @@ TEST_F(GX, TheDisplayShowsWhatWasFlushed) {
 } // namespace
 
 TEST(MTX, InverseUndoes) {
-    Mtx turn, move, matrix, inverse, product;
-    PSMTXRotRad(turn, 'y', 0.7f);
+    const Mtx turn = {{0.8f, 0, 0.6f, 0}, {0, 1, 0, 0}, {-0.6f, 0, 0.8f, 0}};
+    Mtx move, matrix, inverse, product;
     PSMTXTrans(move, 1, 2, 3);
     PSMTXConcat(move, turn, matrix);
     matrix[0][0] *= 2;

@@ -104,4 +104,10 @@ TEST(ExpandedHeap, BlocksNeverOverlapAndAllMemoryComesBack) {
     EXPECT_EQ(MEMAllocFromExpHeapEx(heap, 0, 4), nullptr);
 }
 
+TEST(Reports, NamesGiveTheTerminalNoCommands) {
+    testing::internal::CaptureStderr();
+    OSReport("%s\n", "L\u00E4rm \x1B[31m\x07 \u009B2J\x7F\t%s");
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "L\u00E4rm ?[31m? \xC2?2J?\t%s\n");
+}
+
 } // namespace

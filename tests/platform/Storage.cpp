@@ -100,6 +100,14 @@ TEST(Content, PacksAreListedAndRead) {
     ASSERT_TRUE(CNTOpen(file, "pack_b", "songs/tune/tune.mid"));
     ASSERT_EQ(mkfifo((song + "/pipe.mid").c_str(), 0600), 0);
     EXPECT_FALSE(CNTOpen(file, "pack_b", "songs/tune/pipe.mid")) << "nobody waits for its writer";
+    std::ofstream(NANDFolder() + "/save.dat") << "secret";
+    std::filesystem::create_symlink("tune.mid", song + "/same.mid");
+    std::filesystem::create_symlink("../../../../save.dat", song + "/secret.mid");
+    std::filesystem::create_symlink(NANDFolder(), song + "/home");
+    EXPECT_TRUE(CNTOpen(file, "pack_b", "songs/tune/same.mid"));
+    EXPECT_FALSE(CNTOpen(file, "pack_b", "songs/tune/secret.mid")) << "that is nothing of the pack's";
+    EXPECT_FALSE(CNTOpen(file, "pack_b", "songs/tune/home/save.dat"));
+    std::filesystem::remove(NANDFolder() + "/save.dat");
     ASSERT_TRUE(CNTOpen(file, "pack_b", "songs/tune/tune.mid"));
     char tail[10] = {};
     file.ReadAsync(tail, sizeof tail, file.Size() - 3);

@@ -36,6 +36,7 @@ void Mount(const char* pack) {
 
 void Halve(const fs::path& file) { fs::resize_file(file, fs::file_size(file) / 2); }
 void Remove(const fs::path& file) { fs::remove(file); }
+void Swell(const fs::path& file) { fs::resize_file(file, 6LL << 30); } // with zeros, which take no room
 void Overwrite(const fs::path& file) { std::ofstream(file) << "(\"not what it was"; }
 
 // What a download leaves that had its room set aside and got no further than the head of the sound.
@@ -53,9 +54,9 @@ TEST(Downloads, ABrokenOneIsRefusedByNameAndTheOthersPlay) {
         const char* mFile;
         void (*mDamage)(const fs::path&);
     } kCases[] = {
-        {kCatalogue, Halve}, {kCatalogue, Overwrite}, {kChart, Halve},
-        {kChart, Overwrite}, {kChart, Remove},        {kSound, Halve},
-        {kSound, Overwrite}, {kSound, Remove},        {kSound, KeepOnlyTheHead},
+        {kCatalogue, Halve}, {kCatalogue, Overwrite},   {kCatalogue, Swell}, {kChart, Halve},
+        {kChart, Overwrite}, {kChart, Remove},          {kSound, Halve},     {kSound, Overwrite},
+        {kSound, Remove},    {kSound, KeepOnlyTheHead},
     };
     StartGame();
     const fs::path whole = Download("sun", 20003);

@@ -89,6 +89,20 @@ TEST(Mix, BendsWithTheWhammyBar) {
     };
     EXPECT_NEAR(pitch(0), kFirstPitch, 0.4f);
     EXPECT_LT(pitch(1), kFirstPitch - 0.6f);
+
+    // Notes that come later are in time again.
+    const auto later = [](float bar) {
+        constexpr int kSecond = 60; // frames
+        const auto bend = [bar, frame = 0]() mutable {
+            PadsSetAxis(0, kAxisRX, frame++ < kSecond ? bar : 0);
+        };
+        const Sound sound = Guitar("lanterns", kSoloMs + 200, kSoloMs + 9000, true, bend);
+        return Sound(sound.end() - int(1000 * kSamplesAMs), sound.end());
+    };
+    const Sound straight = later(0);
+    Sound apart = later(1);
+    for (size_t i = 0; i < apart.size(); ++i) apart[i] -= straight[i];
+    EXPECT_LT(Decibels(apart), Decibels(straight) - 30);
 }
 
 TEST(Mix, KeepsItsPitchInSlowPractice) {

@@ -6,6 +6,7 @@
 
 #include "beatmatch/MasterAudio.h"
 #include "beatmatch/TimeConversion.h"
+#include "core/Config.h"
 #include "core/Debug.h"
 #include "game/RovuPerformer.h"
 #include "game/Scoring.h"
@@ -13,10 +14,15 @@
 
 #include <gtest/gtest.h>
 
+#include <limits>
 #include <list>
+#include <map>
 #include <optional>
 
 namespace {
+
+constexpr const char* kSongs[] = {"gaslight", "lanterns", "oddsocks", "teacup",
+                                  "wireless", "saltrope", "barometer"};
 
 using Case = std::tuple<const char*, Difficulty>;
 
@@ -31,8 +37,7 @@ protected:
     const Difficulty mDifficulty = std::get<1>(GetParam());
 };
 INSTANTIATE_TEST_SUITE_P(Songs, DiscSong,
-                         testing::Combine(testing::Values("gaslight", "lanterns", "oddsocks", "teacup",
-                                                          "wireless", "saltrope", "barometer"),
+                         testing::Combine(testing::ValuesIn(kSongs),
                                           testing::Values(kDifficultyEasy, kDifficultyMedium, kDifficultyHard,
                                                           kDifficultyExpert)),
                          NameOf);
@@ -189,6 +194,91 @@ std::vector<float> PlayWithMistakes(const char* song, Difficulty difficulty) {
 
 TEST_P(DiscSong, ChargesTheSameForTheSameMistakes) {
     EXPECT_EQ(PlayWithMistakes(mSong, mDifficulty), PlayWithMistakes(mSong, mDifficulty));
+}
+
+// ---- What can be earned with them
+
+// The most that a perfect band brings of each counter that the accomplishments ask for.
+using Reach = std::map<std::string, double>;
+
+void Raise(Reach& most, const std::string& counter, double value) {
+    most[counter] = std::max(most[counter], value);
+}
+
+// What counts in some songs alone: all solos, kicks or notes hit, a streak, and being played by one alone.
+void AddOwnCounters(Reach& most, const char* song, const Player& player) {
+    const int track = player.GetTrackNum(), type = player.GetTrackType();
+    const int gems = type == kTrackVocals ? 0 : TheSongDB->GetTotalGems(track);
+    bool solo = false;
+    for (int gem = 0; gem < gems; ++gem) solo |= TheSongDB->IsInPhrase(kSoloPhrase, track, gem);
+    const std::string part = player.GetUser()->GetTrackSym().Str();
+    const std::map<std::string, double> kOwn = {
+        {"acc_perfectsolo_easy", type == kTrackGuitar && solo ? 100 : 0},
+        {"acc_perfectsolo_hard", type == kTrackGuitar && solo ? 100 : 0},
+        {"acc_streak_easy", type == kTrackGuitar ? gems : 0},
+        {"acc_kicknotes", type == kTrackDrum ? 100 : 0},
+        {"acc_drums_perfect", type == kTrackDrum ? 100 : 0},
+        {"acc_bass_perfect", type == kTrackBass ? 100 : 0},
+    };
+    const DataArray& rules = *SystemConfig("accomplishment_songs");
+    for (int i = 1; i < rules.Size(); ++i) {
+        if (!rules.Array(i)->Contains(Symbol(song))) continue;
+        const std::string rule = rules.Array(i)->Sym(0).Str();
+        if (kOwn.contains(rule))
+            Raise(most, rule, kOwn.at(rule));
+        else
+            Raise(most, rule + "_" + part, 1);
+    }
+}
+
+void AddFills(Reach& most, const Player& drummer) {
+    constexpr int kStrokes = 8; // a second
+    for (const FillExtent& fill : TheSongDB->GetFillInfo(drummer.GetTrackNum(), 0)->Fills())
+        Raise(most, "max_drum_fill", kStrokes * (TickToMs(fill.mEnd) - TickToMs(fill.mStart)) / 1000);
+}
+
+// One after the other they make their energy last.
+void AddEnergy(Reach& most, int players) {
+    const float beats = SystemConfig("scoring", "rovu_energy")->FindFloat("deploy_beats");
+    Raise(most, "max_zembric_seconds", BeatToMs(players * beats) / 1000);
+    Raise(most, "max_zembric_multiplier",
+          SystemConfig("scoring", "bonuses", "multiplier")->Array(1)->Int(players));
+    Raise(most, "vocal_career_overdrives", std::numeric_limits<int>::max()); // evening after evening
+}
+
+TEST(DiscSongs, AreWorthWhatAccomplishmentsAskFor) {
+    StartGame();
+    Reach most;
+    for (const char* song : kSongs) {
+        Stage stage(song, kDifficultyExpert, PartsOf(song, true));
+        const std::vector<Player*>& band = stage.GetGame().GetActivePlayers();
+        int together = 0;
+        for (const Player* player : band) {
+            const int worth = Worth(*player);
+            together += worth;
+            Raise(most, "acc_solo_points", worth);
+            const bool sings = player->GetTrackType() == kTrackVocals;
+            most[std::string(sings ? "vocal" : player->GetUser()->GetTrackSym().Str()) + "_career_score"] +=
+                worth;
+            AddOwnCounters(most, song, *player);
+            if (player->GetTrackType() == kTrackDrum) AddFills(most, *player);
+        }
+        Raise(most, "max_song_score", together);
+        AddEnergy(most, int(band.size()));
+    }
+    const DataArray& all = *SystemConfig("accomplishments");
+    for (int i = 1; i < all.Size(); ++i) {
+        const DataArray& each = *all.Array(i);
+        constexpr int kCounters = 2;
+        if (each.FindInt("accomplishment_type") != kCounters) continue;
+        const DataArray& conditions = *each.FindArray("conditions");
+        for (int j = 1; j < conditions.Size(); ++j) {
+            const DataArray& condition = *conditions.Array(j);
+            const int asked = condition.Size() > 1 ? condition.Int(1) : 1;
+            EXPECT_GE(most[condition.Sym(0).Str()], asked)
+                << each.Sym(0).Str() << ": " << condition.Sym(0).Str();
+        }
+    }
 }
 
 } // namespace

@@ -51,7 +51,7 @@ TEST_F(ScoreLobby, TellsTheRankAtOnce) {
     EXPECT_EQ(Play(bob, "song", 100), "a|2|Ann|300"); // a first place, and the next to beat
     EXPECT_EQ(Play(bob, "song", 200), "e|2|Ann|300"); // better, at the same place
     EXPECT_EQ(Play(bob, "song", 150), "b|2|Ann|300"); // not better
-    EXPECT_EQ(Play(eve, "song", 300), "a|2|Ann|300"); // as good, but later
+    EXPECT_EQ(Play(eve, "song", 300), "c|1");         // as good: they may have played it together
     EXPECT_EQ(Play(ann, "song", 300), "b|1|Ann|300"); // her own to beat
     EXPECT_EQ(Play(bob, "song", 400), "c|1");
 

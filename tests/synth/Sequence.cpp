@@ -130,7 +130,6 @@ TEST_F(SequenceTest, SoundsOutliveTheirSamplesAndDieWithTheirBank) {
     delete bank;
     EXPECT_EQ(Level(Play(2).left), 0);
     TheSynth->Play("beep");
-    EXPECT_TRUE(TheSynth->Banks().empty());
     bank = new SynthDir;
 }
 

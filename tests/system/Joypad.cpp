@@ -206,6 +206,7 @@ TEST_F(JoypadTest, EveryControllerTypeIsConfigured) {
     JoypadPoll();
     EXPECT_TRUE(JoypadTypeHasLeftyFlip(JoypadControllerTypePadNum(0)));
     EXPECT_FALSE(JoypadTypeHasLeftyFlip(JoypadControllerTypePadNum(2)));
+    EXPECT_FALSE(JoypadTypeHasLeftyFlip("wii_kvdrums")) << "nobody turns a kit round";
     EXPECT_FALSE(JoypadIsTovrinGuitar(0));
     const int instruments[] = {1, 0, 2};
     for (int pad = 0; pad < 3; pad++) {

@@ -183,9 +183,26 @@ private:
         for (Symbol song : criterion.mSongs)
             if (song != "all_songs" && !mSongs.contains(song) && !IsChapter(song))
                 Refuse(collection, MakeString("tests a song that is not there: %s", song));
-        for (Symbol test : criterion.mTests)
+        for (Symbol test : criterion.mTests) {
             if (!QLMDataDrivenCollectionHook::IsCompletionTest(test))
                 Refuse(collection, MakeString("has no such test: %s", test));
+            if (StarsTogether(test) > MostStars(collection, criterion))
+                Refuse(collection, MakeString("asks for more stars than there are: %s", test));
+        }
+    }
+
+    // "13_stars_allow_overdrive" is about all songs together.
+    static int StarsTogether(Symbol test) {
+        return std::strstr(test.Str(), "_stars_") ? std::atoi(test.Str()) : 0;
+    }
+    static int MostStars(const DataDrivenCollection& collection, const CompletionCriterion& criterion) {
+        constexpr int kStars = 6; // of a song
+        std::size_t songs = 0;
+        for (Symbol song : criterion.mSongs) {
+            const auto* const group = song == "all_songs" ? &collection : collection.FindCollection(song);
+            songs += group ? group->AssetsOfType("Song", 0).size() : 1;
+        }
+        return kStars * static_cast<int>(songs);
     }
 
     // It belongs to the first song that it tests, and to nobody if that is "all_songs".

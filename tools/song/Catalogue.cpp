@@ -3,6 +3,7 @@
 #include "tools/song/Ratings.h"
 
 #include <algorithm>
+#include <cctype>
 #include <cmath>
 #include <map>
 #include <set>
@@ -101,6 +102,14 @@ std::string Extras(const Score& score) {
     return entry;
 }
 
+// The catalogue is a script, and a song may come from anybody: what stands there without quotes must be no
+// more than words, or it could hold commands for the game.
+bool IsWords(const std::string& text) {
+    return std::ranges::all_of(text, [](unsigned char c) {
+        return std::isalnum(c) || c == '_' || c == '-' || c == '.' || c == ' ';
+    });
+}
+
 // Why the game would leave the song out, or nobody could play it.
 std::string FaultOf(const std::string& key, const std::string& value) {
     const auto isNumber = [](const std::string& text) {
@@ -127,6 +136,13 @@ bool IsLesson(const Score& score) {
 }
 
 void CheckEntry(const Score& score) {
+    if (!IsWords(score.shortName) || score.shortName.find(' ') != std::string::npos)
+        score.Refuse(1, "the song's folder is called \"" + score.shortName +
+                            "\", which may only have letters, digits, - and _");
+    for (const std::string key :
+         {"genre", "venue", "unlockable", "private", "visualizer", "medley", "keynote", "scroll"})
+        if (!IsWords(score.Header(key)))
+            score.Refuse(score.LineOf(key), key + " takes plain words and numbers");
     for (const std::string key : {"id", "rank", "tempo"}) {
         const std::string fault = FaultOf(key, score.Header(key));
         if (fault.empty()) continue;

@@ -56,6 +56,8 @@ public:
     }
 
 private:
+    static constexpr int kMostNested = 8;
+
     static std::vector<std::string> Steps(std::string_view text) {
         std::vector<std::string> steps;
         std::string step;
@@ -71,7 +73,7 @@ private:
             step.clear();
         };
         for (char c : text) {
-            if (c == '(') ++depth;
+            if (c == '(' && ++depth > kMostNested) throw std::invalid_argument("too many parentheses");
             if (c == ')') --depth;
             if (depth == 0 && (c == ' ' || c == '\t'))
                 finish();
@@ -85,6 +87,7 @@ private:
 
     static void Place(const std::vector<std::string>& steps, int start, int length, Bar& bar) {
         const int count = int(steps.size());
+        if (count > length) throw std::invalid_argument("so many steps don't fit in a bar");
         for (int i = 0; i < count; ++i) {
             const int from = start + length * i / count, to = start + length * (i + 1) / count;
             const std::string& step = steps[size_t(i)];

@@ -17,7 +17,8 @@ void Stage(const fs::path& out, const fs::path& data, const fs::path& folder) {
     const std::string path = (out / folder / score.shortName).string();
     const std::string director = fs::path("world/director.tolv").lexically_relative(folder).string();
     song::WriteFile(path + "_lips.dta", song::WriteLips(arrangement, words));
-    song::WriteFile(path + ".scene", staging::WriteStaging(score, arrangement, director));
+    const bool hasCams = fs::exists(data / folder / (score.shortName + "_cams.scene"));
+    song::WriteFile(path + ".scene", staging::WriteStaging(score, arrangement, director, hasCams));
 }
 
 } // namespace

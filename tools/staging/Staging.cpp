@@ -101,15 +101,18 @@ int EndOfShot(const song::Arrangement& arrangement, int tick) {
     return std::numeric_limits<int>::max();
 }
 
-// Drummer and bassist have presets of their own for a solo.
-Track WriteLights(const song::Arrangement& arrangement) {
-    Track track("symbol", "lighting_preset");
-    track.Add(0, "intro.pst");
+// The venue lights each part of the song as its crowd feels. A solo has a preset, whatever they feel: drummer
+// and bassist have their own.
+std::string WriteLights(const song::Arrangement& arrangement) {
+    Track part("symbol", "light"), preset("symbol", "lighting_preset");
+    part.Add(0, "intro");
+    preset.Add(0, "''");
     for (const Light& light : Lights(arrangement)) {
-        const bool own = light.soloist == "drums" || light.soloist == "bass";
-        track.Add(light.at, light.word + (own ? "_" + light.soloist : "") + ".pst");
+        const bool own = light.soloist == "drums" || light.soloist == "bass", solo = light.word == "solo";
+        part.Add(light.at, solo ? "''" : light.word);
+        preset.Add(light.at, solo ? "solo" + (own ? "_" + light.soloist : "") + ".pst" : "''");
     }
-    return track;
+    return part.Text() + preset.Text();
 }
 
 // The picture goes over from one look to the next within a second.
@@ -400,19 +403,21 @@ Track WriteMicStand(const song::Arrangement& arrangement) {
 } // namespace
 
 std::string WriteStaging(const song::Score& score, const song::Arrangement& arrangement,
-                         const std::string& director) {
+                         const std::string& director, bool hasCams) {
     const std::string &song = score.shortName, venue = score.Header("venue");
     std::string text = "; The show of this song: made from its own text.\n";
     text += "(ObjectDir " + song + "_show (uses \"" + director + "\"))\n";
     text += "(V6SongPref V6SongPref";
     if (!venue.empty()) text += " (venue " + venue + ")";
+    if (hasCams)
+        text +=
+            "\n   (song_intro_cam opening.shot) (win_cam triumph.shot) (cam_dir \"" + song + "_cams.tolv\")";
     text += IsGrand(venue)
                 ? " (normal_outfit tessrin02) (drum_set drum_tessrin02)\n"
                   "   {fill rudhallex_instrument gold_longboat} {fill kestovane_instrument white_flame})\n"
                 : "\n   {fill rudhallex_instrument longboat} {fill kestovane_instrument flame})\n";
     text += "(PropAnim song.anim\n";
-    text +=
-        WriteShots(arrangement).Text() + WriteLights(arrangement).Text() + WriteAccents(arrangement).Text();
+    text += WriteShots(arrangement).Text() + WriteLights(arrangement) + WriteAccents(arrangement).Text();
     text += WriteBursts(arrangement).Text() + WriteLooks(arrangement);
     for (const auto& [member, part] :
          {std::pair("rudhallex", "bass"), std::pair("kestovane", "guitar"), std::pair("pomberl", "drums")})

@@ -7,8 +7,9 @@
 namespace staging {
 
 // The text of the scene, which includes NAME_lips.dta and uses the director's file, both as seen from where
-// it lies. A song may leave out its venue, for the first one that there is.
+// it lies. A song may leave out its venue, for the first one that there is, and may bring shots of its own in
+// NAME_cams.scene.
 std::string WriteStaging(const song::Score& score, const song::Arrangement& arrangement,
-                         const std::string& director);
+                         const std::string& director, bool hasCams);
 
 } // namespace staging

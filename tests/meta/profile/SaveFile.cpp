@@ -1,6 +1,7 @@
 // The save file: what was there before a save, or what was saved, and never anything else.
 #include "../Home.h"
 
+#include "core/MakeString.h"
 #include "core/MemStream.h"
 #include "meta/story/StoryProgress.h"
 #include "system/PlatformMgr.h"
@@ -22,7 +23,18 @@ protected:
     int Score() { return TheProfile().GetSongHighScore(41, kScoreGuitar); }
 };
 
+// Each of them alone is a reason to save.
+constexpr std::pair<const char*, int> kOptions[] = {
+    {"fx_volume", 3},  {"crowd_volume", 5}, {"voice_chat_volume", 6}, {"mono", 1},
+    {"bass_boost", 1}, {"dolby", 1},        {"karaoke_mode", 1},      {"overscan", 1},
+    {"subtitles", 0},  {"hyperspeed", 1},   {"default_lb_type", 2},   {"bonus_photos_unlocked", 1}};
+
 TEST_F(SaveFile, KeepsScoresAndOptionsForTheNextStart) {
+    for (const auto& [option, value] : kOptions) {
+        ASSERT_EQ(Save(), kMCNoError);
+        TheProfileMgr.Send(Message(MakeString("set_%s", option), value));
+        EXPECT_TRUE(TheProfileMgr.AreGlobalOptionsDirty()) << option;
+    }
     Score(12345);
     TheProfile().AddNewProgress(std::make_unique<StoryProgress>(), 0);
     TheProfileMgr.SetMusicVolume(4);
@@ -43,6 +55,8 @@ TEST_F(SaveFile, KeepsScoresAndOptionsForTheNextStart) {
     EXPECT_EQ(Score(), 12345);
     EXPECT_EQ(TheProfile().NumProgressSaves(), 1);
     EXPECT_EQ(TheProfileMgr.GetOptions().mMusicVolume, 4);
+    for (const auto& [option, value] : kOptions)
+        EXPECT_EQ(TheProfileMgr.Send(Message(MakeString("get_%s", option))).Int(), value) << option;
     EXPECT_FLOAT_EQ(TheProfileMgr.GetExcessVideoLag(), 25);
     EXPECT_FLOAT_EQ(TheProfileMgr.GetExcessAudioLag(), -10);
     EXPECT_STREQ(ThePlatformMgr.GetUsername().c_str(), "Robin");

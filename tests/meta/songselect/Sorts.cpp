@@ -1,10 +1,12 @@
 // The song list: its order, its rows, and what choosing one does.
 #include "../Home.h"
 
+#include "meta/shell/StarDisplay.h"
 #include "meta/shell/V6Label.h"
 #include "meta/songselect/SongPreview.h"
 #include "meta/songselect/SongSelectPanel.h"
 #include "meta/songselect/SongSortMgr.h"
+#include "ui/UIListCustom.h"
 
 #include <chrono>
 
@@ -72,6 +74,12 @@ TEST_F(Sorts, PutTheSongsInOrder) {
         TheSongSortMgr->SetSort(Symbol(sort));
         EXPECT_EQ(Rows(), std::string("<random_song> <make_a_setlist> ") + rows);
     }
+    std::string tiers; // of ever harder songs
+    for (int rank = 1, last = -1; rank <= 400; ++rank)
+        if (const int tier = mSongs->RankTier(float(rank), "guitar"); tier != std::exchange(last, tier))
+            tiers += mSongs->RankTierToken(tier).Str() + std::string(" ");
+    EXPECT_EQ(tiers,
+              "tier_gentle tier_easygoing tier_steady tier_busy tier_demanding tier_fierce tier_merciless ");
 }
 
 TEST_F(Sorts, ShowTheirRowsInLabels) {
@@ -98,6 +106,31 @@ TEST_F(Sorts, ShowTheirRowsInLabels) {
         label.Send(Message(message, DataNode(row)));
         EXPECT_STREQ(label.DisplayText(), text) << message << " " << token;
         EXPECT_EQ(label.TextToken(), Symbol(textToken)) << message << " " << token;
+    }
+}
+
+// Where songs are played for them
+TEST_F(Sorts, ShowTheStarsOfASong) {
+    AddFour();
+    Seat(kTrackGuitar);
+    Yrn::Object::Register<RovuLabel>();
+    for (const ScoreType type : {kScoreGuitar, kScoreBass, kScoreRovu})
+        TheProfile().UpdateScore(2, type, kDifficultyExpert, 1000, 4, 1, false);
+    UIListCustom look, slot;
+    look.SetName("stars", &mMain);
+    slot.ResourceCopy(&look);
+    for (const auto& [mode, shows] : {std::pair("qp_coop", true),
+                                      {"qp_online", true},
+                                      {"h2h_score_duel_local", true},
+                                      {"h2h_turns_local", true},
+                                      {"h2h_score_duel_online", true},
+                                      {"practice", false}}) {
+        mMode->SetMode(mode);
+        TheSongSortMgr->OnEnter();
+        StarDisplay stars;
+        TheSongSortMgr->GetCurrentSort().GetNode("gaslight", false)->Custom(slot, &stars);
+        EXPECT_EQ(stars.Showing(), shows) << mode;
+        EXPECT_EQ(shows ? stars.Property("stars")->Int() : 4, 4) << mode;
     }
 }
 

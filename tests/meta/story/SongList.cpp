@@ -1,9 +1,11 @@
 // Song select in the story.
 #include "StoryHome.h"
 
+#include "meta/shell/StarDisplay.h"
 #include "meta/songselect/SongPreview.h"
 #include "meta/songselect/SongSortMgr.h"
 #include "meta/songselect/StorySort.h"
+#include "ui/UIListCustom.h"
 #include "ui/UIListLabel.h"
 
 namespace {
@@ -36,6 +38,16 @@ protected:
     }
     static SortNode& Row(Symbol token) { return *TheSongSortMgr->GetCurrentSort().GetNode(token, false); }
     static void Refresh() { TheSongSortMgr->OnSetlistChanged(); }
+    // How many stars the row shows
+    int Stars(Symbol row) {
+        UIListCustom look, slot;
+        look.SetName("stars", &mMain);
+        slot.ResourceCopy(&look);
+        Yrn::Object::Register<RovuLabel>();
+        StarDisplay stars;
+        Row(row).Custom(slot, &stars);
+        return stars.Showing() ? stars.Property("stars")->Int() : -1;
+    }
     // What the row shows in a slot of the list's look
     std::string Text(Symbol row, const char* slotName) {
         UIListLabel look, slot;
@@ -107,6 +119,12 @@ TEST_F(SongList, ShowsHowASongWasPlayed) {
     EXPECT_EQ(Text("lanterns", "difficulty"), "medium_short");
     EXPECT_EQ(Text("lanterns", "players"), "story_select_screen_1player");
     EXPECT_EQ(Text("gaslight", "difficulty"), "");
+    EXPECT_EQ(Stars("lanterns"), 3);
+    EXPECT_EQ(Stars("gaslight"), -1);
+    Singer().SetDifficulty(kDifficultyExpert);
+    PlaySong("harbour", "lanterns", 2);
+    Refresh();
+    EXPECT_EQ(Stars("lanterns"), 2) << "those of the highest difficulty";
     EXPECT_EQ(Text("harbour", "song_count"), "") << "the chapter's postcards stand there";
 }
 

@@ -86,6 +86,8 @@ TEST_F(Stories, WhatNobodyCouldPlayOrSaveIsRefused) {
         {"{opens_by (most first)}", "opens by credits, or by all, any"},
         {"{complete_when all_songs 4_star_all_songs}", "no such test: 4_star_all_songs"},
         {"{complete_when nowhere 3_star_all_songs}", "tests a song that is not there: nowhere"},
+        {"{complete_when duel 13_stars_allow_overdrive}",
+         "more stars than there are: 13_stars_allow_overdrive"},
         {"(type Memorabilia) {complete_when all_songs 3_star_all_songs}", "belongs to no song"},
         {"(type Memorabilia) (award_number 1) {complete_when gaslight 3_star_all_songs}",
          "no song brings one"},

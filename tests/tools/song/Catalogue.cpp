@@ -48,6 +48,9 @@ TEST(CatalogueTest, RefusesByLineWhatTheGameWouldLeaveOut) {
     EXPECT_EQ(refusal("id 7\nrank flute 9\ntempo 120"),
               "song.txt:2: rank knows drum, bass, guitar, vocals and rovu, but no flute");
     EXPECT_EQ(refusal("id 7\nrank bass 9\ntempo 0"), "song.txt:3: tempo 0 is no number from 1 up");
+    EXPECT_EQ(refusal("id 7\ntempo 120\ngenre #autorun {exit}"),
+              "song.txt:3: genre takes plain words and numbers")
+        << "the game would do that";
 }
 
 } // namespace

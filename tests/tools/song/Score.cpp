@@ -37,6 +37,8 @@ TEST(ScoreTest, TellsWhereAScoreIsWrong) {
     } kCases[] = {
         {"section a\n  chords | C |\n  drums nobody\n", "x:3: no block \"drums nobody\" above"},
         {"section a\n  chords | C (D |\n", "x:2: parentheses do not match"},
+        {"section a\n  chords | ((((C*64)*64)*64)*64)*64 |\n", "x:2: so many steps don't fit in a bar"},
+        {"section a\n  chords | (((((((((C))))))))) |\n", "x:2: too many parentheses"},
         {"section a\n  chords | C |\n  fill 2\n", "x:3: section a has 1 bars of 4 beats"},
         {"section a like b\n", "x:1: no section \"b\" above"},
         {"section a\n  metre 7/8 2+2+2\n", "x:2: the beats do not fill the metre"},
