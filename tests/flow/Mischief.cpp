@@ -215,7 +215,7 @@ void FollowALiar(unsigned seed) {
         game.Frames(60 * 60);
         for (int tries = 0; game.Screen() != "start_screen"; ++tries) {
             ASSERT_LT(tries, 100) << "no way home from " << game.Screen();
-            for (const JoypadButton button : {kPadEast, kPadSouth}) {
+            for (const JoypadButton button : {kPadEast, kPadEast, kPadSouth}) { // more back than on
                 game.Tap(0, button);
                 game.Frames(60);
             }
