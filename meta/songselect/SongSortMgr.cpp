@@ -321,6 +321,12 @@ RndMat* SongSortMgr::Mat(int, int data, UIListMesh* slot) const {
 void SongSortMgr::Custom(int, int data, UIListCustom* slot, Yrn::Object* object) const {
     if (const SortNode* row = GetRow(data)) row->Custom(*slot, object);
 }
+
+// What has just been chosen cannot be chosen again, but is read on its lit sign until the next screen comes.
+UIListWidgetState SongSortMgr::ElementStateOverride(int, int data, UIListWidgetState state) const {
+    const SortNode* const row = GetRow(data);
+    return row && row == GetHighlightItem() ? kUIListWidgetHighlight : state;
+}
 UIComponent::State SongSortMgr::ComponentStateOverride(int, int data, UIComponent::State state) const {
     return IsEnabled(data) ? state : UIComponent::kDisabled;
 }

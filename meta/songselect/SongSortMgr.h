@@ -74,6 +74,7 @@ public:
     bool IsActive(int data) const override;
     bool IsEnabled(int data) const;
     void InitData(RndDir* look) override { SortNode::InitData(look); }
+    UIListWidgetState ElementStateOverride(int showing, int data, UIListWidgetState state) const override;
     UIComponent::State ComponentStateOverride(int showing, int data, UIComponent::State state) const override;
 
 protected:

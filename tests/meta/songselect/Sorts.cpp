@@ -206,6 +206,14 @@ TEST_F(Sorts, TakeAWholeGroup) {
     EXPECT_EQ(Set().GetSong(0), "gaslight");
     EXPECT_EQ(Set().GetSong(1), "lanterns");
     EXPECT_EQ(Set().NumSongs(), 2);
+
+    const int row = TheSongSortMgr->GetHighlightItem()->GetIndex();
+    EXPECT_FALSE(TheSongSortMgr->IsActive(row)) << "once is enough";
+    const auto lookOf = [](int data) {
+        return TheSongSortMgr->ElementStateOverride(0, data, kUIListWidgetInactive);
+    };
+    EXPECT_EQ(lookOf(row), kUIListWidgetHighlight) << "its text is still read on the lit sign";
+    EXPECT_EQ(lookOf(row + 1), kUIListWidgetInactive);
 }
 
 TEST_F(Sorts, RefuseWhatTheBandCannotPlay) {
