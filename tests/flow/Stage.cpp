@@ -287,6 +287,22 @@ TEST(Stage, TheAudienceSwellsForEnergyAndClapsWithTheSong) {
     }
 }
 
+TEST(Stage, TheAudienceSwaysToASlowSong) {
+    Session session;
+    session.Play("lanterns", {{"guitar"}});
+    const RndTransformable& body = *Stage().Find<ObjectDir>("fan0")->Find<RndTransformable>("hop.trans");
+    const auto lean = [&](float beat, const char* picture) {
+        session.Until("that beat", [=] { return std::fmod(TheTaskMgr.Beat() - beat, 2) < 0.1; });
+        session.TakePicture(picture);
+        return body.LocalXfm().m.z.x;
+    };
+    session.Until("all the people", [] {
+        TheGame->GetMainPerformer()->Send(Message("set_crowd_rating", 1));
+        return Mood() > 0.95 && TheWorld->GetCameraManager().CurrentShot()->Category() == "far";
+    });
+    EXPECT_LT(lean(0, "stage_sway_left") * lean(1, "stage_sway_right"), -0.01f);
+}
+
 TEST(Stage, TheAudienceDancesOnAfterAWonSong) {
     Session session;
     session.Play("teacup", {{"guitar"}});
@@ -330,11 +346,6 @@ TEST(Stage, MusiciansPlayWhenTheirPartsDo) {
 // A song's preferences name the clothes, unless somebody says otherwise; the venue gives light and wind.
 TEST(Stage, TheBandIsDressedForTheSongAndTheVenue) {
     Session session;
-    auto* const base = new ObjectDir;
-    base->SetName("male_base", TheWorld);
-    const DataArrayPtr type(DataReadString(
-        "(base (load_tempo ($tempo $async $coordinator) {set $crowd_tempo $tempo}))", ScriptTrust::kDisc));
-    base->SetTypeDef(type->Array(0));
     const DataArrayPtr forced(DataReadString("((kestovane tessrin02))", ScriptTrust::kDisc));
     TheV6Director->Send(Message("force_outfits", DataNode(forced->Array(0), kDataArray)));
     session.Play("gaslight", {{"guitar"}});
@@ -346,7 +357,6 @@ TEST(Stage, TheBandIsDressedForTheSongAndTheVenue) {
     };
     EXPECT_EQ(wears(0), "tessrin01");
     EXPECT_EQ(wears(1), "tessrin02");
-    EXPECT_EQ(DataVariable("crowd_tempo").ForceSym(), "medium");
     session.UntilSongMs(100);
     EXPECT_STREQ(TheV6Director->GetCharacter(1)->Environ()->Name(), "kestovane.env");
     Vector3 still, wind;

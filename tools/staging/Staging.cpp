@@ -364,6 +364,12 @@ std::string WriteSpot(const song::Arrangement& arrangement, const std::string& p
     return spot.Text();
 }
 
+// What the audience dances to.
+std::string TempoName(double beatsPerMinute) {
+    if (beatsPerMinute < 95) return "slow";
+    return beatsPerMinute > 140 ? "fast" : "medium";
+}
+
 // Where the band dresses up.
 bool IsGrand(const std::string& venue) { return venue == "dreamscape"; }
 
@@ -409,6 +415,7 @@ std::string WriteStaging(const song::Score& score, const song::Arrangement& arra
     text += "(ObjectDir " + song + "_show (uses \"" + director + "\"))\n";
     text += "(V6SongPref V6SongPref";
     if (!venue.empty()) text += " (venue " + venue + ")";
+    text += " (tempo " + TempoName(score.Number("tempo", 120)) + ")";
     if (hasCams)
         text +=
             "\n   (song_intro_cam opening.shot) (win_cam triumph.shot) (cam_dir \"" + song + "_cams.tolv\")";
