@@ -1,6 +1,7 @@
 #include "system/User.h"
 
 #include "core/BinStream.h"
+#include "core/MakeString.h"
 #include "system/Joypad.h"
 #include "system/PlatformMgr.h"
 
@@ -22,7 +23,17 @@ const Properties<RemoteUser> RemoteUser::kProperties;
 BinStream& operator<<(BinStream& stream, const OnlineID& id) { return stream << id.mValid; }
 BinStream& operator>>(BinStream& stream, OnlineID& id) { return stream >> id.mValid; }
 
-void User::SyncSave(BinStream& stream, unsigned) const { stream << mStationID << UserName() << mOnlineID; }
+// Every machine has a "Player 2": the others know them by the name of its first player, as "Robin 2".
+static String NameElsewhere(const User& user) {
+    const LocalUser* const local = user.GetLocalUser();
+    const int pad = local ? local->GetPadNum() : -1;
+    const String& first = ThePlatformMgr.GetUsername();
+    return pad > 0 && !first.empty() ? MakeString("%s %d", first.c_str(), pad + 1) : user.UserName();
+}
+
+void User::SyncSave(BinStream& stream, unsigned) const {
+    stream << mStationID << NameElsewhere(*this).c_str() << mOnlineID;
+}
 
 void User::Reset() {
     mStationID = 0;

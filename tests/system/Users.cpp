@@ -2,12 +2,14 @@
 
 #include "core/MemStream.h"
 #include "platform/OS.h"
+#include "system/PlatformMgr.h"
 #include "system/ThreadCall.h"
 #include "system/UserDataMap.h"
 #include "system/UserMgr.h"
 
 #include <gtest/gtest.h>
 
+#include <string>
 #include <vector>
 
 namespace {
@@ -43,6 +45,23 @@ TEST(Users, AnotherMachineReadsWhatAUserSends) {
     EXPECT_FALSE(copy.IsLocal());
     copy.Reset();
     EXPECT_STREQ(copy.UserName(), "");
+}
+
+TEST(Users, AGuestIsKnownElsewhereByTheMachinesOwnPlayer) {
+    LocalUser first, second;
+    ThePlatformMgr.SetUsername("Robin");
+    const auto nameElsewhere = [](const User& user) {
+        MemStream stream(kBigEndian);
+        user.SyncSave(stream, ~0u);
+        stream.Seek(0, BinStream::kSeekBegin);
+        RemoteUser copy;
+        copy.SyncLoad(stream, ~0u);
+        return std::string(copy.UserName());
+    };
+    EXPECT_EQ(nameElsewhere(first), "Robin");
+    EXPECT_EQ(nameElsewhere(second), "Robin 2");
+    ThePlatformMgr.SetUsername("");
+    EXPECT_EQ(nameElsewhere(second), "Player 2") << "where nobody has a name";
 }
 
 TEST(Users, TheManagerFindsThem) {
