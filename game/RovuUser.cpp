@@ -163,12 +163,18 @@ ControllerType LocalRovuUser::ConnectedControllerType() const {
     return static_cast<ControllerType>(type);
 }
 
-bool LocalRovuUser::TakeUpInstrument() {
+bool LocalRovuUser::CanBeAnyInstrument() const {
+    return IsJoypadConnected() && PadsSource(GetPadNum()) != PadSource::Instrument;
+}
+
+void LocalRovuUser::TakeInstrument(ControllerType instrument) const {
     constexpr PadKind kKinds[] = {PadKind::Drums, PadKind::Guitar, PadKind::Plain};
+    PadsSetKind(GetPadNum(), kKinds[instrument]);
+}
+
+bool LocalRovuUser::TakeUpInstrument() const {
     if (ConnectedControllerType() == mControllerType) return true;
-    const int pad = GetPadNum();
-    const bool playsAny = IsJoypadConnected() && PadsSource(pad) != PadSource::Instrument;
-    if (playsAny && mControllerType != kControllerNone) PadsSetKind(pad, kKinds[mControllerType]);
+    if (CanBeAnyInstrument() && mControllerType != kControllerNone) TakeInstrument(mControllerType);
     return false;
 }
 

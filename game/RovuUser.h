@@ -98,9 +98,11 @@ public:
     LocalRovuUser* GetLocalRovuUser() override { return this; }
 
     ControllerType ConnectedControllerType() const; // what the pad is now
-    // Makes a keyboard or a plain controller the instrument that was chosen. True once the pad is that, which
-    // takes a frame.
-    bool TakeUpInstrument();
+    // A keyboard or a plain controller is whatever its player wants, from the next frame on. Instruments are what
+    // they are.
+    bool CanBeAnyInstrument() const;
+    void TakeInstrument(ControllerType instrument) const;
+    bool TakeUpInstrument() const; // the one that was chosen; true once the pad is that
     bool CanSaveData(bool asGuestToo) const;
 
     int GetCurrentHardcoreIconLevel() const override;

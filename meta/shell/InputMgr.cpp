@@ -259,8 +259,7 @@ ControllerType FreeInstrument(int pad) {
 
 // A keyboard or a gamepad becomes whatever its user chose, in a moment.
 bool TakesUpInstrument(LocalRovuUser* user) {
-    return user->TakeUpInstrument() ||
-           (user->IsJoypadConnected() && PadsSource(user->GetPadNum()) != PadSource::Instrument);
+    return user->TakeUpInstrument() || user->CanBeAnyInstrument();
 }
 
 // Somebody else may hold what this user chose without having chosen it, or it lies there unused.

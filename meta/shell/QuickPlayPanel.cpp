@@ -41,7 +41,7 @@ static bool HandOutInstruments() {
     const std::vector<LocalRovuUser*> users =
         TheRovuUserMgr->GetLocalRovuUsers(RovuUserMgr::kOnlyParticipating | RovuUserMgr::kOnlyWithController);
     const auto isChanging = [](LocalRovuUser* user) {
-        return !user->TakeUpInstrument() && PadsSource(user->GetPadNum()) != PadSource::Instrument;
+        return !user->TakeUpInstrument() && user->CanBeAnyInstrument();
     };
     return std::ranges::count_if(users, isChanging) == 0;
 }

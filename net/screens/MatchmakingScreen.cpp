@@ -16,8 +16,7 @@
 #include "net/Matchmaker.h"
 #include "net/NetSession.h"
 #include "net/SessionMgr.h"
-#include "net/screens/HeldInstrument.h"
-#include "platform/PadSources.h"
+#include "platform/Pads.h"
 #include "synth/Synth.h"
 #include "system/JoypadMsgs.h"
 #include "system/PlatformMgr.h"
@@ -231,7 +230,7 @@ static constexpr ControllerType kOrder[] = {kControllerGuitar, kControllerDrum, 
 
 // A press can outlast its controller.
 static bool MayChooseInstrument(const LocalRovuUser* user) {
-    return !user->IsParticipating() && user->IsJoypadConnected() && CanBeAnyInstrument(user);
+    return !user->IsParticipating() && user->CanBeAnyInstrument();
 }
 
 bool MatchmakingScreen::HasPlaceFor(ControllerType instrument) const {
@@ -257,7 +256,7 @@ bool MatchmakingScreen::ChooseInstrument(const LocalRovuUser* user, JoypadAction
     for (int others = count - 1; others > 0; --others) {
         next = (next + count + step) % count;
         if (!HasPlaceFor(kOrder[next])) continue;
-        TakeInstrument(user, kOrder[next]);
+        user->TakeInstrument(kOrder[next]);
         break;
     }
     return true;
@@ -417,7 +416,7 @@ bool MatchmakingScreen::TakeOpenInstrument(const LocalRovuUser* user) const {
         const ControllerType instrument = place->GetInstrument();
         if (place == kept || instrument == kControllerNone || instrument == user->ConnectedControllerType())
             continue;
-        TakeInstrument(user, instrument);
+        user->TakeInstrument(instrument);
         return true;
     }
     return false;

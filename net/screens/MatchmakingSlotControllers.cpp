@@ -4,7 +4,6 @@
 #include "meta/shell/UIEventMgr.h"
 #include "net/NetSession.h"
 #include "net/screens/MatchmakingSlot.h"
-#include "platform/PadSources.h"
 #include "system/Joypad.h"
 
 static bool IsTiedToUser(const LocalRovuUser* user) {
@@ -31,8 +30,7 @@ bool MatchmakingSlot::HasInvalidController() {
         user->SetPadLost(false);
         return false;
     }
-    const bool playsAny = PadsSource(user->GetPadNum()) != PadSource::Instrument;
-    if (playsAny && user->IsJoypadConnected()) return false; // it becomes the instrument in the next frame
+    if (user->CanBeAnyInstrument()) return false; // it becomes the instrument in the next frame
     const bool maySwap = type != kControllerMic && !user->IsControllerLocked();
     if (!user->IsPadLost()) {
         user->SetPadLost(true);

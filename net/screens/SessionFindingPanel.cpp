@@ -10,7 +10,6 @@
 #include "net/NetGameData.h"
 #include "net/NetSession.h"
 #include "net/SessionMgr.h"
-#include "net/screens/HeldInstrument.h"
 #include "synth/Synth.h"
 #include "system/PlatformMgr.h"
 
@@ -230,7 +229,7 @@ DataNode SessionFindingPanel::OnProcessedJoinRequest(Args args) {
 // session.
 
 bool SessionFindingPanel::TakeOtherInstrument() {
-    if (!mJoiningUser || !CanBeAnyInstrument(mJoiningUser)) return false;
+    if (!mJoiningUser || !mJoiningUser->CanBeAnyInstrument()) return false;
     mRefused.push_back(mJoiningUser->ConnectedControllerType());
     for (const ControllerType instrument : {kControllerGuitar, kControllerDrum, kControllerMic}) {
         const bool lacksMic = instrument == kControllerMic && TheSynth->NumConnectedMics() == 0;
@@ -247,7 +246,7 @@ void SessionFindingPanel::TryOtherInstrument() {
     if (!TheNetSession->IsDisabled()) {
         TheSessionMgr->GetMatchmaker()->CancelFind();
         TheNetSession->Clear();
-        TakeInstrument(mJoiningUser, mNextInstrument);
+        mJoiningUser->TakeInstrument(mNextInstrument);
     } else if (mJoiningUser->ConnectedControllerType() == mNextInstrument ||
                !mJoiningUser->IsJoypadConnected()) {
         mNextInstrument = kControllerNone;
