@@ -428,6 +428,8 @@ TEST(WayIn, FourAtOneKeyboardSeeTheirOwnKeysAndGetWhatTheyChose) {
     }
     visit.Frames(120);
     ASSERT_EQ(TheRovuUserMgr->GetNumParticipants(), 4);
+    for (const char* place : {"slot0", "slot1", "slot2", "slot3"})
+        EXPECT_EQ(Shown("matchmaking_panel", {place, "career.lbl"}), "New to this?\nTraining helps");
     visit.Look("lobby_full");
     const int fifth = visit.Plug(PadKind::Guitar, PadSource::Controller);
     PadsSetButton(fifth, kPadUp, true);
