@@ -10,6 +10,8 @@
 #include "ui/UI.h"
 #include "ui/UIScreen.h"
 
+#include <algorithm>
+
 MemcardMgr& TheMemcardMgr = *new MemcardMgr;
 
 static constexpr char kSaveFile[] = "v6game.dat";
@@ -114,7 +116,14 @@ void MemcardMgr::WriteRecords(BinStream& stream, Profile& profile) {
     stream.DisableEncryption();
 }
 
-MCResult MemcardMgr::ReadRecords(BinStream& stream, Profile& profile) {
+// Nothing but zeros stands behind the records, unless something was taken for what it is not, as after a
+// damaged version.
+static bool IsRestEmpty(MemStream& stream) {
+    return std::all_of(stream.Buffer() + stream.Tell(), stream.Buffer() + stream.Size(),
+                       [](char byte) { return byte == 0; });
+}
+
+MCResult MemcardMgr::ReadRecords(MemStream& stream, Profile& profile) {
     int version;
     stream >> version;
     if (stream.Fail()) return kMCCorrupt;
@@ -128,7 +137,7 @@ MCResult MemcardMgr::ReadRecords(BinStream& stream, Profile& profile) {
     contents.Load(stream, version);
     if (!stream.Fail()) TheSongMgr->LoadCachedSongInfo(stream);
     stream.DisableEncryption();
-    if (stream.Fail()) return kMCCorrupt;
+    if (stream.Fail() || !IsRestEmpty(stream)) return kMCCorrupt;
 
     TheProfileMgr.AssignGlobalOptions(options);
     profile.Assign(contents);
