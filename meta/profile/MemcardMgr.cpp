@@ -76,6 +76,14 @@ static void TellOfFailure(MCResult result) {
                              full ? "no room is left" : "the storage refuses it"));
 }
 
+static void TellOfUnreadable(MCResult result) {
+    const char* const reason = result == kMCCorrupt    ? "it is damaged"
+                               : result == kMCFuture   ? "it is from a newer version"
+                               : result == kMCObsolete ? "it is from a version that is too old"
+                                                       : "the storage refuses it";
+    TheDebug.Tell(MakeString("%s/%s cannot be read: %s", NANDFolder().c_str(), kSaveFile, reason));
+}
+
 void MemcardMgr::ThreadDone(int outcome) {
     MCResult result = static_cast<MCResult>(outcome);
     if (mOperation == kSave) {
@@ -92,6 +100,7 @@ void MemcardMgr::ThreadDone(int outcome) {
         mContent.Seek(0, BinStream::kSeekBegin);
         result = ReadRecords(mContent, *mProfile);
     }
+    if (mOperation == kLoad && result != kMCNoError && result != kMCNoFile) TellOfUnreadable(result);
     mContent.Clear();
     mOperation = kNothing;
     Report(result);

@@ -299,7 +299,7 @@ TEST(DamagedSaves, AreRefusedOrPlayedOnWith) {
         WriteSave(records);
         Script("{use_save_screen 3}");
         visit.Frames(60);
-        std::printf("Seed %u: %s\n", seed, TheProfileMgr.GetProfile()->IsUnsaved() ? "refused" : "read");
+        std::printf("Seed %u: %s\n", seed, visit.Screen() == "save_screen" ? "refused" : "read");
         for (int answer = 0; answer < 5 && visit.Screen() != "start_screen"; ++answer) {
             visit.Tap(0, kConfirm);
             visit.Frames(60);
