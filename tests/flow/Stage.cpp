@@ -287,21 +287,56 @@ TEST(Stage, TheAudienceSwellsForEnergyAndClapsWithTheSong) {
     }
 }
 
-TEST(Stage, TheAudienceSwaysToASlowSong) {
+namespace {
+
+struct Dance {
+    const char* song;
+    int nods;         // of the bassist, in eight beats
+    float leap, lean; // of the audience: inches, and how much of their height goes to either side
+};
+
+class Dances : public testing::TestWithParam<Dance> {};
+
+} // namespace
+
+TEST_P(Dances, GoByTheSongsTempo) {
+    const Dance& expected = GetParam();
     Session session;
-    session.Play("lanterns", {{"guitar"}});
-    const RndTransformable& body = *Stage().Find<ObjectDir>("fan0")->Find<RndTransformable>("hop.trans");
-    const auto lean = [&](float beat, const char* picture) {
-        session.Until("that beat", [=] { return std::fmod(TheTaskMgr.Beat() - beat, 2) < 0.1; });
-        session.TakePicture(picture);
-        return body.LocalXfm().m.z.x;
-    };
-    session.Until("all the people", [] {
+    session.Play(expected.song, {{"guitar"}});
+    session.UntilSongMs(20'000);
+    V6Character& bassist = *TheV6Director->GetCharacter(0);
+    auto* const head = bassist.Find<RndTransformable>("bone_head.mesh");
+    const auto* const fan = Stage().Find<ObjectDir>("fan0")->Find<RndTransformable>("hop.trans");
+    const auto frame = [&] {
         TheGame->GetMainPerformer()->Send(Message("set_crowd_rating", 1));
-        return Mood() > 0.95 && TheWorld->GetCameraManager().CurrentShot()->Category() == "far";
-    });
-    EXPECT_LT(lean(0, "stage_sway_left") * lean(1, "stage_sway_right"), -0.01f);
+        if (bassist.GroupName() != "song_hard") bassist.HandleType(Message("intense")); // as songs key it
+        session.Frames();
+        return TheTaskMgr.Beat();
+    };
+    session.Until("everybody's joy", [&] { return frame() > 0 && Mood() > 0.95f; });
+
+    int nods = 0;
+    float before = 0, was = 0; // how high his head has been
+    float leap = 0, left = 0, right = 0;
+    for (const float end = frame() + 8; frame() < end;) {
+        const float height = head->WorldXfm().v.z;
+        nods += was < before && was < height;
+        before = std::exchange(was, height);
+        leap = std::max(leap, fan->LocalXfm().v.z);
+        left = std::min(left, fan->LocalXfm().m.z.x);
+        right = std::max(right, fan->LocalXfm().m.z.x);
+    }
+    session.TakePicture(MakeString("stage_dance_%s", expected.song));
+    EXPECT_NEAR(nods, expected.nods, 1);
+    EXPECT_NEAR(leap, expected.leap, 0.5f);
+    EXPECT_NEAR(right, expected.lean, 0.02f);
+    EXPECT_NEAR(left, -expected.lean, 0.02f);
 }
+
+INSTANTIATE_TEST_SUITE_P(Stage, Dances,
+                         testing::Values(Dance{"lanterns", 2, 0, 0.12f}, Dance{"wireless", 8, 3, 0},
+                                         Dance{"gaslight", 4, 7, 0}),
+                         [](const auto& test) { return test.param.song; });
 
 TEST(Stage, TheAudienceDancesOnAfterAWonSong) {
     Session session;
