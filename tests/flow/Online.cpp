@@ -729,6 +729,10 @@ TEST(Online, TheKeysOfTheLobbySearchAndGiveUp) {
     session.Tap(0, kPadNorth);
     session.Frames(5);
     EXPECT_TRUE(isFinding());
+    const auto hint = [] { return Script("{with matchmaking_panel {hint.lbl get text_token}}").Sym(); };
+    EXPECT_EQ(hint(), "lobby_finding");
+    session.Frames(780);
+    EXPECT_EQ(hint(), "lobby_found_nobody") << "who may be looking with the same instrument";
     session.Tap(0, kPadNorth);
     session.Frames(5);
     EXPECT_FALSE(isFinding());
