@@ -235,7 +235,7 @@ static bool MayChooseInstrument(const LocalRovuUser* user) {
 
 bool MatchmakingScreen::HasPlaceFor(ControllerType instrument) const {
     return std::ranges::any_of(mSlots, [instrument](const auto& slot) {
-        return !slot->GetUser() &&
+        return slot->IsFreeHere() &&
                (slot->GetInstrument() == kControllerNone || slot->GetInstrument() == instrument);
     });
 }
@@ -270,7 +270,7 @@ std::vector<const MatchmakingSlot*> MatchmakingScreen::PlacesFor(const LocalRovu
         const bool fits = instrument == kControllerNone || instrument == user->ConnectedControllerType() ||
                           MayChooseInstrument(user);
         const bool lacksMic = instrument == kControllerMic && TheSynth->NumConnectedMics() == 0;
-        if (!slot->GetUser() && fits && !lacksMic) places.push_back(slot.get());
+        if (slot->IsFreeHere() && fits && !lacksMic) places.push_back(slot.get());
     }
     return places;
 }
@@ -283,7 +283,8 @@ DataNode MatchmakingScreen::JoiningKeys() const {
     for (LocalRovuUser* user : TheRovuUserMgr->GetLocalNonParticipantsWithAnyController())
         if (!PlacesFor(user).empty()) keys->InsertNodes(keys->Size(), names->Keys(user, "confirm"));
     const bool isOpen = std::ranges::any_of(mSlots, [](const auto& slot) {
-        return !slot->GetUser() && (slot->GetInstrument() != kControllerMic || TheSynth->NumConnectedMics());
+        return slot->IsFreeHere() &&
+               (slot->GetInstrument() != kControllerMic || TheSynth->NumConnectedMics());
     });
     if (isOpen) keys->InsertNodes(keys->Size(), names->FreeCorners());
     return DataNode(keys);
