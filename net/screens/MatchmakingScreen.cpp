@@ -379,6 +379,7 @@ void MatchmakingScreen::AutoJoinProcessNext() {
     while (!mAutoJoinPads.empty()) {
         const int pad = mAutoJoinPads.front();
         LocalRovuUser* user = TheRovuUserMgr->GetLocalRovuUser(TheUserMgr->GetLocalUserFromPadNum(pad));
+        if (user && !finding && TakeHostsInstrument(user)) return; // and joins with that
         const MatchmakingSlot* const kept = KeptPlace();
         const auto slot = std::ranges::find_if(mSlots, [pad, kept](const auto& own) {
             return own.get() != kept && own->GetOption() == MatchmakingSlot::kJoin && own->CanPadJoin(pad);
@@ -393,6 +394,19 @@ void MatchmakingScreen::AutoJoinProcessNext() {
         }
         if (ThePassiveMessenger) ThePassiveMessenger->TriggerAutoJoinFailedMsg(user->UserName(), !finding);
     }
+}
+
+// The first to join a duel decides its instrument for both. Whoever waits there has chosen theirs already.
+bool MatchmakingScreen::TakeHostsInstrument(const LocalRovuUser* user) const {
+    if (!TheGameMode->InMode("h2h") || !mHost || mHost == user || TheRovuUserMgr->GetNumParticipants() > 0)
+        return false;
+    const ControllerType instrument = mHost->ConnectedControllerType();
+    const bool lacksMic = instrument == kControllerMic && TheSynth->NumConnectedMics() < 2;
+    if (lacksMic || instrument == kControllerNone || instrument == user->ConnectedControllerType() ||
+        !MayChooseInstrument(user))
+        return false;
+    user->TakeInstrument(instrument);
+    return true;
 }
 
 // Whoever led the way here finds a place, however many come to the keyboard before.

@@ -280,6 +280,22 @@ TEST(Online, AScreenThatWaitsForAPlayerHearsOfEachWhoComes) {
     EXPECT_EQ(Script("{waiting_screen get heard}").Int(), 3);
 }
 
+// A friend invites the player in the midst of a song, who hears of it at once.
+static void ExpectInvitationInSong(Session& session, Lobby& lobby) {
+    Neighbour kim(session, lobby, "Kim");
+    const unsigned robin = TheServer.GetPlayerID(0);
+    kim.AddFriend(robin);
+    Script(MakeString("{invitations add_friend \"%s\"}", Invitations::CodeOfPlayer(kim.mID).c_str()));
+    session.Frames(30);
+    kim.Invite(robin, "qp_online;4660");
+    session.Until("the notice",
+                  [] { return Shown("passive_messages_panel", {"message.lbl"}) == "An invitation from Kim"; });
+    session.Frames(10);
+    session.TakePicture("invited_in_song");
+    EXPECT_EQ(session.Screen(), "play_screen");
+    EXPECT_TRUE(Script("{passive_messages_panel is_up}").Int());
+}
+
 TEST(Online, ASongsScoreGoesUpAndIsOnTheBoard) {
     Lobby::Name();
     Session session;
@@ -300,6 +316,7 @@ TEST(Online, ASongsScoreGoesUpAndIsOnTheBoard) {
     session.Play("gaslight", {{"guitar"}});
     session.UntilSongMs(100);
     TheRovuUserMgr->GetUserFromSlot(0)->SetAutoplay(false); // as far as the profile knows
+    ExpectInvitationInSong(session, lobby);
     session.UntilScreen("results_screen");
     session.Until("the rank", [] { return Script("{meta_performer has_poltiva_data}").Int() != 0; });
     session.Frames(120);
@@ -411,8 +428,16 @@ TEST(Online, NamesThatAreRefusedCanBeMendedAndALostServerIsToldOnce) {
         return std::string(Script("{with login_panel {note.lbl get text_token}}").Sym().Str());
     };
 
+    // The name that this machine had, but not the file which proves it
+    Script("{profile_mgr set_username Kim}");
     Choose(session, "start_panel", "online");
     session.UntilScreen("login_screen");
+    session.Until("the refusal", [&] { return title() == "name_refused"; });
+    EXPECT_EQ(note(), "name_of_lost_id");
+    session.Frames(10);
+    session.TakePicture("name_of_lost_id");
+    Script("{profile_mgr set_username \"\"}");
+    session.Tap(0, kPadSouth);
     for (const auto& [name, reason] :
          {std::pair("kim", "name_refused_1"), {"The Admin", "name_refused_3"}, {"<b>", "name_refused_4"}}) {
         Answer(session, name);
@@ -628,10 +653,10 @@ TEST(Online, FriendsFindEachOtherByCodeAndInviteEachOther) {
     EXPECT_STREQ(Script("{friends_provider get_friend_nickname 0}").Str(), "Kim");
     session.TakePicture("pending");
     kim.AddFriend(robin);
-    session.Until("the list to hear of it",
-                  [] { return Script("{friends_provider get_friends_count}").Int() == 0; });
-    session.Tap(0, kPadRight);
-    session.Frames(30);
+    session.Until("the list of friends", [] {
+        return !Script("{friends_panel get pending}").Int() &&
+               Script("{friends_provider get_friends_count}").Int() == 1;
+    });
     EXPECT_STREQ(Script("{friends_provider get_friend_nickname 0}").Str(), "Kim");
     session.TakePicture("friends");
     Script("{invitations send_friendlist_changed}");

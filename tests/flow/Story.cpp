@@ -107,7 +107,7 @@ public:
         for (RovuUser* user : TheRovuUserMgr->GetParticipatingRovuUsers())
             user->SetAutoplay(false); // as far as the story knows
         Until("results", [this] {
-            if (!mPlayedOn && OnHud<RndGroup>({"endgame_feedback_01", "card.grp"}).Showing()) PlayOn();
+            if (!mPlayedOn && FinaleCard().Showing()) PlayOn();
             return Screen() == "results_screen";
         });
         mLastShot = SeenFrom();
@@ -140,9 +140,13 @@ public:
             }
             Look(MakeString("story_finale_%s", TrackTypeToSym(part)));
         }
+        Until("a free view of them", [] { return !FinaleCard().Showing(); });
+        Look("story_finale");
+        EXPECT_LT(TheTaskMgr.UISeconds() - since, 7);
         UntilScreen("results_screen");
         EXPECT_GT(TheTaskMgr.UISeconds() - since, 10);
     }
+    static RndGroup& FinaleCard() { return OnHud<RndGroup>({"endgame_feedback_01", "card.grp"}); }
     static constexpr int kOpen = -1; // a strum without a fret
     void Strike(int pad, bool drum, int lane) {
         constexpr JoypadButton kDrums[] = {kPadL1, kPadEast, kPadNorth, kPadWest, kPadSouth},
