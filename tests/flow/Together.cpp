@@ -248,6 +248,12 @@ Focus ThinkAgain(bool first) {
     game.Frames(120);
     StartSong(game); // which a ranked duel does only once each machine is ready to be judged
     game.TakePicture(first ? "glory_first_plays" : "glory_second_plays");
+    game.Tap(0, kPadStart);
+    game.UntilScreen("pause_screen");
+    game.Frames(90);
+    game.Tap(0, kPadDown);
+    EXPECT_EQ(Script("{with pause_panel {next.lst selected_sym}}").Sym(), "leave_band")
+        << "the leader doesn't start over when losing, either";
     return focus;
 }
 
