@@ -33,7 +33,8 @@ TEST(Lobby, TellsWhatPlayersHaveScoredOnTheirInstrument) {
     visit.Plug(PadKind::Guitar, PadSource::Instrument);
     SongStatusMgr& scores = TheProfileMgr.GetProfile()->GetSongStatusMgr();
     for (const auto& [song, part] : {std::pair("gaslight", kScoreGuitar), std::pair("lanterns", kScoreBass)})
-        scores.UpdateSong(TheSongMgr->GetSongIDFromShortName(song), part, 60000, kDifficultyHard, 1, 5, false);
+        scores.UpdateSong(TheSongMgr->GetSongIDFromShortName(song), part, 60000, kDifficultyHard, 1, 5,
+                          false);
     visit.Tap(0, kConfirm);
     visit.UntilScreen("matchmaking_screen");
     visit.Join(0);
