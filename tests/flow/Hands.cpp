@@ -234,6 +234,11 @@ TEST_P(Seeds, OfRandomHandsLeadHomeAndKeepTheSave) {
     TheProfileMgr.Init();
     Script("{use_save_screen 3}");
     visit.Frames(120);
+    if (visit.Screen() == "save_screen") { // some options are not kept, where these hands turned saving off
+        EXPECT_EQ(Script("{with save_panel {title.lbl get text_token}}").Sym(), "load_unsaved");
+        visit.Tap(0, kConfirm);
+        visit.Frames(120);
+    }
     EXPECT_EQ(visit.Screen(), "start_screen");
 }
 

@@ -379,7 +379,8 @@ float WantedPitch() {
     const VocalNoteList& notes = *TheSongDB->GetVocalNoteList(0);
     const float ms = TheGame->GetSongMs() + kAheadMs;
     const bool spoken = notes.NoteAt(ms) && notes.PitchAt(ms) == 0;
-    const bool shouts = !notes.NoteAt(ms) && TheTutorialPanel->Property("line")->Sym() == "v_shout_now";
+    const bool shouts =
+        !notes.NoteAt(ms) && Ask("get_lesson").GetObj()->Name() == std::string("lesson_shout");
     return TheGame->IsPaused() || spoken || shouts ? kAnyPitch : notes.PitchAt(ms);
 }
 

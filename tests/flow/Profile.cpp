@@ -173,8 +173,8 @@ TEST(SavedGame, WhenItCannotBeWrittenThePlayersDecideHowToGoOn) {
 // It concerns everybody at this console: they read who wants it, and the question goes with that player.
 TEST(SavedGame, IsLoadedOverChangesByWhoeverStaysToConfirmIt) {
     MenuVisit visit;
-    visit.Plug(PadKind::Plain, PadSource::Controller);
-    const int second = visit.Plug(PadKind::Plain, PadSource::Controller);
+    visit.UseKeyboard();
+    visit.Keys({SDL_SCANCODE_F2});
     const auto isAsked = [](const char* question) {
         return Script("{{{save_panel loaded_dir} find title.lbl} get text_token}").Sym() == question;
     };
@@ -188,12 +188,14 @@ TEST(SavedGame, IsLoadedOverChangesByWhoeverStaysToConfirmIt) {
     visit.UntilScreen("data_screen");
 
     Script("{profile_mgr set_music_volume 3}");
-    visit.Taps(second, {kPadDown, kConfirm});
+    visit.Keys({SDL_SCANCODE_M, SDL_SCANCODE_Z});
     visit.Until("the question", [&] { return isAsked("load_unsaved"); });
     EXPECT_TRUE(Shown("save_panel", {"note.lbl"}).starts_with("Player 2 wants to load. "));
     visit.Look("load_unsaved");
-    PadsDisconnect(second);
+    visit.Keys({SDL_SCANCODE_F2});
     visit.UntilScreen("data_screen");
+    visit.Frames(60);
+    EXPECT_EQ(Shown("helpbar", {"confirm_key.pxy", "cap.lbl"}), "Enter") << "as whoever is left reads it";
     EXPECT_EQ(TheProfileMgr.GetOptions().mMusicVolume, 3);
 }
 
