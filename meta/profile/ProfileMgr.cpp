@@ -266,11 +266,20 @@ int ProfileMgr::GetHardcoreIconLevel(const RovuUser&) const {
     return mProfile ? mProfile->GetHardcoreIconLevel() : 0;
 }
 
+// On what the user holds, whichever of its parts it was: the lobby asks before anybody has one.
 int ProfileMgr::GetCareerScore(const RovuUser& user) const {
-    const bool hasPart = user.GetTrackType() != kTrackNone; // which nobody has in the lobby
-    const ScoreType type = TrackTypeToScoreType(
-        hasPart ? user.GetTrackType() : ControllerTypeToTrackType(user.GetControllerType()));
-    return mProfile && type < kNumScoreTypes ? mProfile->GetSongStatusMgr().GetTotalScore(type, false) : 0;
+    if (!mProfile) return 0;
+    const SongStatusMgr& scores = mProfile->GetSongStatusMgr();
+    switch (user.GetControllerType()) {
+    case kControllerDrum:
+        return scores.GetTotalScore(kScoreDrum, false);
+    case kControllerGuitar:
+        return scores.GetTotalScore({kScoreGuitar, kScoreBass}, false);
+    case kControllerMic:
+        return scores.GetTotalScore({kScoreVocals, kScoreHarmony}, false);
+    default:
+        return 0;
+    }
 }
 
 // ---- The lag

@@ -539,7 +539,7 @@ void MatchmakingScreen::UpdateHelpbar() {
         if (!reader || slot->AllowButtonMsg(reader)) places.push_back(slot.get());
 
     const char* const find = TheSessionMgr->GetMatchmaker()->IsFinding() ? "mm_hb_fmp_cancel" : "mm_hb_fmp";
-    const bool lacksOpponent = LacksOpponent();
+    const bool lacksOpponent = LacksOpponent(), lacksSecond = TheGameMode->InMode("h2h") && !IsFull();
     const struct {
         JoypadAction action;
         const char *widget, *text;
@@ -562,7 +562,8 @@ void MatchmakingScreen::UpdateHelpbar() {
         const bool allowed =
             std::ranges::any_of(places, [action](const auto* place) { return place->IsAllowed(action); });
         const bool isTwice = lacksOpponent && action == kActionOption1;
-        if (allowed && !isTwice) add(widget, DataNode(Symbol(text)));
+        const bool isTooSoon = action == kActionStart && !lacksOpponent && lacksSecond;
+        if (allowed && !isTwice && !isTooSoon) add(widget, DataNode(Symbol(text)));
     }
     const RovuUser* leader = TheSessionMgr->GetLeaderUser();
     if (leader && !IsLeaderLocal() && IsEveryoneReady()) {

@@ -32,9 +32,9 @@ TEST(Lobby, TellsWhatPlayersHaveScoredOnTheirInstrument) {
     MenuVisit visit;
     visit.Plug(PadKind::Guitar, PadSource::Instrument);
     SongStatusMgr& scores = TheProfileMgr.GetProfile()->GetSongStatusMgr();
-    for (const char* song : {"gaslight", "lanterns"})
-        scores.UpdateSong(TheSongMgr->GetSongIDFromShortName(song), kScoreGuitar, 60000, kDifficultyHard, 1,
-                          5, false);
+    for (const auto& [song, part] : {std::pair("gaslight", kScoreGuitar), std::pair("lanterns", kScoreBass)})
+        scores.UpdateSong(TheSongMgr->GetSongIDFromShortName(song), part, 60000, kDifficultyHard, 1, 5,
+                          false);
     visit.Tap(0, kConfirm);
     visit.UntilScreen("matchmaking_screen");
     visit.Join(0);

@@ -68,6 +68,10 @@ TEST_F(Party, AFriendComesToADuelWithTheInstrumentThatWaitsThere) {
     Press(kEnter);
     EXPECT_EQ(TheRovuUserMgr->GetNumParticipants(), 2);
     EXPECT_EQ(PlayerAt(0)->GetControllerType(), kControllerDrum);
+    EXPECT_EQ(Shown("helpbar", {"confirm_text.lbl"}), "Go on");
+    Press(kSecond); // steps back
+    Press(kUp);
+    EXPECT_NE(Shown("helpbar", {"confirm_text.lbl"}), "Go on") << "nobody fights alone";
 }
 
 TEST_F(Party, EverybodyReadsWhatTheirOwnKeysDo) {
