@@ -3,6 +3,7 @@
 #include "core/Config.h"
 #include "core/Debug.h"
 #include "core/MakeString.h"
+#include "game/GameMode.h"
 #include "game/GamePanel.h"
 #include "meta/shell/InputMgr.h"
 #include "meta/shell/RovuLabel.h"
@@ -182,7 +183,8 @@ static DataArrayPtr ForRemoteLeader(const DataArray* config) {
     const RovuUser* const leader = TheInputMgr->GetLeader();
     for (const Symbol name : {Symbol("move"), Symbol("confirm"), Symbol("option1"), Symbol("option2")})
         if (copy->FindArray(name)) SetEntry(copy, name, EmptyText());
-    SetEntry(copy, "cancel", DataNode(Symbol("endgame_hb_leave_session")));
+    SetEntry(copy, "cancel",
+             DataNode(Symbol(TheGameMode->InMode("h2h") ? "leave_duel" : "endgame_hb_leave_session")));
     const bool remote = leader && !leader->GetLocalUser();
     SetEntry(
         copy, "waiting",

@@ -54,6 +54,8 @@ void PlayASet(bool first) {
     game.UntilScreen("results_screen");
     game.Frames(1);
     EXPECT_FALSE(Script("{ui_event_mgr has_active_dialog_event}").Int()) << "the band has gone on";
+    EXPECT_EQ(Shown("results_panel", {"player0.pxy", "name.lbl"}), "Robin");
+    EXPECT_EQ(Shown("results_panel", {"player1.pxy", "name.lbl"}), "Alex");
     game.Frames(240);
     if (first) LeadOn(game);
     UntilSong(game, "gaslight");

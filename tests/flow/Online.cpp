@@ -763,6 +763,10 @@ TEST(Online, TheKeysOfTheLobbySearchAndGiveUp) {
     session.Tap(0, kPadNorth);
     session.Frames(5);
     EXPECT_TRUE(isFinding());
+    const auto hint = [] { return Script("{with matchmaking_panel {hint.lbl get text_token}}").Sym(); };
+    EXPECT_EQ(hint(), "lobby_finding");
+    session.Frames(780);
+    EXPECT_EQ(hint(), "lobby_found_nobody") << "who may be looking with the same instrument";
     session.Tap(0, kPadNorth);
     session.Frames(5);
     EXPECT_FALSE(isFinding());
@@ -786,14 +790,17 @@ TEST(Online, TheKeysOfTheLobbySearchAndGiveUp) {
 
 TEST(Online, ARankedDuellistChoosesAPartAndLooksForSomebody) {
     Lobby::Name();
-    Session session;
+    MenuVisit session;
     Lobby lobby;
-    PadsSetKind(0, PadKind::Guitar);
+    session.UseKeyboard();
     SignIn(session);
     Choose(session, "online_panel", "find_ranked_opponent");
     session.Frames(30);
     Choose(session, "online_panel", "expert");
     session.UntilScreen("matchmaking_screen");
+    session.Keys({SDL_SCANCODE_F2});
+    session.Frames(30);
+    EXPECT_EQ(TheRovuUserMgr->GetNumParticipants(), 0) << "the other place is for somebody elsewhere";
     session.Tap(0, kPadSouth);
     session.Until("the session", [] { return TheNetSession->GetState() == NetSession::kInSession; });
     session.Frames(30);
@@ -805,6 +812,8 @@ TEST(Online, ARankedDuellistChoosesAPartAndLooksForSomebody) {
     session.Tap(0, kPadSouth);
     session.Until("the part", [robin] { return robin->GetTrackType() == kTrackBass; });
     session.Frames(30);
+    for (const char* const place : {"slot0", "slot1"})
+        EXPECT_EQ(Shown("matchmaking_panel", {place, "heading.lbl"}), "Bass") << place;
 
     const auto isFinding = [] { return Script("{matchmaker is_finding}").Int() != 0; };
     EXPECT_FALSE(isFinding());
@@ -821,6 +830,7 @@ TEST(Online, ARankedDuellistChoosesAPartAndLooksForSomebody) {
     session.Tap(0, kPadEast);
     session.Until("the place to be free", [] { return !TheRovuUserMgr->GetUserFromSlot(0); });
     session.Frames(30);
+    EXPECT_EQ(Shown("matchmaking_panel", {"slot1", "heading.lbl"}), "Anything") << "as before";
     session.Tap(0, kPadEast);
     session.UntilScreen("online_screen");
 }

@@ -61,14 +61,14 @@ public:
         TakePicture(name);
     }
 
-    // Somebody who sings joins the guitarist.
-    void BeginStory(int singer = -1) {
+    // Others may join the guitarist.
+    void BeginStory(const std::vector<int>& others = {}) {
         Choose("start_panel", "story", "rovu_select_screen");
         Look("story_saves");
         Go(kConfirm, TheProfileMgr.GetProfile()->GetProgress(0) ? "matchmaking_screen" : "opening_screen");
         if (Screen() == "opening_screen") Go(kConfirm, "matchmaking_screen");
         Join(0);
-        if (singer >= 0) Join(singer);
+        for (const int pad : others) Join(pad);
         Tap(0, kConfirm);
         PassWords("story_screen");
     }
@@ -107,37 +107,55 @@ public:
         for (RovuUser* user : TheRovuUserMgr->GetParticipatingRovuUsers())
             user->SetAutoplay(false); // as far as the story knows
         Until("results", [this] {
-            if (!mPlayedOn && OnHud<RndGroup>({"endgame_feedback_01", "card.grp"}).Showing()) PlayOn();
+            if (!mPlayedOn && FinaleCard().Showing()) PlayOn();
             return Screen() == "results_screen";
         });
         mLastShot = SeenFrom();
         Frames(110);
         Tap(0, kConfirm); // to the next one, or on with the story
     }
-    // After the story's last song everybody may make some noise, until the results come.
+    // After the story's last song everybody may make some noise, until the results come: each lane of an
+    // instrument has its firework.
     void PlayOn() {
         mPlayedOn = true;
         const float since = TheTaskMgr.UISeconds();
         Frames(60);
-        UserAt(0).GetPlayer()->SetAutoplay(false);
-        PadsSetButton(0, kPadSouth, true);
-        Tap(0, kPadDown);
-        PadsSetButton(0, kPadSouth, false);
-        EXPECT_TRUE(Burst(0).IsAnimating());
-        Look("story_finale");
-        if (TheGame->GetActivePlayer(1)) {
-            const auto sung = [] { return Burst(1).IsAnimating() || Burst(2).IsAnimating(); };
-            Until("fireworks for the voice", sung);
-            Look("story_finale_sung");
-        }
-        for (const char* part : {"guitar", "bass", "drum"})
-            for (int lane = 0; lane < 5; ++lane) {
-                Burst(lane).StopAnimation();
-                TheWorld->Send(Message(MakeString("endgame_swing_%s_%d", part, lane)));
-                EXPECT_TRUE(Burst(lane).IsAnimating()) << part << lane;
+        for (Player* const player : TheGame->GetActivePlayers()) player->SetAutoplay(false);
+        for (const Player* const player : TheGame->GetActivePlayers()) {
+            const TrackType part = player->GetTrackType();
+            if (part == kTrackVocals) {
+                for (const int burst : {1, 2}) Burst(burst).StopAnimation();
+                const auto sung = [] { return Burst(1).IsAnimating() || Burst(2).IsAnimating(); };
+                Until("fireworks for the voice", sung);
+                Look("story_finale_sung");
+                continue;
             }
+            const int pad = player->GetUser()->GetLocalUser()->GetPadNum();
+            for (int lane = part == kTrackDrum ? 0 : kOpen; lane < 5; ++lane) {
+                RndAnimatable& burst = Burst(std::max(lane, 0));
+                burst.StopAnimation();
+                Strike(pad, part == kTrackDrum, lane);
+                EXPECT_TRUE(burst.IsAnimating()) << TrackTypeToSym(part).Str() << lane;
+                Frames(6);
+            }
+            Look(MakeString("story_finale_%s", TrackTypeToSym(part)));
+        }
+        Until("a free view of them", [] { return !FinaleCard().Showing(); });
+        Look("story_finale");
+        EXPECT_LT(TheTaskMgr.UISeconds() - since, 7);
         UntilScreen("results_screen");
         EXPECT_GT(TheTaskMgr.UISeconds() - since, 10);
+    }
+    static RndGroup& FinaleCard() { return OnHud<RndGroup>({"endgame_feedback_01", "card.grp"}); }
+    static constexpr int kOpen = -1; // a strum without a fret
+    void Strike(int pad, bool drum, int lane) {
+        constexpr JoypadButton kDrums[] = {kPadL1, kPadEast, kPadNorth, kPadWest, kPadSouth},
+                               kFrets[] = {kPadSouth, kPadEast, kPadNorth, kPadWest, kPadL1};
+        if (drum) return Tap(pad, kDrums[lane]);
+        if (lane != kOpen) PadsSetButton(pad, kFrets[lane], true);
+        Tap(pad, kPadDown);
+        if (lane != kOpen) PadsSetButton(pad, kFrets[lane], false);
+        Frames();
     }
     static RndAnimatable& Burst(int i) {
         return *TheV6Director->CurrentWorld()->Find<RndAnimatable>(MakeString("burst%d.anim", i));
@@ -297,12 +315,39 @@ TEST(Story, LeadsANewBandToTheCredits) {
     tour.Look("story_album_complete");
 }
 
+// Here the band is one song away from the end.
+TEST(Story, EndsWithTheWholeBandsFireworks) {
+    const TempFolder folder;
+    WriteHum(folder.Path() / "hum.wav", 57, 900, 2);
+    Tour tour({.mMicrophones = folder.Path() / "hum.wav"});
+    tour.Plug(PadKind::Guitar, PadSource::Instrument);
+    tour.Plug(PadKind::Drums, PadSource::Instrument);
+    tour.Plug(PadKind::Plain, PadSource::Controller);
+    tour.BeginStory({1, 2, 3});
+    const Symbol last("saltrope");
+    for (const auto& chapter : TheStory->GetChapterData())
+        for (const Symbol song : chapter->Songs())
+            if (!chapter->IsChallenge() && song != last)
+                Save().HandleCompleteSongSet(*chapter, song, 3, 50'000, kDifficultyEasy, 4, 1);
+    tour.Choose("story_panel", "story_chapters", "chapter_screen");
+    tour.Go(kConfirm, "chapter_song_screen");
+    tour.Highlight("chapter_song_panel", "songs.lst", last.Str());
+    tour.Tap(0, kConfirm);
+    tour.TakePart();
+    EXPECT_EQ(TheGame->GetActivePlayers().size(), 4u);
+    tour.PlaySet(1);
+    EXPECT_TRUE(tour.HasPlayedOn());
+    tour.Tap(0, kConfirm);
+    tour.PassWords("story_screen");
+    EXPECT_NE(tour.Passed().find("credits_screen"), std::string::npos);
+}
+
 // Thunder in a Teacup has no words: the town counts as done without it, and the way goes on.
 TEST(Story, LeadsABandWithASingerPastASongWithoutWords) {
     const TempFolder folder;
     WriteHum(folder.Path() / "hum.wav", 57, 900, 2);
     Tour tour({.mMicrophones = folder.Path() / "hum.wav"});
-    tour.BeginStory(tour.Plug(PadKind::Plain, PadSource::Controller));
+    tour.BeginStory({tour.Plug(PadKind::Plain, PadSource::Controller)});
     std::string refused;
     for (int songs = 0; !Save().IsFinaleComplete(); ++songs) {
         ASSERT_LT(songs, 10) << "the story never ends";
