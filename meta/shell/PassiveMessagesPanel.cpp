@@ -124,14 +124,15 @@ template <class... Values> static void Announce(const char* token, const Values&
 }
 
 // While a song runs, only who will watch for lack of a part is news. In the lobby and in duels everybody sees
-// the others.
+// the others, and whoever is still on the way to a band comes to them, not they to him.
 static bool ShouldDisplaySessionMessages(const User* user) {
     if (TheNetSession && TheNetSession->IsInGame()) {
         const RovuUser* const member = TheRovuUserMgr->GetRovuUser(user);
         return member && member->IsSittingOutFromMissingPart();
     }
     for (const UIScreen* screen : {TheUI->CurrentScreen(), TheUI->TransitionScreen()})
-        if (screen && screen->ClassName() == "MatchmakingScreen") return false;
+        if (screen && (screen->ClassName() == "MatchmakingScreen" || Shows(*screen, "finding_panel")))
+            return false;
     return !TheGameMode->InMode("h2h");
 }
 

@@ -243,8 +243,17 @@ TEST(Online, WhoGoesOfflineStaysThereUntilTheySaySo) {
     Session session;
     Lobby lobby;
     SignIn(session);
+    Choose(session, "online_panel", "find_band");
+    session.UntilScreen("matchmaking_screen");
+    session.Frames(30);
+    session.Tap(0, kPadEast);
+    session.UntilScreen("online_screen");
+    EXPECT_STREQ(Script("{gamemode get mode}").Sym().Str(), "qp_coop");
     Choose(session, "online_panel", "go_offline");
     session.UntilScreen("start_screen");
+    session.Frames(60);
+    session.TakePicture("stays_offline");
+    EXPECT_EQ(TheUIEventMgr->CurrentEvent(), Symbol()) << "nothing went wrong";
     Choose(session, "start_panel", "online");
     session.UntilScreen("login_screen");
     session.Frames(120);

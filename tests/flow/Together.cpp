@@ -26,6 +26,7 @@
 #include "tests/flow/Hud.h"
 #include "tests/flow/Machines.h"
 #include "tests/flow/Meeting.h"
+#include "tests/flow/MenuVisit.h"
 #include "tests/flow/Session.h"
 #include "tests/flow/Voice.h"
 #include "ui/PanelDir.h"
@@ -393,6 +394,8 @@ void FollowAnInvitation(Session& game) {
     WaitForBand(game, 3);
     game.UntilScreen("matchmaking_screen");
     EXPECT_FALSE(IsLeaderLocal());
+    EXPECT_FALSE(Shown("passive_messages_panel", {"message.lbl"}).ends_with("has joined"))
+        << "who was there before";
     game.Until("the word that nobody fails",
                [] { return Script("{with matchmaking_panel {rule.grp get showing}}").Int() != 0; });
     const auto* const career = dynamic_cast<const UILabel*>(
