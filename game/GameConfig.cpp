@@ -3,6 +3,7 @@
 #include "beatmatch/TimeConversion.h"
 #include "core/Config.h"
 #include "core/Dir.h"
+#include "core/TempoMap.h"
 #include "game/Game.h"
 #include "game/GameHost.h"
 #include "game/GameMode.h"
@@ -30,11 +31,11 @@ const Messages<GameConfig> GameConfig::kMessages = {
     {"section_start",
      [](GameConfig& config, Args args) { return config.GetSectionBounds(args.Int(0)).start; }},
     {"section_end", [](GameConfig& config, Args args) { return config.GetSectionBounds(args.Int(0)).end; }},
-    // Where practice begins, or ends.
-    {"practice_tick",
+    // Where practice begins, or ends, for singers: with a phrase.
+    {"sung_tick",
      [](GameConfig& config, Args args) {
-         const Extent practised = config.GetPracticeBoundsTick();
-         return args.Bool(0) ? practised.end : practised.start;
+         const ExtentMs sung = TheGame->AdjustForVocalPhrases(config.GetPracticeBounds());
+         return WholeTick(MsToTick(args.Bool(0) ? sung.end : sung.start));
      }},
     {"set_joining_allowed", &GameConfig::SetJoiningAllowed},
     {"set_remote_user_track_type",

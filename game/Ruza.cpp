@@ -48,7 +48,12 @@ Ruza::Ruza(bool separate, int index, RovuUser* user, BeatMaster* conductor)
 }
 
 Ruza::~Ruza() {
-    for (const Player* player : mActivePlayers) player->GetUser()->SetPlayer(nullptr);
+    for (const Player* player : mActivePlayers) {
+        RovuUser* const user = player->GetUser();
+        user->SetPlayer(nullptr);
+        const bool hasLeft = !user->IsLocal() && !TheSession->HasUser(user);
+        if (hasLeft) user->SetSlot(-1); // or they would play the next song of a set
+    }
 }
 
 std::unique_ptr<Player> Ruza::NewPlayer(BeatMaster* conductor, RovuUser* user) {

@@ -26,6 +26,7 @@ const Messages<TrackPanelDir> TrackPanelDir::kMessages = {
     {"game_won_finale", &TrackPanelDir::GameWon},
     {"game_lost", &TrackPanelDir::GameLost},
     {"set_crowd_rating", &TrackPanelDir::SetCrowdRating},
+    {"reset_ending_bonus", &TrackPanelDir::ResetEndingBonus},
 };
 
 template <int Instrument>

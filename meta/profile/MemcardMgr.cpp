@@ -10,6 +10,8 @@
 #include "ui/UI.h"
 #include "ui/UIScreen.h"
 
+#include <algorithm>
+
 MemcardMgr& TheMemcardMgr = *new MemcardMgr;
 
 static constexpr char kSaveFile[] = "v6game.dat";
@@ -74,6 +76,14 @@ static void TellOfFailure(MCResult result) {
                              full ? "no room is left" : "the storage refuses it"));
 }
 
+static void TellOfUnreadable(MCResult result) {
+    const char* const reason = result == kMCCorrupt    ? "it is damaged"
+                               : result == kMCFuture   ? "it is from a newer version"
+                               : result == kMCObsolete ? "it is from a version that is too old"
+                                                       : "the storage refuses it";
+    TheDebug.Tell(MakeString("%s/%s cannot be read: %s", NANDFolder().c_str(), kSaveFile, reason));
+}
+
 void MemcardMgr::ThreadDone(int outcome) {
     MCResult result = static_cast<MCResult>(outcome);
     if (mOperation == kSave) {
@@ -90,6 +100,7 @@ void MemcardMgr::ThreadDone(int outcome) {
         mContent.Seek(0, BinStream::kSeekBegin);
         result = ReadRecords(mContent, *mProfile);
     }
+    if (mOperation == kLoad && result != kMCNoError && result != kMCNoFile) TellOfUnreadable(result);
     mContent.Clear();
     mOperation = kNothing;
     Report(result);
@@ -114,7 +125,14 @@ void MemcardMgr::WriteRecords(BinStream& stream, Profile& profile) {
     stream.DisableEncryption();
 }
 
-MCResult MemcardMgr::ReadRecords(BinStream& stream, Profile& profile) {
+// Nothing but zeros stands behind the records, unless something was taken for what it is not, as after a
+// damaged version.
+static bool IsRestEmpty(MemStream& stream) {
+    return std::all_of(stream.Buffer() + stream.Tell(), stream.Buffer() + stream.Size(),
+                       [](char byte) { return byte == 0; });
+}
+
+MCResult MemcardMgr::ReadRecords(MemStream& stream, Profile& profile) {
     int version;
     stream >> version;
     if (stream.Fail()) return kMCCorrupt;
@@ -128,7 +146,7 @@ MCResult MemcardMgr::ReadRecords(BinStream& stream, Profile& profile) {
     contents.Load(stream, version);
     if (!stream.Fail()) TheSongMgr->LoadCachedSongInfo(stream);
     stream.DisableEncryption();
-    if (stream.Fail()) return kMCCorrupt;
+    if (stream.Fail() || !IsRestEmpty(stream)) return kMCCorrupt;
 
     TheProfileMgr.AssignGlobalOptions(options);
     profile.Assign(contents);

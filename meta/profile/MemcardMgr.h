@@ -39,7 +39,7 @@ public:
 
     // The file's content. What cannot be read whole changes nothing.
     void WriteRecords(BinStream& stream, Profile& profile);
-    MCResult ReadRecords(BinStream& stream, Profile& profile);
+    MCResult ReadRecords(MemStream& stream, Profile& profile);
 
 private:
     enum Operation { kNothing = 0, kSave = 3, kLoad = 4 };

@@ -136,6 +136,10 @@ bool SaveScreen::IsReasonToAutosave() const {
             TheSongMgr->SongCacheNeedsWrite());
 }
 
+bool SaveScreen::HasUnsaved() const {
+    return TheProfileMgr.GetProfile()->IsUnsaved() || TheProfileMgr.AreGlobalOptionsDirty();
+}
+
 void SaveScreen::SaveUnseen() {
     if (!IsReasonToAutosave() || TheMemcardMgr.IsBusy()) return;
     mSavingUnseen = true;
@@ -190,7 +194,7 @@ void SaveScreen::Begin() {
     case kModeSave:
         return SetState(kManualSave);
     case kModeLoad:
-        return SetState(TheProfileMgr.GetProfile()->IsUnsaved() ? kConfirmLoad : kManualLoad);
+        return SetState(HasUnsaved() ? kConfirmLoad : kManualLoad);
     case kModeAutosaveDisabled:
         return SetState(kAutosaveDisabled);
     default:

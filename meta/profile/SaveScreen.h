@@ -97,6 +97,7 @@ private:
     void Answer(bool first);
     void Tell(const char* message);
     bool CanSave() const;
+    bool HasUnsaved() const; // what a load would undo
     bool IsSaving() const { return mState == kSave || mState == kFirstSave || mState == kManualSave; }
     bool CanBackOut() const { return mState == kConfirmLoad; }
 

@@ -8,6 +8,15 @@
 
 static int PadOf(const LocalUser* user) { return user ? user->GetPadNum() : 0; }
 
+// Whose controller has gone reads what is in the hands of those who are left.
+static int PadInUse(const LocalUser* user) {
+    const int pad = PadOf(user);
+    if (PadsKind(pad) != PadKind::None) return pad;
+    for (int other = 0; other < kNumPads; ++other)
+        if (PadsKind(other) != PadKind::None) return other;
+    return pad;
+}
+
 const Messages<KeyNames> KeyNames::kMessages = {
     {"keys",
      [](KeyNames& names, Args args) { return DataNode(names.Keys(args.Obj<LocalUser>(0), args.Sym(1))); }},
@@ -35,7 +44,7 @@ static const char* KeyboardKey(int pad, Symbol purpose, JoypadButton button) {
 }
 
 DataArrayPtr KeyNames::Keys(LocalUser* user, Symbol purpose) const {
-    const int pad = PadOf(user);
+    const int pad = PadInUse(user);
     const char* const device = PadsKeyboardPlayer(pad) >= 0               ? "keyboard"
                                : PadsSource(pad) == PadSource::Instrument ? "instrument"
                                                                           : "controller";

@@ -26,7 +26,6 @@ public:
     // The token's format gets the number in groups of three.
     virtual void Count(int from, int to, float durationMs, Symbol token);
     virtual void FinishCount(); // at once, and without a message
-    bool IsCounting() const { return mCount.has_value(); }
 
     void Poll() override;
     bool IsEmptyValue() const override { return *DisplayText() == '\0'; }

@@ -235,7 +235,7 @@ static bool MayChooseInstrument(const LocalRovuUser* user) {
 
 bool MatchmakingScreen::HasPlaceFor(ControllerType instrument) const {
     return std::ranges::any_of(mSlots, [instrument](const auto& slot) {
-        return !slot->GetUser() &&
+        return slot->IsFreeHere() &&
                (slot->GetInstrument() == kControllerNone || slot->GetInstrument() == instrument);
     });
 }
@@ -270,7 +270,7 @@ std::vector<const MatchmakingSlot*> MatchmakingScreen::PlacesFor(const LocalRovu
         const bool fits = instrument == kControllerNone || instrument == user->ConnectedControllerType() ||
                           MayChooseInstrument(user);
         const bool lacksMic = instrument == kControllerMic && TheSynth->NumConnectedMics() == 0;
-        if (!slot->GetUser() && fits && !lacksMic) places.push_back(slot.get());
+        if (slot->IsFreeHere() && fits && !lacksMic) places.push_back(slot.get());
     }
     return places;
 }
@@ -283,7 +283,8 @@ DataNode MatchmakingScreen::JoiningKeys() const {
     for (LocalRovuUser* user : TheRovuUserMgr->GetLocalNonParticipantsWithAnyController())
         if (!PlacesFor(user).empty()) keys->InsertNodes(keys->Size(), names->Keys(user, "confirm"));
     const bool isOpen = std::ranges::any_of(mSlots, [](const auto& slot) {
-        return !slot->GetUser() && (slot->GetInstrument() != kControllerMic || TheSynth->NumConnectedMics());
+        return slot->IsFreeHere() &&
+               (slot->GetInstrument() != kControllerMic || TheSynth->NumConnectedMics());
     });
     if (isOpen) keys->InsertNodes(keys->Size(), names->FreeCorners());
     return DataNode(keys);
@@ -378,6 +379,7 @@ void MatchmakingScreen::AutoJoinProcessNext() {
     while (!mAutoJoinPads.empty()) {
         const int pad = mAutoJoinPads.front();
         LocalRovuUser* user = TheRovuUserMgr->GetLocalRovuUser(TheUserMgr->GetLocalUserFromPadNum(pad));
+        if (user && !finding && TakeHostsInstrument(user)) return; // and joins with that
         const MatchmakingSlot* const kept = KeptPlace();
         const auto slot = std::ranges::find_if(mSlots, [pad, kept](const auto& own) {
             return own.get() != kept && own->GetOption() == MatchmakingSlot::kJoin && own->CanPadJoin(pad);
@@ -392,6 +394,19 @@ void MatchmakingScreen::AutoJoinProcessNext() {
         }
         if (ThePassiveMessenger) ThePassiveMessenger->TriggerAutoJoinFailedMsg(user->UserName(), !finding);
     }
+}
+
+// The first to join a duel decides its instrument for both. Whoever waits there has chosen theirs already.
+bool MatchmakingScreen::TakeHostsInstrument(const LocalRovuUser* user) const {
+    if (!TheGameMode->InMode("h2h") || !mHost || mHost == user || TheRovuUserMgr->GetNumParticipants() > 0)
+        return false;
+    const ControllerType instrument = mHost->ConnectedControllerType();
+    const bool lacksMic = instrument == kControllerMic && TheSynth->NumConnectedMics() < 2;
+    if (lacksMic || instrument == kControllerNone || instrument == user->ConnectedControllerType() ||
+        !MayChooseInstrument(user))
+        return false;
+    user->TakeInstrument(instrument);
+    return true;
 }
 
 // Whoever led the way here finds a place, however many come to the keyboard before.

@@ -66,6 +66,7 @@ private:
     DataNode OnConnection();
     void NoticeNewPads();
     void AutoJoinProcessNext();
+    bool TakeHostsInstrument(const LocalRovuUser* user) const;
     const MatchmakingSlot* KeptPlace() const;
     void TakeFittingInstruments();
     bool TakeOpenInstrument(const LocalRovuUser* user) const;

@@ -63,6 +63,10 @@ Symbol MatchmakingSlot::GetOptionSym() const {
 RovuUser* MatchmakingSlot::GetUser() const { return TheRovuUserMgr->GetUserFromSlot(mSlot); }
 bool MatchmakingSlot::IsLocal() const { return GetUser() && GetUser()->IsLocal(); }
 bool MatchmakingSlot::IsLeader() const { return GetUser() && GetUser() == TheSessionMgr->GetLeaderUser(); }
+bool MatchmakingSlot::IsForOpponentElsewhere() const {
+    return mSlot == 1 && TheGameMode->InMode("h2h") && !TheGameMode->Has("local_network");
+}
+bool MatchmakingSlot::IsFreeHere() const { return !GetUser() && !IsForOpponentElsewhere(); }
 
 static bool LacksPart(const RovuUser* user) {
     return TheGameMode->Has("ranked") && user->GetTrackType() == kTrackNone;
@@ -77,6 +81,7 @@ ControllerType MatchmakingSlot::GetInstrument() const {
 // Those whose controller fits. Two places want guitars (two want anything, in a duel), and share them out:
 // the first takes the first, third ... of them, while nobody sits at the other.
 std::vector<LocalRovuUser*> MatchmakingSlot::GetCandidates() const {
+    if (IsForOpponentElsewhere()) return {};
     const ControllerType instrument = GetInstrument();
     const std::vector<LocalRovuUser*> users =
         instrument == kControllerNone ? TheRovuUserMgr->GetLocalNonParticipantsWithAnyController()
@@ -85,11 +90,10 @@ std::vector<LocalRovuUser*> MatchmakingSlot::GetCandidates() const {
     const bool duel = TheGameMode->InMode("h2h");
     if (instrument != kControllerGuitar && !(duel && instrument == kControllerNone)) return users;
     const int partner = mSlot != 0 ? 0 : duel ? 1 : 3;
-    if (TheRovuUserMgr->GetUserFromSlot(partner)) return users;
-    const bool first = mSlot < partner;
-    if (duel && !TheGameMode->Has("local_network")) return first ? users : std::vector<LocalRovuUser*>();
+    const bool isOnlineDuel = duel && !TheGameMode->Has("local_network");
+    if (TheRovuUserMgr->GetUserFromSlot(partner) || isOnlineDuel) return users;
     std::vector<LocalRovuUser*> share;
-    for (size_t i = first ? 0 : 1; i < users.size(); i += 2) share.push_back(users[i]);
+    for (size_t i = mSlot < partner ? 0 : 1; i < users.size(); i += 2) share.push_back(users[i]);
     return share;
 }
 
@@ -127,7 +131,7 @@ bool MatchmakingSlot::AllowButtonMsg(RovuUser* user) const {
 
 MatchmakingSlot::Option MatchmakingSlot::FindOption() const {
     if (const RovuUser* user = GetUser()) return LacksPart(user) ? kChoosePart : kReady;
-    if (TheGameMode->InMode("h2h") && !TheGameMode->Has("local_network") && mSlot == 1) return kRemoteOnly;
+    if (IsForOpponentElsewhere()) return kRemoteOnly;
     return FindOptionWhileEmpty();
 }
 

@@ -46,6 +46,7 @@ public:
     // ---- Who sits here, and who could
 
     RovuUser* GetUser() const; // null for nobody
+    bool IsFreeHere() const;   // for players of this console
     bool IsLocal() const;
     bool IsReady() const; // or empty
     std::vector<LocalRovuUser*> GetCandidates() const;
@@ -73,6 +74,7 @@ private:
     enum JoinState { kNeedsOnlinePrivilege, kMustNotBeFirst, kMayJoin };
     static JoinState GetJoinState(const LocalRovuUser* user);
 
+    bool IsForOpponentElsewhere() const;
     Option FindOption() const;
     Option FindOptionWhileEmpty() const;
     Yrn::Object* GetCandidate() const;

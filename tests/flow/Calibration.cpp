@@ -116,6 +116,10 @@ TEST_P(CalibrationOf, PutsNotesWhereThePlayerSeesAndHearsThem) {
         mVisit.Tap(0, kConfirm);
         Strike(panel, late, human.mScatter);
         EXPECT_EQ(Script(std::string("{") + panel + " get_test_quality}").Int(), 1);
+        const std::string screen = mVisit.Screen();
+        mVisit.Tap(0, kConfirm); // as whoever strikes with that key does, still in time
+        mVisit.Frames(90);
+        EXPECT_EQ(mVisit.Screen(), screen) << "the result can be read";
         mVisit.Look(std::string(picture) + "_done");
         mVisit.Tap(0, kConfirm);
         mVisit.Frames(40);
@@ -186,6 +190,7 @@ TEST_F(Calibration, AGuitarWithSensorsDoesItByItself) {
             }
             EXPECT_EQ(Script(ask + " get_test_quality}").Int(), 1) << panel;
             results[frames > 0][video] = Script(ask + " get_test_result}").Float();
+            mVisit.Frames(90);
             mVisit.Tap(0, kConfirm);
             mVisit.Frames(40);
         }

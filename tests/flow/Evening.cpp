@@ -62,6 +62,28 @@ void PlayASet(bool first) {
     game.Frames(240);
 }
 
+// The guest has enough after the first song, of which the results still tell.
+void GoOnWithASetAlone(bool first) {
+    Session game({.mAddress = AddressOf(first ? 2 : 3)});
+    Meet(game, first);
+    if (first) LeadOn(game);
+    game.UntilScreen("song_select_screen");
+    game.Frames(60);
+    ChooseSongs(game, {"make_a_setlist", "lanterns", "gaslight", "play_setlist"});
+    TakeParts(game);
+    game.UntilScreen("results_screen");
+    game.Frames(120);
+    if (!first) return;
+    game.Until("the goodbye", [] { return TheNetSession->NumUsers() == 1; });
+    game.Frames(30);
+    EXPECT_EQ(Shown("passive_messages_panel", {"message.lbl"}), "Alex has left");
+    LeadOn(game);
+    UntilSong(game, "gaslight");
+    game.TakePicture("set_alone");
+    EXPECT_EQ(TheGame->NumActivePlayers(), 1);
+    EXPECT_EQ(TheRovuUserMgr->GetNumParticipants(), 1);
+}
+
 // From the lobby to the songs. While the machines ask each other, everybody sees that they do.
 void AgreeToGoOn(Session& game) {
     const auto isBusy = [] { return Script("{network_busy_panel is_up}").Int() != 0; };
@@ -246,6 +268,7 @@ static void OnTwoMachines(void (*play)(bool first)) {
 }
 
 TEST(Evening, ASetGoesOnToItsNextSong) { OnTwoMachines(PlayASet); }
+TEST(Evening, WhoeverLeavesASetIsMissingFromItsNextSong) { OnTwoMachines(GoOnWithASetAlone); }
 TEST(Evening, WhoeverTurnsBackWhileASongLoadsHoldsUpNobody) { OnTwoMachines(TurnBackWhileLoading); }
 TEST(Evening, NobodyIsHeldUpByWhatAnotherCannotDo) { OnTwoMachines(MeetSetbacks); }
 TEST(Evening, WhoeverLosesAPartToAnotherChoosesAgain) { OnTwoMachines(ReachForTheSamePart); }

@@ -8,12 +8,21 @@
 
 #include "core/DataFunc.h"
 #include "core/Debug.h"
+#include "core/MemStream.h"
+#include "core/Slip.h"
+#include "game/SongMgr.h"
+#include "meta/profile/MemcardMgr.h"
 #include "meta/profile/ProfileMgr.h"
+#include "meta/story/StoryProgress.h"
+#include "platform/NAND.h"
 #include "system/PlatformMgr.h"
 #include "ui/UI.h"
 
+#include <climits>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
+#include <fstream>
 #include <iterator>
 #include <random>
 
@@ -195,17 +204,25 @@ std::vector<unsigned> ChosenSeeds() {
     return seeds;
 }
 
-TEST_P(Seeds, OfRandomHandsLeadHomeAndKeepTheSave) {
-    constexpr int kPresses = 1000;
-    const TempFolder folder;
-    MenuVisit visit({.mMicrophones = SilentMicrophone(folder)});
+void KeepPlaying(MenuVisit& visit) {
     DataRegisterFunc("exit", LeaveNot);
     TheDebug.AddExitCallback(RefuseToEnd);
     sVisiting = true;
     visit.UseKeyboard();
-    Script(std::string("{with start_panel {next.lst set_selected ") +
-           kBranches[GetParam() % std::size(kBranches)] + "}}");
+}
+
+void TakeBranch(MenuVisit& visit, unsigned seed) {
+    Script(std::string("{with start_panel {next.lst set_selected ") + kBranches[seed % std::size(kBranches)] +
+           "}}");
     visit.Tap(0, kConfirm);
+}
+
+TEST_P(Seeds, OfRandomHandsLeadHomeAndKeepTheSave) {
+    constexpr int kPresses = 1000;
+    const TempFolder folder;
+    MenuVisit visit({.mMicrophones = SilentMicrophone(folder)});
+    KeepPlaying(visit);
+    TakeBranch(visit, GetParam());
     Hands hands(visit, GetParam());
     hands.PressAnything(kPresses);
     hands.GoHome();
@@ -217,9 +234,89 @@ TEST_P(Seeds, OfRandomHandsLeadHomeAndKeepTheSave) {
     TheProfileMgr.Init();
     Script("{use_save_screen 3}");
     visit.Frames(120);
+    if (visit.Screen() == "save_screen") { // some options are not kept, where these hands turned saving off
+        EXPECT_EQ(Script("{with save_panel {title.lbl get text_token}}").Sym(), "load_unsaved");
+        visit.Tap(0, kConfirm);
+        visit.Frames(120);
+    }
     EXPECT_EQ(visit.Screen(), "start_screen");
 }
 
 INSTANTIATE_TEST_SUITE_P(Hands, Seeds, testing::ValuesIn(ChosenSeeds()));
+
+// What the save file says behind its cipher, of a band that has been about.
+std::string SavedRecords() {
+    Profile& profile = *TheProfileMgr.GetProfile();
+    for (const char* song : {"gaslight", "lanterns"})
+        profile.UpdateScore(TheSongMgr->GetSongIDFromShortName(song), kScoreGuitar, kDifficultyEasy, 41000, 4,
+                            1, false);
+    profile.AddNewProgress(std::make_unique<StoryProgress>(), 0);
+    profile.SetLessonComplete("guitar_frets");
+    profile.SetBeatComplete("backbeat", 2);
+    MemStream stream(kLittleEndian);
+    TheProfileMgr.SaveGlobalOptions(stream);
+    stream << profile;
+    TheSongMgr->SaveCachedSongInfo(stream);
+    return {stream.Buffer(), std::size_t(stream.Size())};
+}
+
+// Other numbers where some stand, which are counts, choices and scores, and anything anywhere.
+void Damage(std::string& records, std::mt19937& random) {
+    const auto any = [&](std::size_t count) {
+        return std::uniform_int_distribution<std::size_t>(0, count - 1)(random);
+    };
+    constexpr int kNumbers[] = {-1, INT_MAX, INT_MIN, 5, 7, 200, 1000, 1 << 16, 1 << 24, 0x7FC00000};
+    for (std::size_t damage = 1 + any(10); damage > 0; --damage) {
+        std::size_t place = any(records.size() - 4);
+        if (any(4) != 0)
+            while (place > 0 && records[place] == 0) --place;
+        const int number = kNumbers[any(std::size(kNumbers))];
+        if (any(4) != 0)
+            std::memcpy(&records[place], &number, sizeof(number));
+        else
+            records[place] = static_cast<char>(any(256));
+    }
+}
+
+void WriteSave(const std::string& records) {
+    MemStream stream(kLittleEndian);
+    stream << FixedSizeSaveable::kVersion;
+    stream.EnableWriteEncryption();
+    stream.Write(records.data(), int(records.size()));
+    std::string file(stream.Buffer(), stream.Size());
+    file.resize(MemcardMgr::kFileSize);
+    std::ofstream(NANDFolder() + "/v6game.dat", std::ios::binary) << file;
+}
+
+//     FALWEN_HANDS=1-300 build/test_flow --gtest_filter='DamagedSaves*'     a hundred presses with each
+TEST(DamagedSaves, AreRefusedOrPlayedOnWith) {
+    constexpr int kPresses = 100;
+    MenuVisit visit;
+    visit.mExpectsNotices = true;
+    SetSlipListener(nullptr); // names that are not on the disc find nothing
+    KeepPlaying(visit);
+    const std::string sound = SavedRecords();
+    for (const unsigned seed : ChosenSeeds()) {
+        SCOPED_TRACE(seed);
+        std::mt19937 random(seed);
+        std::string records = sound;
+        Damage(records, random);
+        WriteSave(records);
+        Script("{use_save_screen 3}");
+        visit.Frames(60);
+        std::printf("Seed %u: %s\n", seed, visit.Screen() == "save_screen" ? "refused" : "read");
+        for (int answer = 0; answer < 5 && visit.Screen() != "start_screen"; ++answer) {
+            visit.Tap(0, kConfirm);
+            visit.Frames(60);
+        }
+        ASSERT_EQ(visit.Screen(), "start_screen");
+        TakeBranch(visit, seed);
+        Hands hands(visit, seed);
+        hands.PressAnything(kPresses);
+        hands.GoHome();
+        if (HasFatalFailure()) break;
+    }
+    sVisiting = false;
+}
 
 } // namespace

@@ -138,6 +138,28 @@ private:
     int mSince = 0, mPictures = 0;
 };
 
+std::string Said() { return TheTutorialPanel ? TheTutorialPanel->Property("line")->Sym().Str() : ""; }
+
+// What is shown to play with: the lanes' keys by their caps, others by what they do
+std::string KeysShown() {
+    std::string keys;
+    for (const char* const piece :
+         {"key0.pxy", "key1.pxy", "key2.pxy", "key3.pxy", "key4.pxy", "more0.pxy"}) {
+        const std::string cap =
+            std::string("{{") + TheTutorialPanel->Name() + " loaded_dir} find " + piece + "}";
+        if (!Script("{" + cap + " get showing}").Int()) continue;
+        keys += Shown(TheTutorialPanel->Name(), {piece, *piece == 'k' ? "cap.lbl" : "purpose.lbl"}) + " ";
+    }
+    return keys;
+}
+
+// Whether the big ending shows icons, as it does for several players
+bool IsCompared() {
+    return Script("{do ($bonus {{track_panel loaded_dir} find ending_bonus})"
+                  " {&& {{$bonus find card.grp} get showing} {{$bonus find drum.lbl} get showing}}}")
+        .Int();
+}
+
 bool IsFinished(const char* level) { return TheProfileMgr.GetProfile()->IsLessonComplete(level); }
 
 struct Level {
@@ -153,11 +175,17 @@ TEST_P(Lessons, ArePassedByPlaying) {
     const Level& level = GetParam();
     Pupil pupil(level.mInstrument);
     pupil.Begin(level.mNumber);
-    Hands hands(std::string(level.mInstrument) == "drum");
+    const bool drums = std::string(level.mInstrument) == "drum";
+    Hands hands(drums);
     bool hasSpoken = false;
     pupil.Until("the last lesson", [&] {
         if (State() == "challenge") hands.Frame();
         pupil.Look();
+        if (Said() == "your_turn") {
+            EXPECT_EQ(KeysShown(), drums ? "D F J K Pedal " : "1 2 3 4 5 Strum ");
+        } else if (State() == "post_success") {
+            EXPECT_FALSE(IsCompared()) << "nobody else plays";
+        }
         hasSpoken = hasSpoken || (TheTutorialPanel && Ask("is_vo_playing").Int());
         EXPECT_NE(State(), "post_fail") << Ask("get_lesson").GetObj()->Name();
         return !TheTutorialPanel || State() == "post_fail";
@@ -167,6 +195,8 @@ TEST_P(Lessons, ArePassedByPlaying) {
     pupil.Frames(300);
     EXPECT_FALSE(TheProfileMgr.GetProfile()->IsUnsaved());
     EXPECT_EQ(pupil.Screen(), "lesson_screen");
+    EXPECT_EQ(Script("{with lessons_panel {level.lst selected_pos}}").Int(), level.mNumber == 0 ? 1 : 0)
+        << "the first that isn't finished";
 }
 
 // The pads stay where they are; notes change sides.
@@ -184,6 +214,8 @@ TEST(Lesson, SpeaksToLeftHandedDrummers) {
 
 class Idling : public testing::TestWithParam<Level> {};
 
+const std::set<std::string> kNeedEnergy = {"g_deploy", "d_fill_now", "v_shout_now"};
+
 // Each lesson ends by itself, says what to do better, and can be left out.
 TEST_P(Idling, PassesNoLesson) {
     const Level& level = GetParam();
@@ -193,7 +225,10 @@ TEST_P(Idling, PassesNoLesson) {
     std::set<std::string> failed, taken;
     while (TheTutorialPanel) {
         pupil.Until("the end of a lesson", [&] {
-            if (State() == "challenge") taken.insert(Ask("get_lesson").GetObj()->Name());
+            if (State() == "challenge") {
+                taken.insert(Ask("get_lesson").GetObj()->Name());
+                EXPECT_FALSE(kNeedEnergy.contains(Said())) << "there is none";
+            }
             return !TheTutorialPanel || pupil.Screen() == "tutorial_fail_screen";
         });
         if (!TheTutorialPanel) break;
@@ -290,6 +325,17 @@ TEST(Lesson, WaitsForALostControllerAndGoesOn) {
     }
 }
 
+TEST(Lesson, RepeatsWhatADrillAsksFor) {
+    Pupil pupil("drum");
+    pupil.Begin(0);
+    pupil.UntilScreen("tutorial_fail_screen");
+    EXPECT_EQ(Said(), "d_try_hint");
+    pupil.Frames(20);
+    pupil.Tap(0, kPadSouth);
+    pupil.Until("the next try", [] { return State() == "challenge"; });
+    EXPECT_EQ(Said(), "d_try");
+}
+
 TEST(Lesson, BeginsAgainWithItsTimelinesReadAnew) {
     Pupil pupil("guitar");
     pupil.Begin(1);
@@ -333,7 +379,8 @@ float WantedPitch() {
     const VocalNoteList& notes = *TheSongDB->GetVocalNoteList(0);
     const float ms = TheGame->GetSongMs() + kAheadMs;
     const bool spoken = notes.NoteAt(ms) && notes.PitchAt(ms) == 0;
-    const bool shouts = !notes.NoteAt(ms) && TheTutorialPanel->Property("line")->Sym() == "v_shout_now";
+    const bool shouts =
+        !notes.NoteAt(ms) && Ask("get_lesson").GetObj()->Name() == std::string("lesson_shout");
     return TheGame->IsPaused() || spoken || shouts ? kAnyPitch : notes.PitchAt(ms);
 }
 

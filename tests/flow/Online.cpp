@@ -1,6 +1,7 @@
 // The whole game with a lobby's server in the same process.
 #include "tests/Script.h"
 #include "tests/flow/Keys.h"
+#include "tests/flow/MenuVisit.h"
 #include "tests/flow/Session.h"
 
 #include "core/Config.h"
@@ -279,6 +280,22 @@ TEST(Online, AScreenThatWaitsForAPlayerHearsOfEachWhoComes) {
     EXPECT_EQ(Script("{waiting_screen get heard}").Int(), 3);
 }
 
+// A friend invites the player in the midst of a song, who hears of it at once.
+static void ExpectInvitationInSong(Session& session, Lobby& lobby) {
+    Neighbour kim(session, lobby, "Kim");
+    const unsigned robin = TheServer.GetPlayerID(0);
+    kim.AddFriend(robin);
+    Script(MakeString("{invitations add_friend \"%s\"}", Invitations::CodeOfPlayer(kim.mID).c_str()));
+    session.Frames(30);
+    kim.Invite(robin, "qp_online;4660");
+    session.Until("the notice",
+                  [] { return Shown("passive_messages_panel", {"message.lbl"}) == "An invitation from Kim"; });
+    session.Frames(10);
+    session.TakePicture("invited_in_song");
+    EXPECT_EQ(session.Screen(), "play_screen");
+    EXPECT_TRUE(Script("{passive_messages_panel is_up}").Int());
+}
+
 TEST(Online, ASongsScoreGoesUpAndIsOnTheBoard) {
     Lobby::Name();
     Session session;
@@ -299,6 +316,7 @@ TEST(Online, ASongsScoreGoesUpAndIsOnTheBoard) {
     session.Play("gaslight", {{"guitar"}});
     session.UntilSongMs(100);
     TheRovuUserMgr->GetUserFromSlot(0)->SetAutoplay(false); // as far as the profile knows
+    ExpectInvitationInSong(session, lobby);
     session.UntilScreen("results_screen");
     session.Until("the rank", [] { return Script("{meta_performer has_poltiva_data}").Int() != 0; });
     session.Frames(120);
@@ -410,8 +428,16 @@ TEST(Online, NamesThatAreRefusedCanBeMendedAndALostServerIsToldOnce) {
         return std::string(Script("{with login_panel {note.lbl get text_token}}").Sym().Str());
     };
 
+    // The name that this machine had, but not the file which proves it
+    Script("{profile_mgr set_username Kim}");
     Choose(session, "start_panel", "online");
     session.UntilScreen("login_screen");
+    session.Until("the refusal", [&] { return title() == "name_refused"; });
+    EXPECT_EQ(note(), "name_of_lost_id");
+    session.Frames(10);
+    session.TakePicture("name_of_lost_id");
+    Script("{profile_mgr set_username \"\"}");
+    session.Tap(0, kPadSouth);
     for (const auto& [name, reason] :
          {std::pair("kim", "name_refused_1"), {"The Admin", "name_refused_3"}, {"<b>", "name_refused_4"}}) {
         Answer(session, name);
@@ -627,10 +653,10 @@ TEST(Online, FriendsFindEachOtherByCodeAndInviteEachOther) {
     EXPECT_STREQ(Script("{friends_provider get_friend_nickname 0}").Str(), "Kim");
     session.TakePicture("pending");
     kim.AddFriend(robin);
-    session.Until("the list to hear of it",
-                  [] { return Script("{friends_provider get_friends_count}").Int() == 0; });
-    session.Tap(0, kPadRight);
-    session.Frames(30);
+    session.Until("the list of friends", [] {
+        return !Script("{friends_panel get pending}").Int() &&
+               Script("{friends_provider get_friends_count}").Int() == 1;
+    });
     EXPECT_STREQ(Script("{friends_provider get_friend_nickname 0}").Str(), "Kim");
     session.TakePicture("friends");
     Script("{invitations send_friendlist_changed}");
@@ -728,6 +754,10 @@ TEST(Online, TheKeysOfTheLobbySearchAndGiveUp) {
     session.Tap(0, kPadNorth);
     session.Frames(5);
     EXPECT_TRUE(isFinding());
+    const auto hint = [] { return Script("{with matchmaking_panel {hint.lbl get text_token}}").Sym(); };
+    EXPECT_EQ(hint(), "lobby_finding");
+    session.Frames(780);
+    EXPECT_EQ(hint(), "lobby_found_nobody") << "who may be looking with the same instrument";
     session.Tap(0, kPadNorth);
     session.Frames(5);
     EXPECT_FALSE(isFinding());
@@ -751,14 +781,17 @@ TEST(Online, TheKeysOfTheLobbySearchAndGiveUp) {
 
 TEST(Online, ARankedDuellistChoosesAPartAndLooksForSomebody) {
     Lobby::Name();
-    Session session;
+    MenuVisit session;
     Lobby lobby;
-    PadsSetKind(0, PadKind::Guitar);
+    session.UseKeyboard();
     SignIn(session);
     Choose(session, "online_panel", "find_ranked_opponent");
     session.Frames(30);
     Choose(session, "online_panel", "expert");
     session.UntilScreen("matchmaking_screen");
+    session.Keys({SDL_SCANCODE_F2});
+    session.Frames(30);
+    EXPECT_EQ(TheRovuUserMgr->GetNumParticipants(), 0) << "the other place is for somebody elsewhere";
     session.Tap(0, kPadSouth);
     session.Until("the session", [] { return TheNetSession->GetState() == NetSession::kInSession; });
     session.Frames(30);
@@ -770,6 +803,8 @@ TEST(Online, ARankedDuellistChoosesAPartAndLooksForSomebody) {
     session.Tap(0, kPadSouth);
     session.Until("the part", [robin] { return robin->GetTrackType() == kTrackBass; });
     session.Frames(30);
+    for (const char* const place : {"slot0", "slot1"})
+        EXPECT_EQ(Shown("matchmaking_panel", {place, "heading.lbl"}), "Bass") << place;
 
     const auto isFinding = [] { return Script("{matchmaker is_finding}").Int() != 0; };
     EXPECT_FALSE(isFinding());
@@ -786,6 +821,7 @@ TEST(Online, ARankedDuellistChoosesAPartAndLooksForSomebody) {
     session.Tap(0, kPadEast);
     session.Until("the place to be free", [] { return !TheRovuUserMgr->GetUserFromSlot(0); });
     session.Frames(30);
+    EXPECT_EQ(Shown("matchmaking_panel", {"slot1", "heading.lbl"}), "Anything") << "as before";
     session.Tap(0, kPadEast);
     session.UntilScreen("online_screen");
 }

@@ -57,6 +57,19 @@ TEST_F(Party, ABystanderAsksBeforeTheBandEnds) {
     mVisit.UntilScreen("start_screen");
 }
 
+TEST_F(Party, AFriendComesToADuelWithTheInstrumentThatWaitsThere) {
+    mVisit.UseKeyboard();
+    for (const SDL_Scancode key : {kDown, kDown, kEnter, kEnter}) Press(key);
+    mVisit.UntilScreen("matchmaking_screen");
+    Press(kDown); // drums
+    Press(kJoinsSecond);
+    EXPECT_EQ(PlayerAt(0)->GetLocalRovuUser()->ConnectedControllerType(), kControllerDrum);
+    EXPECT_EQ(PlayerAt(1)->GetControllerType(), kControllerDrum);
+    Press(kEnter);
+    EXPECT_EQ(TheRovuUserMgr->GetNumParticipants(), 2);
+    EXPECT_EQ(PlayerAt(0)->GetControllerType(), kControllerDrum);
+}
+
 TEST_F(Party, EverybodyReadsWhatTheirOwnKeysDo) {
     GoToTheLobby();
     for (const SDL_Scancode key : {kEnter, kJoinsSecond, kJoinsThird}) Press(key);

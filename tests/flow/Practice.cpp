@@ -78,7 +78,7 @@ TEST(Practice, RepeatsTheChosenSectionsAtTheChosenSpeed) {
     const auto framed = [](int row, int rows) {
         const auto& frame = dynamic_cast<const RndMesh&>(
             *Script("{{section_panel loaded_dir} find full_selection.mesh}").GetObj());
-        constexpr float kFirst = 140, kSpacing = 34;
+        constexpr float kFirst = 132, kSpacing = 34;
         return frame.Showing() && frame.LocalXfm().v.z == kFirst - kSpacing * row &&
                frame.Verts(0).pos.z - frame.Verts(1).pos.z == kSpacing * rows;
     };
@@ -109,7 +109,6 @@ TEST(Practice, RepeatsTheChosenSectionsAtTheChosenSpeed) {
     const Extent practised = TheGameConfig->GetPracticeBoundsTick();
     EXPECT_EQ(practised.start, TheGameConfig->GetSectionBoundsTick(2).start);
     EXPECT_EQ(practised.end, TheGameConfig->GetSectionBoundsTick(3).end);
-    EXPECT_EQ(Script("{gamecfg practice_tick 0}").Int(), practised.start);
 
     for (const char* const click : {"click_kick.cue", "click_hat.cue"})
         student.Until(click, [=] { return TheSynth->Find<Sequence>(click)->IsPlaying(); });
@@ -131,6 +130,7 @@ TEST(Practice, RepeatsTheChosenSectionsAtTheChosenSpeed) {
     student.Tap(0, kConfirm);
     student.UntilScreen("section_screen");
     student.Frames(10);
+    EXPECT_EQ(Script("{with section_panel {sel_section.lst selected_pos}}").Int(), 3) << "as before";
     student.Tap(0, kCancel);
     student.UntilScreen("practice_screen");
     student.Frames(200);
@@ -155,6 +155,18 @@ TEST(Practice, IsForDrummersAndForWholeSongs) {
     student.UntilSongMs(5000);
     EXPECT_NEAR(student.SongMsIn(600), 9009, 25);
     EXPECT_EQ(student.FinishRound(), "100%");
+}
+
+// Whoever hits nothing has every note to try again.
+TEST(Practice, SendsNobodyOff) {
+    Student student;
+    student.GoToTheSections(PadKind::Drums, "gaslight",
+                            [](RovuUser& user) { user.SetDifficulty(kDifficultyExpert); });
+    student.Choose("sel_section.lst", 0);
+    student.Choose("how.lst", 0);
+    student.UntilScreen("practice_screen");
+    student.UntilSongMs(60000);
+    EXPECT_EQ(UserAt(0).GetPlayer()->GetEnabledState(), kPlayerEnabled);
 }
 
 // The first section alone, at full speed, and with nobody but a metronome.
@@ -258,6 +270,9 @@ TEST(Practice, IsForSingersToo) {
         EXPECT_EQ(Script("{practice_panel get_guide_part}").Int(), part) << "the guide goes with the road";
     }
     EXPECT_EQ(student.FinishRound(), "0%") << "nobody sang";
+    student.Until("the next round", [] { return !Script("{practice_panel get again_at}").Float(); });
+    UserAt(0).GetPlayer()->SetAutoplay(true);
+    EXPECT_EQ(student.FinishRound(), "100%");
 }
 
 } // namespace

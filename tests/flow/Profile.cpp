@@ -170,6 +170,35 @@ TEST(SavedGame, WhenItCannotBeWrittenThePlayersDecideHowToGoOn) {
     session.UntilScreen("start_screen");
 }
 
+// It concerns everybody at this console: they read who wants it, and the question goes with that player.
+TEST(SavedGame, IsLoadedOverChangesByWhoeverStaysToConfirmIt) {
+    MenuVisit visit;
+    visit.UseKeyboard();
+    visit.Keys({SDL_SCANCODE_F2});
+    const auto isAsked = [](const char* question) {
+        return Script("{{{save_panel loaded_dir} find title.lbl} get text_token}").Sym() == question;
+    };
+    visit.GotoScreen("data_screen");
+    visit.UntilScreen("data_screen");
+    visit.Tap(0, kConfirm);
+    visit.Until("the old file", [&] { return isAsked("save_exists"); });
+    visit.Tap(0, kConfirm); // which stays
+    visit.Until("what follows", [&] { return isAsked("autosave_off"); });
+    visit.Tap(0, kConfirm);
+    visit.UntilScreen("data_screen");
+
+    Script("{profile_mgr set_music_volume 3}");
+    visit.Keys({SDL_SCANCODE_M, SDL_SCANCODE_Z});
+    visit.Until("the question", [&] { return isAsked("load_unsaved"); });
+    EXPECT_TRUE(Shown("save_panel", {"note.lbl"}).starts_with("Player 2 wants to load. "));
+    visit.Look("load_unsaved");
+    visit.Keys({SDL_SCANCODE_F2});
+    visit.UntilScreen("data_screen");
+    visit.Frames(60);
+    EXPECT_EQ(Shown("helpbar", {"confirm_key.pxy", "cap.lbl"}), "Enter") << "as whoever is left reads it";
+    EXPECT_EQ(TheProfileMgr.GetOptions().mMusicVolume, 3);
+}
+
 // Also with nothing but a strum bar, which is what the first keyboard player holds as well.
 TEST(SavedGame, EveryOptionCanBeReachedAndChanged) {
     Session session;

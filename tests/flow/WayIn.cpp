@@ -428,6 +428,8 @@ TEST(WayIn, FourAtOneKeyboardSeeTheirOwnKeysAndGetWhatTheyChose) {
     }
     visit.Frames(120);
     ASSERT_EQ(TheRovuUserMgr->GetNumParticipants(), 4);
+    for (const char* place : {"slot0", "slot1", "slot2", "slot3"})
+        EXPECT_EQ(Shown("matchmaking_panel", {place, "career.lbl"}), "New to this?\nTraining helps");
     visit.Look("lobby_full");
     const int fifth = visit.Plug(PadKind::Guitar, PadSource::Controller);
     PadsSetButton(fifth, kPadUp, true);
@@ -555,6 +557,8 @@ TEST(WayIn, ADuelIsForTwoOnOnePart) {
     visit.Frames(100);
     EXPECT_EQ(Shown("duel_results_panel", {"result.lbl"}), std::string(UserAt(1).UserName()) + " wins!");
     EXPECT_EQ(Shown("duel_results_panel", {"player0.pxy", "hits.lbl"}), "0%");
+    EXPECT_EQ(Script("{{{duel_results_panel loaded_dir} find lamp.trans} get (local_xfm x)}").Float(), 56)
+        << "the lamp hangs at the winner's end of the rope";
     std::vector<UserStat> stats;
     TheNet.GetGameData()->GetEndGameStats(stats);
     EXPECT_TRUE(!stats[0].mWon && stats[1].mWon);

@@ -116,6 +116,7 @@ TEST_F(SaveFile, ThatCannotBeReadChangesNothing) {
         {"empty", "", kMCCorrupt},
         {"too old", with(0, "\x28"), kMCObsolete},
         {"too new", with(0, "\x3B"), kMCFuture},
+        {"one bit of its version", with(0, "\x32"), kMCCorrupt},
         {"another seed", with(4, "\x12\x34\x56\x78"), kMCCorrupt},
         {"nothing but zeros", std::string("\x3A") + std::string(sound.size() - 1, '\0'), kMCCorrupt},
     };

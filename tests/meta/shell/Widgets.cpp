@@ -106,11 +106,12 @@ TEST_F(Widgets, LabelsCountToExactlyTheirNumber) {
     EXPECT_STREQ(label->DisplayText(), "279,620 points"); // a sixtieth of the way
     Frames(label, 29);
     EXPECT_STREQ(label->DisplayText(), "8,388,608 points");
-    EXPECT_TRUE(label->IsCounting());
     Frames(label, 32);
     EXPECT_STREQ(label->DisplayText(), "16,777,217 points");
-    EXPECT_FALSE(label->IsCounting());
     EXPECT_STREQ(DataVariable("counted").Str(), "label");
+    label->SetDisplayText("and so on", true);
+    Frames(label, 30);
+    EXPECT_STREQ(label->DisplayText(), "and so on") << "the count has ended";
 
     Run("{set $counted 0}");
     Run("{label start_count 5 70000 1000 points}");
