@@ -183,6 +183,15 @@ TEST(Stage, ALostSongsShowIsOver) {
     EXPECT_GT(TheTaskMgr.Seconds(TaskMgr::kSet), 35);
     EXPECT_EQ(TheWorld->GetCameraManager().CurrentShot()->Category(), "lose");
     EXPECT_STREQ(TheV6Director->GetCharacter(0)->GroupName().c_str(), "song_lose");
+
+    // Whoever leaves doesn't see the venue without its audience.
+    for (const JoypadButton button : {kPadUp, kPadSouth}) {
+        session.Tap(0, button);
+        session.DrawnFrames(3);
+    }
+    const VIPicture between = session.TakePicture("stage_left");
+    EXPECT_NE(session.Screen(), "results_screen");
+    for (int x = 0; x < between.mWidth; ++x) EXPECT_LT(between.At(x, between.mHeight / 2)[2], 40) << x;
 }
 
 TEST(Stage, CheersForTheBetterOneOfADuel) {

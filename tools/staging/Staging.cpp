@@ -364,7 +364,7 @@ std::string WriteSpot(const song::Arrangement& arrangement, const std::string& p
     return spot.Text();
 }
 
-// What the audience dances to.
+// What the band and its audience dance to.
 std::string TempoName(double beatsPerMinute) {
     if (beatsPerMinute < 95) return "slow";
     return beatsPerMinute > 140 ? "fast" : "medium";
