@@ -104,6 +104,7 @@ VIPicture Session::TakePicture(const std::string& name) {
     DrawnFrames();
     VIWaitForRetrace();
     if (const char* const folder = std::getenv("FALWEN_TEST_PICTURES")) {
+        std::filesystem::create_directories(folder);
         const std::filesystem::path path = std::filesystem::path(folder) / (name + ".bmp");
         EXPECT_TRUE(VIWritePicture(path.c_str())) << path;
     }
