@@ -304,6 +304,11 @@ TEST(DamagedSaves, AreRefusedOrPlayedOnWith) {
         WriteSave(records);
         Script("{use_save_screen 3}");
         visit.Frames(60);
+        if (Script("{save_screen can_back_out}")
+                .Int()) { // the last hands turned saving off: it is asked first
+            Script("{save_screen answer TRUE}");
+            visit.Frames(60);
+        }
         std::printf("Seed %u: %s\n", seed, visit.Screen() == "save_screen" ? "refused" : "read");
         for (int answer = 0; answer < 5 && visit.Screen() != "start_screen"; ++answer) {
             visit.Tap(0, kConfirm);
