@@ -160,6 +160,16 @@ TEST_F(Calibration, GivesNoResultForPressesAtRandom) {
     EXPECT_EQ(Shown("cal_video_panel", {"status.lbl"}), "That was too uneven to tell. Try again?");
 }
 
+// Nobody else's keys would count there.
+TEST_F(Calibration, IsLeftWithTheControllerThatTookIt) {
+    mVisit.Plug(PadKind::Guitar, PadSource::Controller);
+    GoToTheTests();
+    mVisit.Tap(0, kConfirm);
+    mVisit.Frames(30);
+    PadsDisconnect(0);
+    mVisit.UntilScreen("calibration_screen");
+}
+
 // Its light sensor sees the flash so many frames late, and its microphone hears the beep.
 TEST_F(Calibration, AGuitarWithSensorsDoesItByItself) {
     PadsSetKind(0, PadKind::Guitar);
