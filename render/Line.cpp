@@ -60,11 +60,6 @@ void RndLine::SetHasCaps(bool caps) {
     SetNumPoints(NumPoints());
 }
 
-void RndLine::SetLinePairs(bool pairs) {
-    mLinePairs = pairs;
-    SetNumPoints(NumPoints());
-}
-
 // ---- The mesh's layout
 
 void RndLine::UpdateInternal() {

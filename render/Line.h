@@ -37,7 +37,6 @@ public:
 
     void SetWidth(float width) { mWidth = width; }
     void SetHasCaps(bool caps);
-    void SetLinePairs(bool pairs);
     void SetMat(RndMat* mat);
     // Without updates the ribbon stays as it looks from in front of the line.
     void SetUpdate(bool update);

@@ -25,6 +25,15 @@ protected:
 
 // ---- Lines
 
+// As a stored line can be: that stands last in its record.
+void MakePairs(RndLine& line) {
+    MemStream stream;
+    line.Save(stream);
+    stream.Buffer()[stream.Size() - 1] = 1;
+    stream.Seek(0, BinStream::kSeekBegin);
+    line.Load(stream);
+}
+
 TEST_F(Geometry, LinesHaveAColumnForEachPointAndCap) {
     struct Case {
         int points;
@@ -36,7 +45,7 @@ TEST_F(Geometry, LinesHaveAColumnForEachPointAndCap) {
     for (const Case& c : cases) {
         RndLine line;
         line.SetHasCaps(c.caps);
-        line.SetLinePairs(c.pairs);
+        if (c.pairs) MakePairs(line);
         line.SetNumPoints(c.points);
         EXPECT_EQ(line.Mesh()->NumVerts(), c.verts) << c.points;
         EXPECT_EQ(line.Mesh()->NumFaces(), c.faces) << c.points;
@@ -58,7 +67,7 @@ std::vector<Vector2> Edge(RndLine& line, int side) {
 TEST_F(Geometry, LinesHaveNoMoreVerticesThanFacesCanName) {
     Yrn::Object::Register<RndMesh>();
     RndLine line;
-    line.SetLinePairs(true);
+    MakePairs(line);
     line.SetNumPoints(INT_MAX);
     EXPECT_EQ(line.Mesh()->NumVerts(), RndMesh::kMaxVerts);
     EXPECT_EQ(line.Mesh()->Faces().back().v3, RndMesh::kMaxVerts - 1);
@@ -91,7 +100,7 @@ TEST_F(Geometry, LinesEndWhereTheCameraBeginsToSee) {
 
     // One pair behind the camera leaves the other.
     line->SetNumPoints(4);
-    line->SetLinePairs(true);
+    MakePairs(*line);
     const float depths[] = {-3, -2, 5, 6};
     for (int i = 0; i < 4; ++i) line->SetPointPos(i, {float(i), depths[i], 0});
     line->UpdateLine({}, 1);
