@@ -35,14 +35,18 @@ void UntilSong(Session& game, const char* song) {
     game.UntilSongMs(3000);
 }
 
-void PlayASet(bool first) {
-    Session game({.mAddress = AddressOf(first ? 2 : 3)});
+void BeginASet(Session& game, bool first) {
     Meet(game, first);
     if (first) LeadOn(game);
     game.UntilScreen("song_select_screen");
     game.Frames(60);
     ChooseSongs(game, {"make_a_setlist", "lanterns", "gaslight", "play_setlist"});
     TakeParts(game);
+}
+
+void PlayASet(bool first) {
+    Session game({.mAddress = AddressOf(first ? 2 : 3)});
+    BeginASet(game, first);
     UntilSong(game, "lanterns");
     if (!first) { // wonders whether to leave until the others have played to the end
         game.Tap(0, kPadStart);
@@ -65,12 +69,7 @@ void PlayASet(bool first) {
 // The guest has enough after the first song, of which the results still tell.
 void GoOnWithASetAlone(bool first) {
     Session game({.mAddress = AddressOf(first ? 2 : 3)});
-    Meet(game, first);
-    if (first) LeadOn(game);
-    game.UntilScreen("song_select_screen");
-    game.Frames(60);
-    ChooseSongs(game, {"make_a_setlist", "lanterns", "gaslight", "play_setlist"});
-    TakeParts(game);
+    BeginASet(game, first);
     game.UntilScreen("results_screen");
     game.Frames(120);
     if (!first) return;
