@@ -63,9 +63,8 @@ Symbol MatchmakingSlot::GetOptionSym() const {
 RovuUser* MatchmakingSlot::GetUser() const { return TheRovuUserMgr->GetUserFromSlot(mSlot); }
 bool MatchmakingSlot::IsLocal() const { return GetUser() && GetUser()->IsLocal(); }
 bool MatchmakingSlot::IsLeader() const { return GetUser() && GetUser() == TheSessionMgr->GetLeaderUser(); }
-bool MatchmakingSlot::IsForOpponentElsewhere() const {
-    return mSlot == 1 && TheGameMode->InMode("h2h") && !TheGameMode->Has("local_network");
-}
+static bool IsOnlineDuel() { return TheGameMode->InMode("h2h") && !TheGameMode->Has("local_network"); }
+bool MatchmakingSlot::IsForOpponentElsewhere() const { return mSlot == 1 && IsOnlineDuel(); }
 bool MatchmakingSlot::IsFreeHere() const { return !GetUser() && !IsForOpponentElsewhere(); }
 
 static bool LacksPart(const RovuUser* user) {
@@ -90,8 +89,7 @@ std::vector<LocalRovuUser*> MatchmakingSlot::GetCandidates() const {
     const bool duel = TheGameMode->InMode("h2h");
     if (instrument != kControllerGuitar && !(duel && instrument == kControllerNone)) return users;
     const int partner = mSlot != 0 ? 0 : duel ? 1 : 3;
-    const bool isOnlineDuel = duel && !TheGameMode->Has("local_network");
-    if (TheRovuUserMgr->GetUserFromSlot(partner) || isOnlineDuel) return users;
+    if (TheRovuUserMgr->GetUserFromSlot(partner) || IsOnlineDuel()) return users;
     std::vector<LocalRovuUser*> share;
     for (size_t i = mSlot < partner ? 0 : 1; i < users.size(); i += 2) share.push_back(users[i]);
     return share;

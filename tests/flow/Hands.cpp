@@ -304,8 +304,8 @@ TEST(DamagedSaves, AreRefusedOrPlayedOnWith) {
         WriteSave(records);
         Script("{use_save_screen 3}");
         visit.Frames(60);
-        if (Script("{save_screen can_back_out}")
-                .Int()) { // the last hands turned saving off: it is asked first
+        // Where the last hands turned saving off, it is asked first.
+        if (Script("{save_screen can_back_out}").Int()) {
             Script("{save_screen answer TRUE}");
             visit.Frames(60);
         }
