@@ -1,0 +1,151 @@
+// Whatever is started over is as new: at the same moments of a song, every object shows what it showed the
+// first time, whatever has happened in between.
+#include "tests/flow/Session.h"
+#include "tests/flow/Survey.h"
+
+#include "core/Msg.h"
+#include "core/Rand.h"
+#include "game/Game.h"
+#include "game/GemPlayer.h"
+
+#include <gtest/gtest.h>
+
+#include <fnmatch.h>
+
+#include <cmath>
+#include <set>
+
+namespace {
+
+// What may differ, as patterns of "object.property": in the whole song, or until a moment of it.
+constexpr struct {
+    const char *mPattern, *mReason;
+    float mUntilMs = 1e30f;
+} kMayDiffer[] = {
+    {"pause_screen.heard_from", "the next pause sets it"},
+    {"*.stats_finalized", "it counts for players of other machines alone, and once the song has ended"},
+    {"*/sparks.part.*_color_*", "each burst sets them"},
+    {"*/sparks.ml.trans", "each burst sets it"},
+    {"*_?-eye.mesh.*", "eyes wander by chance, from where they have looked"},
+    {"*_?-*lid.mesh.*", "lids follow the eyes"},
+    {"*.auto_play", "who plays by himself begins with the song", 0},
+    {"*/scroller.trans.*", "nothing hangs on it before the song", 0},
+    {"*/rails.mat.alpha", "the beat pulses on from the song before; the first time it begins with the notes",
+     0},
+    {"*/energy_halo.mat.alpha", "as the rails", 0},
+    {"*/now_bar.mat.alpha", "as the rails", 0},
+    {"*/crowd.mesh.local_xfm.z", "as the rails", 0},
+    {"*/venue.cam.local_xfm.*", "a hand holds it; which shot it is must be the same", 0},
+    {"*/bone_kick.mesh.*", "until its next stroke a drum rests where the last one has left it", 3000},
+};
+
+class Anew : public testing::Test {
+protected:
+    void StartSong(const char* song, const std::vector<Session::Member>& band, const char* mode = nullptr) {
+        mGame.StartLoading(song, band, mode);
+    }
+
+    // The first time
+    void Watch() {
+        UntilTheIntro();
+        for (const float ms : kMomentsMs) {
+            UntilSongMs(ms);
+            for (int frame = 0; frame < 3; ++frame) {
+                if (frame > 0) Frame();
+                mFirst[ms].push_back(Survey::Take());
+            }
+        }
+    }
+
+    void ExpectAsNew(const std::string& way) {
+        UntilTheIntro();
+        for (const float ms : kMomentsMs) {
+            UntilSongMs(ms);
+            Frame();
+            const std::vector<Survey::Difference> differences = Survey::Take().DifferencesFrom(mFirst[ms]);
+            for (const auto& [property, first, now] : differences)
+                if (!MayDiffer(property, ms) && mReported.insert(property).second)
+                    ADD_FAILURE() << "after " << way << ", at " << ms << " ms, " << property << " is " << now
+                                  << ", the first time " << first;
+        }
+    }
+
+    void StartOver() {
+        mGame.Tap(0, kPadStart);
+        mGame.UntilScreen("pause_screen");
+        mGame.Frames(70);
+        mGame.Tap(0, kPadDown);
+        mGame.Tap(0, kPadSouth);
+    }
+
+    void Until(const char* what, const std::function<bool()>& hasCome) {
+        mGame.Until(what, [&] {
+            SeedByMoment();
+            return hasCome();
+        });
+    }
+
+    Session mGame;
+
+private:
+    static constexpr float kMomentsMs[] = {-500, 1000, 3000, 6000, 9000, 12000, 15000, 20000};
+
+    // Chance says the same at the same moment of a song.
+    static void SeedByMoment() {
+        SeedRand(TheGame ? static_cast<int>(std::lround(TheGame->GetSongMs() * 60 / 1000)) : 0);
+    }
+    void Frame() {
+        SeedByMoment();
+        mGame.Frames();
+    }
+    void UntilTheIntro() {
+        Until("the intro", [] { return TheGame && !TheGame->IsWaiting() && TheGame->GetSongMs() < 0; });
+    }
+    void UntilSongMs(float ms) {
+        Until("the moment", [=] { return TheGame->GetSongMs() >= ms; });
+    }
+
+    static bool MayDiffer(const std::string& property, float ms) {
+        return std::ranges::any_of(kMayDiffer, [&](const auto& each) {
+            return ms < each.mUntilMs && fnmatch(each.mPattern, property.c_str(), 0) == 0;
+        });
+    }
+
+    std::map<float, std::vector<Survey>> mFirst;
+    std::set<std::string> mReported;
+};
+
+Player& Playing(const char* part) {
+    for (Player* const player : TheGame->GetActivePlayers())
+        if (player->GetUser()->GetTrackSym() == part) return *player;
+    throw std::runtime_error("nobody plays that part");
+}
+
+TEST_F(Anew, ASongThatIsStartedOver) {
+    StartSong("gaslight", {{"guitar"}, {"drum"}, {"vocals"}, {"bass"}});
+    Watch();
+    StartOver();
+    ExpectAsNew("a few notes");
+
+    Player& guitarist = Playing("guitar");
+    guitarist.Send(Message("fill_rovu_energy"));
+    guitarist.Send(Message("deploy_if_possible"));
+    mGame.Frames(40);
+    StartOver();
+    ExpectAsNew("running energy");
+
+    Playing("bass").Send(Message("fail"));
+    mGame.Frames(60);
+    StartOver();
+    ExpectAsNew("a failure");
+
+    Playing("vocals").Send(Message("fail"));
+    mGame.Frames(60);
+    guitarist.Send(Message("fill_rovu_energy"));
+    guitarist.Send(Message("deploy_if_possible"));
+    mGame.Frames(40);
+    StartOver();
+    ExpectAsNew("a rescue");
+}
+
+} // namespace
