@@ -1,5 +1,7 @@
 // Whatever is started over is as new: at the same moments of a song, every object shows what it showed the
 // first time, whatever has happened in between.
+#include "tests/Script.h"
+#include "tests/flow/Hud.h"
 #include "tests/flow/Session.h"
 #include "tests/flow/Survey.h"
 
@@ -7,6 +9,7 @@
 #include "core/Rand.h"
 #include "game/Game.h"
 #include "game/GemPlayer.h"
+#include "render/Dir.h"
 
 #include <gtest/gtest.h>
 
@@ -22,12 +25,15 @@ constexpr struct {
     const char *mPattern, *mReason;
     float mUntilMs = 1e30f;
 } kMayDiffer[] = {
-    {"pause_screen.heard_from", "the next pause sets it"},
     {"*.stats_finalized", "it counts for players of other machines alone, and once the song has ended"},
     {"*/sparks.part.*_color_*", "each burst sets them"},
     {"*/sparks.ml.trans", "each burst sets it"},
     {"*_?-eye.mesh.*", "eyes wander by chance, from where they have looked"},
     {"*_?-*lid.mesh.*", "lids follow the eyes"},
+    {"*.retract_trig", "it is looked up when it is first needed"},
+    {"*/crash_halo.mat.alpha", "it pulses from the first fill on, and is seen in fills alone"},
+    {"*CrowdFader.level", "it falls silent before the song begins", 0},
+    {"channel *.volume", "as the crowd's fader", 0},
     {"*.auto_play", "who plays by himself begins with the song", 0},
     {"*/scroller.trans.*", "nothing hangs on it before the song", 0},
     {"*/rails.mat.alpha", "the beat pulses on from the song before; the first time it begins with the notes",
@@ -115,21 +121,35 @@ private:
     std::set<std::string> mReported;
 };
 
+const std::vector<Session::Member> kBand = {{"guitar"}, {"drum"}, {"vocals"}, {"bass"}};
+
 Player& Playing(const char* part) {
     for (Player* const player : TheGame->GetActivePlayers())
         if (player->GetUser()->GetTrackSym() == part) return *player;
     throw std::runtime_error("nobody plays that part");
 }
 
+// Until it is over, and past what it has brought
+void PlayAgain(Session& game) {
+    game.UntilScreen("results_screen");
+    game.Frames(150);
+    Script("{with results_panel {next.lst set_selected play_again}}");
+    game.Tap(0, kPadSouth);
+}
+
+void Deploy(Player& player) {
+    player.Send(Message("fill_rovu_energy"));
+    player.Send(Message("deploy_if_possible"));
+}
+
 TEST_F(Anew, ASongThatIsStartedOver) {
-    StartSong("gaslight", {{"guitar"}, {"drum"}, {"vocals"}, {"bass"}});
+    StartSong("gaslight", kBand);
     Watch();
     StartOver();
     ExpectAsNew("a few notes");
 
     Player& guitarist = Playing("guitar");
-    guitarist.Send(Message("fill_rovu_energy"));
-    guitarist.Send(Message("deploy_if_possible"));
+    Deploy(guitarist);
     mGame.Frames(40);
     StartOver();
     ExpectAsNew("running energy");
@@ -141,11 +161,46 @@ TEST_F(Anew, ASongThatIsStartedOver) {
 
     Playing("vocals").Send(Message("fail"));
     mGame.Frames(60);
-    guitarist.Send(Message("fill_rovu_energy"));
-    guitarist.Send(Message("deploy_if_possible"));
+    Deploy(guitarist);
     mGame.Frames(40);
     StartOver();
     ExpectAsNew("a rescue");
+}
+
+TEST_F(Anew, ASongThatIsStartedOverLate) {
+    StartSong("gaslight", kBand);
+    Watch();
+    const Player &drummer = Playing("drum"), &guitarist = Playing("guitar");
+    mGame.Until("a fill", [&] { return drummer.InFill(); });
+    mGame.Frames(10);
+    StartOver();
+    ExpectAsNew("a fill");
+
+    mGame.Until("the solo", [&] {
+        return OnHud<RndDrawable>({"guitar", "track.grp"}).Showing() &&
+               OnHud<RndDir>({"player_feedback_01"}).Find<RndDrawable>("solo.grp")->Showing();
+    });
+    mGame.Frames(30);
+    StartOver();
+    ExpectAsNew("a solo");
+
+    mGame.Until("the big ending", [&] { return guitarist.InCoda(); });
+    mGame.Frames(30);
+    StartOver();
+    ExpectAsNew("the big ending");
+
+    PlayAgain(mGame);
+    ExpectAsNew("a won song");
+}
+
+TEST_F(Anew, ASongThatWasLost) {
+    StartSong("gaslight", kBand);
+    Watch();
+    for (Player* const player : TheGame->GetActivePlayers()) player->SetAutoplay(false);
+    mGame.Until("the end", [] { return ThePlayScreen->IsGameOver(); });
+    PlayAgain(mGame);
+    for (Player* const player : TheGame->GetActivePlayers()) player->SetAutoplay(true);
+    ExpectAsNew("a lost song");
 }
 
 } // namespace

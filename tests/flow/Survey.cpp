@@ -13,7 +13,8 @@
 #include "render/Draw.h"
 #include "render/Mat.h"
 #include "synth/Stream.h"
-#include "ui/UIPanel.h"
+#include "ui/UI.h"
+#include "ui/UIScreen.h"
 #include "world/Spotlight.h"
 
 #include <algorithm>
@@ -115,8 +116,15 @@ private:
 
     // ---- Objects
 
+    // Other screens and their panels begin anew when they are entered.
+    static bool IsDown(Yrn::Object& object) {
+        const auto* const panel = dynamic_cast<UIPanel*>(&object);
+        return (panel && panel->GetState() != UIPanel::kUp) ||
+               (dynamic_cast<UIScreen*>(&object) && &object != TheUI->CurrentScreen());
+    }
+
     void Visit(Yrn::Object& object, const std::string& name) {
-        if (!mVisited.insert(&object).second) return;
+        if (!mVisited.insert(&object).second || IsDown(object)) return;
         const bool isHidden = IsHidden(object);
         if (dynamic_cast<RndDrawable*>(&object)) Set(name + kSeen, isHidden ? 0 : 1);
         if (!isHidden) Note(object, DataArrayPtr(), name);
