@@ -8,7 +8,9 @@
 #include "core/Msg.h"
 #include "core/Rand.h"
 #include "game/Game.h"
+#include "game/GameMode.h"
 #include "game/GemPlayer.h"
+#include "meta/songselect/MetaPerformer.h"
 #include "render/Dir.h"
 
 #include <gtest/gtest.h>
@@ -42,7 +44,7 @@ constexpr struct {
     {"*/now_bar.mat.alpha", "as the rails", 0},
     {"*/crowd.mesh.local_xfm.z", "as the rails", 0},
     {"*/venue.cam.local_xfm.*", "a hand holds it; which shot it is must be the same", 0},
-    {"*/bone_kick.mesh.*", "until its next stroke a drum rests where the last one has left it", 3000},
+    {"*.spot.sphere.*", "bounds that are fitted again may be a little wider"},
 };
 
 class Anew : public testing::Test {
@@ -94,7 +96,7 @@ protected:
     Session mGame;
 
 private:
-    static constexpr float kMomentsMs[] = {-500, 1000, 3000, 6000, 9000, 12000, 15000, 20000};
+    static constexpr float kMomentsMs[] = {-500, 1000, 3000, 6000, 9000, 12000, 15000, 19000};
 
     // Chance says the same at the same moment of a song.
     static void SeedByMoment() {
@@ -201,6 +203,84 @@ TEST_F(Anew, ASongThatWasLost) {
     PlayAgain(mGame);
     for (Player* const player : TheGame->GetActivePlayers()) player->SetAutoplay(true);
     ExpectAsNew("a lost song");
+}
+
+// Elsewhere for a while
+void Visit(Session& game, const char* song, const std::vector<Session::Member>& band,
+           const char* mode = "qp_coop") {
+    game.StartLoading(song, band, mode);
+    game.UntilScreen("play_screen");
+    game.UntilSongMs(4000);
+}
+
+// One section on one's own, slowly
+void Practise(Session& game) {
+    game.StartBand({{"bass"}});
+    TheGameMode->SetMode("practice");
+    static_cast<QuickplayPerformer*>(MetaPerformer::Current())->SetSongs({"gaslight"});
+    game.GotoScreen("practice_screen");
+    game.UntilScreen("section_screen");
+    game.Frames(15);
+    for (const char* const choice : {"sel_section.lst set_selected 2", "sel_section.lst set_selected 2",
+                                     "how.lst set_selected 4", "how.lst set_selected 3"}) {
+        Script(std::string("{with section_panel {") + choice + "}}");
+        game.Frames(15);
+        game.Tap(0, kPadSouth);
+        game.Frames(20);
+    }
+    game.UntilScreen("practice_screen");
+    game.Frames(600);
+}
+
+void Leave(Session& game) {
+    game.Tap(0, kPadStart);
+    game.UntilScreen("pause_screen");
+    game.Frames(70);
+    Script("{pause_screen leave_song}");
+    game.UntilScreen("song_select_screen");
+    game.Frames(30);
+}
+
+TEST_F(Anew, ASongAfterOthers) {
+    StartSong("gaslight", kBand, "qp_coop");
+    Watch();
+    Leave(mGame);
+    const auto again = [&](const char* way) {
+        Leave(mGame);
+        StartSong("gaslight", kBand, "qp_coop");
+        ExpectAsNew(way);
+        Leave(mGame);
+    };
+    Visit(mGame, "gaslight", {{"drum"}});
+    again("another band");
+    Visit(mGame, "lanterns", kBand);
+    again("another town");
+    Visit(mGame, "gaslight", {{"guitar"}, {"guitar"}}, "h2h_score_duel_local");
+    again("a duel");
+    Visit(mGame, "gaslight", {{"guitar"}, {"guitar"}}, "h2h_turns_local");
+    again("a duel with turns");
+    Visit(mGame, "gaslight", {{"vocals"}, {"vocals"}}, "h2h_score_duel_local");
+    again("a sung duel");
+    Practise(mGame);
+    again("practice");
+}
+
+TEST_F(Anew, TheNextSongOfASet) {
+    StartSong("gaslight", kBand, "qp_coop");
+    Watch();
+    Leave(mGame);
+    mGame.StartBand(kBand);
+    static_cast<QuickplayPerformer*>(MetaPerformer::Current())->SetSongs({"lanterns", "gaslight"});
+    mGame.GotoScreen("play_screen");
+    mGame.UntilScreen("play_screen");
+    mGame.UntilSongMs(4000);
+    Playing("guitar").Send(Message("win"));
+    mGame.UntilScreen("results_screen");
+    mGame.Frames(150);
+    Script("{with results_panel {next.lst set_selected next_song}}");
+    mGame.Tap(0, kPadSouth);
+    Until("the next song", [] { return MetaPerformer::Current()->Song() == "gaslight"; });
+    ExpectAsNew("the song before");
 }
 
 } // namespace
