@@ -10,7 +10,9 @@
 #include "game/Game.h"
 #include "game/GameMode.h"
 #include "game/GemPlayer.h"
+#include "game/SongDB.h"
 #include "meta/songselect/MetaPerformer.h"
+#include "platform/PadSources.h"
 #include "render/Dir.h"
 
 #include <gtest/gtest.h>
@@ -36,6 +38,8 @@ constexpr struct {
     {"*/crash_halo.mat.alpha", "it pulses from the first fill on, and is seen in fills alone"},
     {"*CrowdFader.level", "it falls silent before the song begins", 0},
     {"channel *.volume", "as the crowd's fader", 0},
+    {"sfx/*_fx.tolv/*", "as the crowd's fader", 0},
+    {"main/synth.guide_pitch_fader:.level", "whoever gives a singer the notes sets it for the song"},
     {"*.auto_play", "who plays by himself begins with the song", 0},
     {"*/scroller.trans.*", "nothing hangs on it before the song", 0},
     {"*/rails.mat.alpha", "the beat pulses on from the song before; the first time it begins with the notes",
@@ -45,6 +49,47 @@ constexpr struct {
     {"*/crowd.mesh.local_xfm.z", "as the rails", 0},
     {"*/venue.cam.local_xfm.*", "a hand holds it; which shot it is must be the same", 0},
     {"*.spot.sphere.*", "bounds that are fitted again may be a little wider"},
+};
+
+Player& Playing(const char* part) {
+    for (Player* const player : TheGame->GetActivePlayers())
+        if (player->GetUser()->GetTrackSym() == part) return *player;
+    throw std::runtime_error("nobody plays that part");
+}
+
+// Plays a guitar's part as it comes.
+class Hands {
+public:
+    explicit Hands(int pad) : mPad(pad) {}
+
+    void Play(const Player& player) {
+        constexpr float kFrameMs = 1000.0f / 60, kReachMs = 100;
+        const float now = TheGame->GetSongMs() + kFrameMs;
+        const GameGemList& gems = TheSongDB->GetGemList(player.GetTrackNum());
+        const int next = gems.ClosestMarkerIdxAtOrAfter(now - kFrameMs);
+        if (next == -1 || gems.TimeAt(next) > now + kReachMs) return Rest();
+        Hold(gems.GetGem(next).mSlots);
+        if (gems.TimeAt(next) > now) return Strum(false);
+        mUp = !mUp;
+        Strum(true);
+    }
+    void Rest() {
+        Hold(0);
+        Strum(false);
+    }
+
+private:
+    void Hold(unsigned lanes) const {
+        constexpr JoypadButton kFrets[] = {kPadSouth, kPadEast, kPadNorth, kPadWest, kPadL1};
+        for (int lane = 0; lane < 5; ++lane) PadsSetButton(mPad, kFrets[lane], lanes >> lane & 1);
+    }
+    void Strum(bool strums) const {
+        PadsSetButton(mPad, kPadUp, strums && mUp);
+        PadsSetButton(mPad, kPadDown, strums && !mUp);
+    }
+
+    const int mPad;
+    bool mUp = false; // the bar's way
 };
 
 class Anew : public testing::Test {
@@ -63,6 +108,7 @@ protected:
                 mFirst[ms].push_back(Survey::Take());
             }
         }
+        mHands.Rest();
     }
 
     void ExpectAsNew(const std::string& way) {
@@ -76,6 +122,7 @@ protected:
                     ADD_FAILURE() << "after " << way << ", at " << ms << " ms, " << property << " is " << now
                                   << ", the first time " << first;
         }
+        mHands.Rest();
     }
 
     void StartOver() {
@@ -88,7 +135,7 @@ protected:
 
     void Until(const char* what, const std::function<bool()>& hasCome) {
         mGame.Until(what, [&] {
-            SeedByMoment();
+            BeforeFrame();
             return hasCome();
         });
     }
@@ -98,12 +145,14 @@ protected:
 private:
     static constexpr float kMomentsMs[] = {-500, 1000, 3000, 6000, 9000, 12000, 15000, 19000};
 
-    // Chance says the same at the same moment of a song.
-    static void SeedByMoment() {
+    // Chance says the same at the same moment of a song, and so does the one who plays by hand.
+    void BeforeFrame() {
         SeedRand(TheGame ? static_cast<int>(std::lround(TheGame->GetSongMs() * 60 / 1000)) : 0);
+        const bool plays = TheGame && TheGame->HasSongStarted() && TheGame->AllowInput();
+        if (plays && !ThePlayScreen->IsGameOver()) mHands.Play(Playing("bass"));
     }
     void Frame() {
-        SeedByMoment();
+        BeforeFrame();
         mGame.Frames();
     }
     void UntilTheIntro() {
@@ -119,17 +168,13 @@ private:
         });
     }
 
+    Hands mHands{3};
     std::map<float, std::vector<Survey>> mFirst;
     std::set<std::string> mReported;
 };
 
-const std::vector<Session::Member> kBand = {{"guitar"}, {"drum"}, {"vocals"}, {"bass"}};
-
-Player& Playing(const char* part) {
-    for (Player* const player : TheGame->GetActivePlayers())
-        if (player->GetUser()->GetTrackSym() == part) return *player;
-    throw std::runtime_error("nobody plays that part");
-}
+const std::vector<Session::Member> kBand = {
+    {"guitar"}, {"drum"}, {"vocals"}, {"bass", kDifficultyMedium, false}};
 
 // Until it is over, and past what it has brought
 void PlayAgain(Session& game) {
@@ -173,12 +218,12 @@ TEST_F(Anew, ASongThatIsStartedOverLate) {
     StartSong("gaslight", kBand);
     Watch();
     const Player &drummer = Playing("drum"), &guitarist = Playing("guitar");
-    mGame.Until("a fill", [&] { return drummer.InFill(); });
+    Until("a fill", [&] { return drummer.InFill(); });
     mGame.Frames(10);
     StartOver();
     ExpectAsNew("a fill");
 
-    mGame.Until("the solo", [&] {
+    Until("the solo", [&] {
         return OnHud<RndDrawable>({"guitar", "track.grp"}).Showing() &&
                OnHud<RndDir>({"player_feedback_01"}).Find<RndDrawable>("solo.grp")->Showing();
     });
@@ -186,11 +231,12 @@ TEST_F(Anew, ASongThatIsStartedOverLate) {
     StartOver();
     ExpectAsNew("a solo");
 
-    mGame.Until("the big ending", [&] { return guitarist.InCoda(); });
+    Until("the big ending", [&] { return guitarist.InCoda(); });
     mGame.Frames(30);
     StartOver();
     ExpectAsNew("the big ending");
 
+    Until("the end", [] { return ThePlayScreen->IsGameOver(); });
     PlayAgain(mGame);
     ExpectAsNew("a won song");
 }
@@ -201,7 +247,7 @@ TEST_F(Anew, ASongThatWasLost) {
     for (Player* const player : TheGame->GetActivePlayers()) player->SetAutoplay(false);
     mGame.Until("the end", [] { return ThePlayScreen->IsGameOver(); });
     PlayAgain(mGame);
-    for (Player* const player : TheGame->GetActivePlayers()) player->SetAutoplay(true);
+    for (const char* const part : {"guitar", "drum", "vocals"}) Playing(part).SetAutoplay(true);
     ExpectAsNew("a lost song");
 }
 
@@ -273,8 +319,9 @@ TEST_F(Anew, TheNextSongOfASet) {
     static_cast<QuickplayPerformer*>(MetaPerformer::Current())->SetSongs({"lanterns", "gaslight"});
     mGame.GotoScreen("play_screen");
     mGame.UntilScreen("play_screen");
-    mGame.UntilSongMs(4000);
+    Until("some notes", [] { return TheGame->GetSongMs() >= 4000; });
     Playing("guitar").Send(Message("win"));
+    Until("the end", [] { return ThePlayScreen->IsGameOver(); });
     mGame.UntilScreen("results_screen");
     mGame.Frames(150);
     Script("{with results_panel {next.lst set_selected next_song}}");
