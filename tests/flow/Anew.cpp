@@ -101,7 +101,11 @@ protected:
     // The first time
     void Watch() {
         UntilTheIntro();
+        WatchFrom(kMomentsMs[0]);
+    }
+    void WatchFrom(float fromMs) {
         for (const float ms : kMomentsMs) {
+            if (ms < fromMs) continue;
             UntilSongMs(ms);
             for (int frame = 0; frame < 3; ++frame) {
                 if (frame > 0) Frame();
@@ -113,7 +117,11 @@ protected:
 
     void ExpectAsNew(const std::string& way) {
         UntilTheIntro();
+        ExpectAsNewFrom(way, kMomentsMs[0]);
+    }
+    void ExpectAsNewFrom(const std::string& way, float fromMs) {
         for (const float ms : kMomentsMs) {
+            if (ms < fromMs) continue;
             UntilSongMs(ms);
             Frame();
             const std::vector<Survey::Difference> differences = Survey::Take().DifferencesFrom(mFirst[ms]);
@@ -125,10 +133,14 @@ protected:
         mHands.Rest();
     }
 
-    void StartOver() {
+    void Pause() {
+        mHands.Rest();
         mGame.Tap(0, kPadStart);
         mGame.UntilScreen("pause_screen");
         mGame.Frames(70);
+    }
+    void StartOver() {
+        Pause();
         mGame.Tap(0, kPadDown);
         mGame.Tap(0, kPadSouth);
     }
@@ -138,6 +150,10 @@ protected:
             BeforeFrame();
             return hasCome();
         });
+    }
+
+    void UntilTheIntro() {
+        Until("the intro", [] { return TheGame && !TheGame->IsWaiting() && TheGame->GetSongMs() < 0; });
     }
 
     Session mGame;
@@ -154,9 +170,6 @@ private:
     void Frame() {
         BeforeFrame();
         mGame.Frames();
-    }
-    void UntilTheIntro() {
-        Until("the intro", [] { return TheGame && !TheGame->IsWaiting() && TheGame->GetSongMs() < 0; });
     }
     void UntilSongMs(float ms) {
         Until("the moment", [=] { return TheGame->GetSongMs() >= ms; });
@@ -212,6 +225,26 @@ TEST_F(Anew, ASongThatIsStartedOver) {
     mGame.Frames(40);
     StartOver();
     ExpectAsNew("a rescue");
+}
+
+// The others play on without her, and so they do after a pause.
+TEST_F(Anew, ASongThatIsPaused) {
+    const auto loseTheBassist = [&] {
+        Until("the middle of a bar",
+              [] { return TheGame->HasSongStarted() && TheGame->GetSongMs() >= 2000; });
+        Playing("bass").Send(Message("fail"));
+    };
+    StartSong("gaslight", kBand);
+    UntilTheIntro();
+    loseTheBassist();
+    WatchFrom(9000);
+    StartOver();
+    UntilTheIntro();
+    loseTheBassist();
+    Until("some notes", [] { return TheGame->GetSongMs() >= 4000; });
+    Pause();
+    mGame.Tap(0, kPadSouth);
+    ExpectAsNewFrom("a pause", 9000);
 }
 
 TEST_F(Anew, ASongThatIsStartedOverLate) {
