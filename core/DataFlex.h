@@ -48,7 +48,7 @@ private:
     bool SkipComment(size_t wordLength);
 
     const std::string mText;
-    size_t mAt = 0;
+    size_t mAt = mText.starts_with("\uFEFF") ? 3 : 0; // some editors begin with a mark of the text's encoding
     int mLine = 1;
     ScriptToken mKind = ScriptToken::kEnd;
     std::string_view mToken;
