@@ -206,7 +206,7 @@ private:
     std::optional<JoinResultMsg> mPendingJoinResult; // told once this console has a session of its own again
     std::vector<unsigned> mArbitrating;              // stations
     Timer mSinceArbitration;
-    std::optional<unsigned long long> mStartTime;    // on the clock that the stations share
+    std::optional<unsigned long long> mStartTime; // on the clock that the stations share
     int mJoinWaitMs = 10000;
     int mStartDelayMs = 1000;
 };

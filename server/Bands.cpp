@@ -73,7 +73,9 @@ std::vector<const Band*> Bands::Find(const Search& search, uint32_t searcher) co
     for (const auto& [id, band] : mBands)
         if (band.GetHost() != searcher && Fits(band, search) && MaySetOut(searcher, band))
             found.push_back(&band);
-    std::ranges::sort(found, {}, &Band::mArrival);
+    std::ranges::sort(found, {}, [](const Band* band) {
+        return std::pair(-int(band->mParticipants.size()), band->mArrival);
+    });
     return found;
 }
 

@@ -27,7 +27,8 @@ public:
     void Unregister(uint32_t id) { mBands.erase(id); }
     Band* Find(uint32_t id);
 
-    // What a search asks for, in the order of arrival.
+    // What a search asks for: the fullest first, counting those on the way, and then the oldest. So several
+    // who look at the same time come to one band.
     struct Search {
         int32_t mQuery = 0;
         int32_t mGameMode = 0;

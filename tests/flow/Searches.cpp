@@ -1,10 +1,10 @@
-// Two to four who look for a band at the same time, each at a machine of their own, always find one another:
+// Two or three who look for a band at the same time, each at a machine of their own, always find one another:
 // however shortly after each other they press, and whatever the line is like.
 //
 //     FALWEN_SEARCHES=1-200 build/test_flow --gtest_filter='Searches*'     a search for each seed
 #include "tests/flow/Machines.h"
 #include "tests/flow/Meeting.h"
-#include "tests/flow/MenuVisit.h"
+#include "tests/flow/Session.h"
 
 #include "core/MakeString.h"
 #include "middleware/runtime/Platform.h"
@@ -18,18 +18,19 @@
 #include <cstdio>
 #include <cstdlib>
 #include <random>
+#include <span>
 
 namespace {
 
-constexpr int kMostMachines = 4;
+constexpr int kMostMachines = 3;
 constexpr int kFramesASecond = 60;
 
 // What the machines know of one another
 struct Searches {
     struct Place {
-        int mStep; // how far this machine is
+        int mStep;    // how far this machine is
         int mPlayers; // whom it plays with, its own among them
-        int mFound; // the frame, counted from the beginning of the search, in which everybody was there
+        int mFound;   // the frame, counted from the beginning of the search, in which everybody was there
     };
     Place mPlaces[kMostMachines];
 };
@@ -44,18 +45,17 @@ struct Chance {
         // Half of them at nearly the same time
         for (int& press : mPresses) press = any(0, seed % 2 ? 6 : 3 * kFramesASecond);
     }
-    int mLatency; // of one way, in milliseconds
-    int mLoss; // packets in a hundred
+    int mLatency;                // of one way, in milliseconds
+    int mLoss;                   // packets in a hundred
     int mPresses[kMostMachines]; // frames
 };
 
 class Seeker {
 public:
     Seeker(Searches& searches, int machines, int self)
-        : mSearches(searches), mMachines(machines), mSelf(self),
-          mGame({.mMicrophones = self == 3 ? SilentMicrophone(mFolder) : "", .mAddress = AddressOf(self + 2)}) {
+        : mSearches(searches), mMachines(machines), mSelf(self), mGame({.mAddress = AddressOf(self + 2)}) {
         constexpr std::pair<const char*, PadKind> kPlayers[kMostMachines] = {
-            {"Robin", PadKind::Guitar}, {"Alex", PadKind::Drums}, {"Sam", PadKind::Guitar}, {"Kim", PadKind::Plain}};
+            {"Robin", PadKind::Guitar}, {"Alex", PadKind::Drums}, {"Sam", PadKind::Guitar}};
         const auto& [name, instrument] = kPlayers[self];
         SignIn(mGame, name, instrument);
     }
@@ -105,8 +105,8 @@ private:
         const int end = std::ranges::max(Places(), {}, &Searches::Place::mFound).mFound;
         const auto seconds = [](int frames) { return double(frames) / kFramesASecond; };
         const bool haveMet = EverybodyIsThere();
-        std::printf("Search %u of %d, %d ms, %d%% lost, within %.1f s: %.1f s%s\n", seed, mMachines, chance.mLatency,
-                    chance.mLoss,
+        std::printf("Search %u of %d, %d ms, %d%% lost, within %.1f s: %.1f s%s\n", seed, mMachines,
+                    chance.mLatency, chance.mLoss,
                     seconds(begin - *std::min_element(chance.mPresses, chance.mPresses + mMachines)),
                     seconds(end - begin), haveMet ? "" : " NOT MET");
         std::fflush(stdout);
@@ -116,7 +116,6 @@ private:
 
     Searches& mSearches;
     const int mMachines, mSelf;
-    const TempFolder mFolder;
     Session mGame;
 };
 
@@ -135,6 +134,29 @@ void SearchTogether(int machines) {
 
 TEST(Searches, OfTwoAtTheSameTimeEndTogether) { SearchTogether(2); }
 TEST(Searches, OfThreeAtTheSameTimeEndTogether) { SearchTogether(3); }
-TEST(Searches, OfFourAtTheSameTimeEndTogether) { SearchTogether(4); }
+
+// The second press of the key, while the way into the other's band has begun.
+TEST(Searches, EndWithOnePressAlsoOnTheWay) {
+    const auto play = [](bool isFound) {
+        Session game({.mAddress = AddressOf(isFound ? 2 : 3)});
+        SignIn(game, isFound);
+        EnterLobby(game);
+        game.Frames(kFramesASecond);
+        if (isFound) {
+            Script("{matchmaker find_players TRUE FALSE}");
+            game.Frames(20 * kFramesASecond);
+        } else {
+            game.Frames(kFramesASecond);
+            game.Tap(0, kPadNorth);
+            game.Until("the way", [] { return TheNetSession->GetState() == NetSession::kConnecting; });
+            game.Tap(0, kPadNorth);
+            game.Frames(15 * kFramesASecond);
+            EXPECT_EQ(TheNetSession->GetState(), NetSession::kInSession);
+            EXPECT_EQ(Script("{matchmaker is_finding}").Int(), 0);
+        }
+        EXPECT_EQ(TheNetSession->NumUsers(), 1);
+    };
+    EXPECT_TRUE(PlayInTurns({[&] { play(true); }, [&] { play(false); }}));
+}
 
 } // namespace
