@@ -90,12 +90,6 @@ std::string Letters(std::string_view utf8) {
     return letters;
 }
 
-std::string Latin1(std::string_view utf8) {
-    std::string text;
-    for (const char32_t c : Decode(utf8)) text += c < 0x100 ? char(c) : c == 0x2019 ? '\'' : '?';
-    return text;
-}
-
 std::string Quoted(std::string_view text) {
     std::string quoted = "\"";
     for (const char c : text) quoted += c == '"' ? std::string("\\q") : std::string(1, c);
