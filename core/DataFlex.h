@@ -31,6 +31,7 @@ public:
 
     ScriptToken Next();
     int Line() const { return mLine; }
+    size_t Position() const { return mAt; } // behind the token last read
 
     // The token last read: as written, and its value.
     std::string_view Text() const { return mToken; }

@@ -547,8 +547,9 @@ int SongMgr::GetVocalTonicNote(Symbol song, const DataArray* entry) const {
 
 // ---- Songs that every machine of a session has
 
+// Whoever plays at this machine alone shares all of its songs, whatever a band before has agreed on.
 bool SongMgr::IsSongShared(Symbol song, const DataArray* entry) const {
-    return IsOnDisc(song, entry) || Contains(mSharedSongs, song);
+    return IsOnDisc(song, entry) || (TheSession->IsLocal() ? HasSong(song) : Contains(mSharedSongs, song));
 }
 
 void SongMgr::ResetSharedSongs() { mSharedSongs = mOrder; }

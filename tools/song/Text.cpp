@@ -19,10 +19,13 @@ std::string ReadTextFile(const std::string& fileName) {
 void WriteFile(const std::string& fileName, std::string_view text) {
     const std::filesystem::path folder = std::filesystem::path(fileName).parent_path();
     if (!folder.empty()) std::filesystem::create_directories(folder);
-    std::ofstream file(fileName, std::ios::binary);
+    const std::string beside = fileName + ".new";
+    std::ofstream file(beside, std::ios::binary);
     file.write(text.data(), std::streamsize(text.size()));
     file.close();
-    if (!file) throw ScoreError("cannot write " + fileName);
+    std::error_code error;
+    if (file) std::filesystem::rename(beside, fileName, error);
+    if (!file || error) throw ScoreError("cannot write " + fileName);
 }
 
 void WriteFile(const std::string& fileName, const std::vector<uint8_t>& bytes) {

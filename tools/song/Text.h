@@ -15,7 +15,7 @@ struct ScoreError : std::runtime_error {
 };
 
 std::string ReadTextFile(const std::string& fileName);
-// Makes the folders that are missing.
+// Makes the folders that are missing. A file that is there stays until the new one is whole.
 void WriteFile(const std::string& fileName, std::string_view text);
 void WriteFile(const std::string& fileName, const std::vector<uint8_t>& bytes);
 
