@@ -36,6 +36,7 @@ constexpr struct {
     {"*_?-*lid.mesh.*", "lids follow the eyes"},
     {"*.retract_trig", "it is looked up when it is first needed"},
     {"*/crash_halo.mat.alpha", "it pulses from the first fill on, and is seen in fills alone"},
+    {"*/crowd_meter/out.mat.alpha", "the alarm flashes by the clock, also while the song pauses"},
     {"*CrowdFader.level", "it falls silent before the song begins", 0},
     {"channel *.volume", "as the crowd's fader", 0},
     {"sfx/*_fx.tolv/*", "as the crowd's fader", 0},
