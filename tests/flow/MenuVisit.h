@@ -54,6 +54,16 @@ inline std::string SilentMicrophone(const TempFolder& folder) {
     return file;
 }
 
+// By the menu of the pause
+inline void LeaveSong(Session& game) {
+    game.Tap(0, kPadStart);
+    game.UntilScreen("pause_screen");
+    game.Frames(70);
+    Script("{pause_screen leave_song}");
+    game.UntilScreen("song_select_screen");
+    game.Frames(30);
+}
+
 class MenuVisit : public Session {
 public:
     explicit MenuVisit(const Machine& machine = {}) : Session(machine) {}
