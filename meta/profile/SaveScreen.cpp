@@ -260,6 +260,7 @@ void SaveScreen::ActOnResult(MCResult result) {
 
 void SaveScreen::Answer(bool first) {
     const Step* const step = FindStep(mState);
+    if (!step) return; // nothing was asked
     const State next = first ? step->mFirst : step->mSecond;
     if (next == kContinueWithoutSave) mQuestion = mState;
     if (next == kFinish) return Finish();
