@@ -269,16 +269,16 @@ void Game::SetMusicSpeed(float speed) {
 
 // ---- Time
 
-// Practising slowly, the players have other delays.
+// Practising slowly, the players have other delays; and less of the song goes by in each.
 float Game::GetSongToTaskMgrMs() const {
     static constexpr struct {
         float mAbove;
         int mContext;
     } kContexts[] = {{0.95f, 0}, {0.85f, 3}, {0.75f, 4}, {0.65f, 5}, {0, 0}};
-    if (!TheGameMode->Has("is_practice")) return TheProfiles->GetSongToTaskMgrMs(0);
     const auto* context = kContexts;
-    while (context->mAbove > 0 && mMusicSpeed <= context->mAbove) ++context;
-    return TheProfiles->GetSongToTaskMgrMs(context->mContext);
+    while (TheGameMode->Has("is_practice") && context->mAbove > 0 && mMusicSpeed <= context->mAbove)
+        ++context;
+    return TheProfiles->GetSongToTaskMgrMs(context->mContext) * mMusicSpeed;
 }
 
 ExtentMs Game::AdjustForVocalPhrases(const ExtentMs& extent) const {

@@ -46,7 +46,6 @@ public:
     void SetAutoplay(bool autoplay) override;
     bool IsAutoplay() const override { return mMatcher->IsAutoplay(); }
     void SetAutoOn(bool on) override { mMatcher->SetAutoOn(on); }
-    void SetSyncOffset(float ms) override;
     void EnableController() override;
     void DisableController() override;
     void ResetController(bool disabled) override;

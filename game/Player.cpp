@@ -191,6 +191,11 @@ void Player::SetMusicSpeed(float speed) {
 
 float Player::GetSongMs() const { return mMixer.GetTime(); }
 
+// The delay is the player's own, and at half the speed half as much of the song goes by in it.
+float Player::GetSyncOffset() const {
+    return TheProfiles->GetSyncOffset(mUser->GetPad()) * TheGame->GetMusicSpeed();
+}
+
 void Player::SavePersistentData(PersistentPlayerData& data) const {
     data = {mEnergy, GetCrowdRating(), GetCurrentStreak(), mUser};
 }
