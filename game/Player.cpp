@@ -382,6 +382,7 @@ void Player::Deploy() {
     if (mTrackType == kTrackDrum && !mInCoda) EnableDrumFills(false);
     if (TheGameMode->InMode("tutorial")) Offer(Message("deploy"));
     TheVenue->OnDeploy(true);
+    if (!mDeploying) TheVenue->OnDeploy(false); // the last shout of a song gets its cheer, and is over
 }
 
 void Player::StopDeployingRovuEnergy(bool silent) {
