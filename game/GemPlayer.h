@@ -224,7 +224,7 @@ private:
     static constexpr int kNoEffect = LocalRovuUser::kFxPositions - 1;
     std::unique_ptr<GuitarFx> mGuitarFx;
     int mEffectSwitch = kNoEffect;
-    int mAppliedEffect = kNoEffect;
+    int mAppliedEffect = -1; // the guitarist before has left one
     bool mEffectCoreOn = false;
     FxSendPitchShift* mPitchShift = nullptr; // the synth's
 
