@@ -68,6 +68,7 @@ Game::~Game() {
     mBands.clear();
     mMaster.reset();
     TheGame = nullptr;
+    TheProfiles->OnGameChanged();
 }
 
 // One band of everybody, or one a user when the mode has them play against each other.
@@ -140,7 +141,7 @@ void Game::PostLoad() {
     if (!TheGameMode->Has("is_rovu_arrangement") && !mPlayers.empty())
         mMaster->SetWatchedTrack(mPlayers[0]->GetTrackNum());
     GetAudio()->SetStereo(true);
-    TheProfiles->OnGameLoaded();
+    TheProfiles->OnGameChanged();
 }
 
 // The instruments know how long the free part of the coda is, and tell the singers.
