@@ -118,6 +118,7 @@ void MidiParser::SetTypeDef(DataArray* def) {
     def->FindData("use_variable_blending", mUseVariableBlending);
     def->FindData("message_self", mMessageSelf);
     def->FindData("compress", mCompress);
+    def->FindData("heard", mHeard);
     mGemHandler = def->FindArray("gem");
     mMidiHandler = def->FindArray("midi");
     mTextHandler = def->FindArray("text");
@@ -375,7 +376,7 @@ void MidiParser::ApplyGapRule(int previous, float start) {
 
 void MidiParser::Poll() {
     Variables& mp = Mp();
-    const float beat = TheTaskMgr.Beat();
+    const float beat = mHeard ? TheTaskMgr.HeardBeat() : TheTaskMgr.Beat();
     mp.mParser = static_cast<Yrn::Object*>(this);
     while (const DataEvent* next = mEvents.NextEvent(beat)) {
         const DataEvent event = *next; // a listener may clear the list

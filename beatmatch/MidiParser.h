@@ -111,6 +111,7 @@ private:
     bool mUseVariableBlending = false;
     bool mMessageSelf = false;
     bool mCompress = false;
+    bool mHeard = false; // the messages begin sounds, and are sent in time for them
 
     // Rules for the events, in beats, set by scripts
     bool mZeroLength = false;
