@@ -226,8 +226,9 @@ void GemPlayer::SetAutoplay(bool autoplay) {
 
 void GemPlayer::SetSyncOffset(float ms) { mMatcher->SetSyncOffset(ms); }
 
+// Whoever has failed plays nothing before somebody brings them back.
 void GemPlayer::EnableController() {
-    if (mController) mController->Disable(false);
+    if (mController) mController->Disable(!IsEnabled());
 }
 
 void GemPlayer::DisableController() {
@@ -235,6 +236,7 @@ void GemPlayer::DisableController() {
 }
 
 void GemPlayer::ResetController(bool disabled) {
+    disabled |= !IsEnabled();
     const Symbol type = TheGameConfig->GetController(GetUser());
     const bool lefty = GetUser()->GetGameplayOptions()->GetLefty();
     if (mController && type == mControllerType && mController->IsLefty() == lefty)
