@@ -59,7 +59,8 @@ Game::Game() : mSong(TheSetlist->Song()), mSongData(std::make_unique<SongData>()
     mMaster = std::make_unique<BeatMaster>(mSongData.get(), TheRovuUserMgr->GetNumParticipants());
     mMaster->RegisterSink(*this);
     TheGameConfig->ConfigureTracks(mSong);
-    if (TheSynth) TheSynth->GetMicClientMapper()->SetNumberOfPlayers(TheRovuUserMgr->CountLocalSingers());
+    const int singers = TheRovuUserMgr->CountLocalSingers();
+    if (TheSynth && singers > 0) TheSynth->GetMicClientMapper()->SetNumberOfPlayers(singers);
     CreateBands();
 }
 
