@@ -174,7 +174,7 @@ void Player::Restart() {
     mTimesFailed = mBonusCount = mSavesOfDeploy = 0;
     if (mDeploying) TheVenue->OnDeploy(false);
     mInCoda = mDeploying = mSavePending = mCompletedFullUnison = false;
-    mEnergy = mScoreSentMs = mEnergySentMs = 0;
+    mEnergy = mScoreSentMs = mEnergySentMs = mEnableMs = 0;
     mSentScore = 0;
     mDisabledExtents.clear();
     Performer::Restart();

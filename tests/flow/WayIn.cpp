@@ -175,7 +175,9 @@ TEST(WayIn, TheBandWaitsForItsSongWhereItWillPlay) {
         ASSERT_TRUE(place);
         EXPECT_EQ(std::filesystem::path(place->PathName()).stem(), scene);
         visit.Look(MakeString("loading_%s", scene));
-        visit.Tap(0, kCancel);
+        visit.Tap(0, kCancel); // a hand that warms up
+        EXPECT_EQ(visit.Screen(), "loading_screen");
+        visit.Tap(0, kPadStart);
         visit.UntilScreen("part_screen");
         while (visit.Screen() == "part_screen") visit.Tap(0, kCancel);
     }
@@ -247,6 +249,24 @@ TEST(WayIn, EveryKeyIsAnsweredWithinThreeFramesAndItsScreenComesWithinHalfASecon
         visit.Frames(26);
         ASSERT_EQ(visit.Screen(), screen);
     }
+}
+
+// On the drums, red goes back and green chooses.
+TEST(WayIn, NobodyLeavesTheGameByDrumming) {
+    MenuVisit visit;
+    visit.Plug(PadKind::Drums, PadSource::Instrument);
+    const auto press = [&](JoypadButton button) {
+        visit.Tap(0, button);
+        visit.Frames(20);
+    };
+    for (int beat = 0; beat < 4; ++beat)
+        for (const JoypadButton pad : {kPadEast, kPadSouth}) press(pad);
+    EXPECT_EQ(visit.Screen(), "start_screen");
+    EXPECT_FALSE(TheDebug.Exiting());
+    press(kPadEast);
+    press(kPadSouth);
+    visit.Look("quit");
+    EXPECT_EQ(Shown("event_dialog_panel", {"title.lbl"}), "Quit the game?");
 }
 
 // ---- Choosing a song
