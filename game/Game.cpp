@@ -59,6 +59,7 @@ Game::Game() : mSong(TheSetlist->Song()), mSongData(std::make_unique<SongData>()
     mMaster = std::make_unique<BeatMaster>(mSongData.get(), TheRovuUserMgr->GetNumParticipants());
     mMaster->RegisterSink(*this);
     TheGameConfig->ConfigureTracks(mSong);
+    // Where nobody sings, the next duel's singers share out the microphones as the mode says.
     const int singers = TheRovuUserMgr->CountLocalSingers();
     if (TheSynth && singers > 0) TheSynth->GetMicClientMapper()->SetNumberOfPlayers(singers);
     CreateBands();

@@ -109,14 +109,14 @@ bool GamePanel::LacksController(LocalRovuUser* user) const {
     return user && user->IsParticipating() && !user->TakeUpInstrument() && !mHandsFree[user->GetSlot()];
 }
 
-// Whoever plays on with something else has the own controller back as soon as it is plugged in, on whichever pad.
+// Whoever plays on with something else has the own controller back once it is plugged in, on whichever pad.
 void GamePanel::GiveBack(LocalRovuUser* spare) const {
     if (!spare || spare->IsParticipating()) return;
     const PadSource source = PadsSource(spare->GetPadNum());
     for (LocalRovuUser* user : TheRovuUserMgr->GetLocalParticipants()) {
         const bool isOwn = mSources[user->GetSlot()] == source;
-        const bool fits = source != PadSource::Instrument ||
-                          spare->ConnectedControllerType() == user->GetControllerType();
+        const bool fits =
+            source != PadSource::Instrument || spare->ConnectedControllerType() == user->GetControllerType();
         if (isOwn && fits && user->IsJoypadConnected() && PadsSource(user->GetPadNum()) != source)
             return JoypadSwapUsers(user, spare);
     }

@@ -360,7 +360,7 @@ int Player::LocalDeployRovuEnergy() {
 // Those whom it has saved are known by their slots.
 void Player::RemoteDeploy(int saved, int slots) {
     for (Player* player : mBand->GetActivePlayers())
-        if (slots >> player->GetSlot() & 1) player->Save(mUser);
+        if (const int slot = player->GetSlot(); slot >= 0 && slots >> slot & 1) player->Save(mUser);
     PerformDeployRovuEnergy(std::clamp<int>(saved, 0, RovuUserMgr::kNumSlots));
 }
 
@@ -531,9 +531,10 @@ void Player::PollEnabledState() {
     case kPlayerFailed:
         // The meter sinks below the fail line, the faster the more there are who could have helped.
         if (!TheSetlist->GetNoCrowdMeter()) {
-            const auto others = std::ranges::count_if(TheGame->GetActivePlayers(), [this](const Player* each) {
-                return each != this && each->mEnabledState != kPlayerDisconnected;
-            });
+            const auto others =
+                std::ranges::count_if(TheGame->GetActivePlayers(), [this](const Player* each) {
+                    return each != this && each->mEnabledState != kPlayerDisconnected;
+                });
             mCrowd.SetDisplayValue(-mParams.mCrowdLoss * static_cast<float>(others) * (PollMs() - mFailMs));
         }
         break;

@@ -162,7 +162,7 @@ private:
     ObjPtr<RndDir> mFailedFeedback{this};
     ObjPtr<RndDir> mEndgameFeedback{this};
     ObjPtr<EventTrigger> mRetractTrig{this}, mDeployTrig{this}, mStopDeployTrig{this};
-    Symbol mShownPopup; // the topic
+    Symbol mShownPopup;        // the topic
     int64_t mFinaleStart = -1; // until its help is taken away; -1 for none
     DelayedMessage mDisconnectTask{this}, mFailedTask{this};
 };

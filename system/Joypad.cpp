@@ -83,8 +83,8 @@ bool TellsWhichCymbal(const PadEvent& event) {
     return upOrDown && event.mDown && LanesOfStruckCymbals(sPads[event.mPad].mData) != 0;
 }
 
-// Tells of a controller that came, went, or was changed for another. On a locked pad it stays the same one until
-// it goes: then anything may take its place.
+// Tells of a controller that came, went, or was changed for another. On a locked pad it stays the same one
+// until it goes: then anything may take its place.
 void PollConnection(int index) {
     Pad& pad = sPads[index];
     const PadKind kind = PadsKind(index);

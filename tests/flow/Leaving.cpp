@@ -1,5 +1,5 @@
-// Somebody leaves a band in the midst of a song, and takes everything along: for the others it goes on as if it
-// were theirs alone.
+// Somebody leaves a band in the midst of a song, and takes everything along: for the others it goes on as if
+// it were theirs alone.
 #include "tests/flow/Hud.h"
 #include "tests/flow/Session.h"
 
@@ -54,8 +54,9 @@ constexpr State kStates[] = {
      }},
     {"in a solo", 78000,
      [](Session& session, Player&, Player&) {
-         session.Until("the solo",
-                       [] { return OnHud<RndGroup>({"player_feedback_01", "solo.grp"}).Showing(); });
+         session.Until("the solo", [] {
+             return OnHud<RndGroup>({"player_feedback_01", "solo.grp"}).Showing();
+         });
          session.Frames(60);
      }},
 };

@@ -68,8 +68,7 @@ TEST(NetPlayer, NobodyElsePlaysForALocalOne) {
     Player& guitar = session.GetPlayer(0);
     for (const Message& message :
          {Message("remote_hit", 12, 3400, 0.75f), Message("remote_enabled_state", kPlayerFailed, 0, 0),
-          Message("remote_blow_coda"), Message("remote_deploy", 0, 0),
-          Message("remote_finished_song", 5)})
+          Message("remote_blow_coda"), Message("remote_deploy", 0, 0), Message("remote_finished_song", 5)})
         Session::Send(guitar, message);
     guitar.SetStats(3400, Stats());
     EXPECT_EQ(guitar.GetScore(), 0);

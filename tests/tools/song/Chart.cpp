@@ -271,7 +271,8 @@ TEST(ChartTest, DividesASongBetweenTwoPlayers) {
 
 TEST(ChartTest, RefusesAPartWhoseEnergyComesTooLateToHelp) {
     const auto check = [](const char* energy) {
-        const std::string song = "section a\n  chords | C | C | C | C | C | C | C | C |\n  bass | 1 . 3 . |\n";
+        const std::string song =
+            "section a\n  chords | C | C | C | C | C | C | C | C |\n  bass | 1 . 3 . |\n";
         CheckEnergy(Arrange(ParseScore(song + energy, "x")), "x");
     };
     EXPECT_NO_THROW(check(""));
