@@ -59,7 +59,9 @@ Game::Game() : mSong(TheSetlist->Song()), mSongData(std::make_unique<SongData>()
     mMaster = std::make_unique<BeatMaster>(mSongData.get(), TheRovuUserMgr->GetNumParticipants());
     mMaster->RegisterSink(*this);
     TheGameConfig->ConfigureTracks(mSong);
-    if (TheSynth) TheSynth->GetMicClientMapper()->SetNumberOfPlayers(TheRovuUserMgr->CountLocalSingers());
+    // Where nobody sings, the next duel's singers share out the microphones as the mode says.
+    const int singers = TheRovuUserMgr->CountLocalSingers();
+    if (TheSynth && singers > 0) TheSynth->GetMicClientMapper()->SetNumberOfPlayers(singers);
     CreateBands();
 }
 

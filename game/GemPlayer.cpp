@@ -142,6 +142,7 @@ void GemPlayer::Poll(float now, const SongPos& position) {
     if (IsLost()) return;
     mMatcher->SetSyncOffset(GetSyncOffset());
     mJustUnpaused = false;
+    FollowController();
     mMatcher->Poll(now);
     PollWhammyEnergy(position);
     if (mController && mController->IsDisabled() && TheGame->AllowInput() && IsEnabled() && !ReachedEnd())
@@ -249,6 +250,13 @@ void GemPlayer::ResetController(bool disabled) {
     if (!mController) return;
     mController->SetDrumTrack(GetTrackType() == kTrackDrum);
     mController->UseAlternateMapping(alternate);
+}
+
+// Another kind of controller may have come in the place of a lost one.
+void GemPlayer::FollowController() {
+    const int pad = GetUser()->GetPad();
+    if (JoypadIsConnectedPadNum(pad) && JoypadControllerTypePadNum(pad) != mControllerType)
+        ResetController(mController && mController->IsDisabled());
 }
 
 void GemPlayer::UpdateLeftyFlip() {
