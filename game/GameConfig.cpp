@@ -31,6 +31,13 @@ const Messages<GameConfig> GameConfig::kMessages = {
     {"section_start",
      [](GameConfig& config, Args args) { return config.GetSectionBounds(args.Int(0)).start; }},
     {"section_end", [](GameConfig& config, Args args) { return config.GetSectionBounds(args.Int(0)).end; }},
+    // Where practice ends, in milliseconds. Singers end the phrase that they are in.
+    {"practice_end",
+     [](GameConfig& config, Args args) {
+         const ExtentMs bounds = config.GetPracticeBounds();
+         return args.Bool(0) && TheGame ? std::max(bounds.end, TheGame->AdjustForVocalPhrases(bounds).end)
+                                        : bounds.end;
+     }},
     // Where practice begins, or ends, for singers: with a phrase.
     {"sung_tick",
      [](GameConfig& config, Args args) {
