@@ -23,7 +23,6 @@ const Messages<PracticePanel> PracticePanel::kMessages = {
     {"fade_song_out", [](PracticePanel& panel, Args args) { panel.FadeSong(-96, args.Float(0)); }},
     {"fade_song_in", [](PracticePanel& panel, Args args) { panel.FadeSong(0, args.Float(0)); }},
     {"practice_metronome", &PracticePanel::PracticeMetronome},
-    {"judged_ms", [](PracticePanel&) { return GetJudgedMs(); }},
 
     // Singers
     {"set_in_vocal_mode", [](PracticePanel& panel, Args args) { panel.mInVocalMode = args.Bool(0); }},
@@ -104,14 +103,6 @@ void PracticePanel::SetPitchShiftRatio(float ratio) {
 void PracticePanel::SetPlayAllTracks(bool all) {
     mPlayAllTracks = all;
     SetPitchShiftRatio(mPitchShiftRatio);
-}
-
-// Where the song is for whoever is judged: calibrated delays let the player be later than the sound.
-float PracticePanel::GetJudgedMs() {
-    const Player* const player = FirstPlayer<Player>();
-    if (!player) return 0;
-    return TheGame->GetSongMs() + TheGame->GetSongToTaskMgrMs() +
-           TheProfiles->GetSyncOffset(player->GetUser()->GetPad());
 }
 
 void PracticePanel::PracticeMetronome(Symbol kind) {

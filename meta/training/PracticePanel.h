@@ -29,7 +29,6 @@ private:
     void FadeSong(float db, float seconds) { mSongFader.DoFade(db, 1000 * seconds); }
     void SetPitchShiftRatio(float ratio);
     void SetPlayAllTracks(bool all);
-    static float GetJudgedMs();
     void PracticeMetronome(Symbol kind);
     static void StopMics();
     static void SetUsesHarmony(bool uses);

@@ -1,12 +1,14 @@
 // The lessons as somebody takes them who has never played.
 #include "beatmatch/TimeConversion.h"
 #include "core/Config.h"
+#include "core/DataFile.h"
 #include "core/DataUtl.h"
 #include "game/Game.h"
 #include "game/RovuUser.h"
 #include "game/SongDB.h"
 #include "game/VocalPlayer.h"
 #include "meta/profile/ProfileMgr.h"
+#include "meta/shell/ContextChecker.h"
 #include "meta/training/TutorialPanel.h"
 #include "platform/Clock.h"
 #include "platform/PadSources.h"
@@ -75,7 +77,7 @@ public:
 
 private:
     void PlayNotes() {
-        const float now = TheGame->GetSongMs();
+        const float now = Script("{current_game judged_ms}").Float();
         const GameGemList& gems = TheSongDB->GetGemList(ThePupil().GetTrackNum());
         if (now < mLast) mNext = 0; // the song has jumped back
         mLast = now;
@@ -195,6 +197,7 @@ class Lessons : public testing::TestWithParam<Level> {};
 TEST_P(Lessons, ArePassedByPlaying) {
     const Level& level = GetParam();
     Pupil pupil(level.mInstrument);
+    TheProfileMgr.SetExcessAudioLag(150 * static_cast<float>(level.mNumber));
     pupil.Begin(level.mNumber);
     const bool drums = std::string(level.mInstrument) == "drum";
     Hands hands(drums);
@@ -418,10 +421,12 @@ TEST(Lesson, LeavesThePupilTheirOwnMicrophone) {
 // A controller strikes its notes by the frets alone, and its buttons lie below the road from left to right.
 TEST(Lesson, NamesWhatIsInThePupilsHands) {
     Pupil pupil("guitar", {}, false);
+    Script("{profile_mgr set_performance_mode 1}"); // to play by heart is for those who know how
     pupil.Begin(0, true);
     pupil.Until("the tuning", [] { return Ask("is_tuning").Int() == 1; });
     EXPECT_EQ(KeysShown(), "A RT RB LB LT ");
-    pupil.TakePicture("lefty_controller");
+    const uint8_t* const socket = pupil.TakePicture("lefty_controller").At(517, 367);
+    EXPECT_GT(socket[1], socket[0] + 50) << "green, on the right";
     PadsSetButton(0, kPadL2, true); // LT
     pupil.Frames(2);
     EXPECT_EQ(Script("{elem {guitar_lessons get touched} 0}").Int(), 4) << "orange, on the left";
@@ -440,6 +445,9 @@ TEST(Lesson, NamesWhatIsInThePupilsHands) {
                                  .Str();
     EXPECT_GT(std::ranges::count(said, '\n'), 20);
     EXPECT_EQ(said.find("trum"), std::string::npos) << said;
+    const DataArrayPtr tips(
+        DataReadString("tips (tip_strum (strums 1)) (tip_hit (strums 0))", ScriptTrust::kDisc));
+    EXPECT_EQ(RandomContextSensitiveItem(tips), "tip_hit");
 }
 
 TEST(Lesson, BeginsAgainWithItsTimelinesReadAnew) {
