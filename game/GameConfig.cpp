@@ -3,6 +3,7 @@
 #include "beatmatch/TimeConversion.h"
 #include "core/Config.h"
 #include "core/Dir.h"
+#include "core/Slip.h"
 #include "core/TempoMap.h"
 #include "game/Game.h"
 #include "game/GameHost.h"
@@ -27,7 +28,11 @@ const Messages<GameConfig> GameConfig::kMessages = {
     {"section_name",
      [](GameConfig&, Args args) { return TheSongDB ? TheSongDB->GetSectionName(args.Int(0)) : Symbol(); }},
     {"find_section",
-     [](GameConfig&, Args args) { return TheSongDB ? TheSongDB->FindSection(args.Sym(0)) : -1; }},
+     [](GameConfig&, Args args) {
+         const int section = TheSongDB ? TheSongDB->FindSection(args.Sym(0)) : -1;
+         if (section == -1) ReportSlip("the song has no section %s", args.Sym(0).Str());
+         return section;
+     }},
     {"section_start",
      [](GameConfig& config, Args args) { return config.GetSectionBounds(args.Int(0)).start; }},
     {"section_end", [](GameConfig& config, Args args) { return config.GetSectionBounds(args.Int(0)).end; }},
