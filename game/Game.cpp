@@ -36,6 +36,13 @@ const Messages<Game> Game::kMessages = {
     {"set_paused", &Game::SetPaused},
     {"jump", &Game::Jump},
     {"song_ms", &Game::GetSongMs},
+    // Where the first player is, who may see and hear the song later than it is played
+    {"judged_ms",
+     [](Game& game) {
+         const Player* const player = game.GetActivePlayer(0);
+         const float offset = player ? TheProfiles->GetSyncOffset(player->GetUser()->GetPad()) : 0;
+         return game.GetSongMs() + game.GetSongToTaskMgrMs() + offset;
+     }},
     {"music_speed", &Game::GetMusicSpeed},
     {"set_music_speed", &Game::SetMusicSpeed},
     {"num_bands", &Game::NumBands},
