@@ -291,8 +291,13 @@ TEST(Story, LeadsANewBandToTheCredits) {
             auto* const bank = TheV6CrowdAudio->Bank();
             tour.Look(std::string("story_arrival_") + song.Str());
             EXPECT_EQ(tour.SeenFrom() == "intro_venue", isNew);
-            EXPECT_EQ(bank->Find<StreamClip>("welcome")->IsPlaying(), isNew);
             EXPECT_EQ(TheGame->GetSongMs() < -6000, isNew);
+            const auto& welcome = *bank->Find<StreamClip>("welcome");
+            EXPECT_EQ(welcome.IsPlaying(), isNew);
+            if (isNew) {
+                tour.Frames(60); // the sound of the town before fades
+                EXPECT_GT(welcome.Faders().GetVal(), -10);
+            }
             tour.PlaySet(1);
             EXPECT_EQ(tour.HasPlayedOn(), isLast && chapter.get() == lastTown) << "the finale";
             EXPECT_EQ(tour.LastShot(), isLast ? "outro_venue" : "win");
