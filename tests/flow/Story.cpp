@@ -409,6 +409,9 @@ TEST(Story, OpensAChallengeAndPlaysItAsOneSet) {
     tour.Go(kPadStart, "pause_screen");
     Script("{with pause_panel {next.lst set_selected restart_challenge}}");
     tour.Tap(0, kConfirm);
+    tour.UntilScreen("play_screen");
+    tour.Frames(10);
+    EXPECT_NE(tour.SeenFrom(), "intro_venue") << "the band is there already";
     tour.PlaySet(challenge.NumSongs());
     EXPECT_EQ(tour.LastShot(), "outro_venue") << "and the last one sees it off";
     tour.Look("story_challenge_set");
