@@ -178,6 +178,12 @@ TEST(Stage, ALostSongsShowIsOver) {
     session.Play("gaslight", {{"guitar"}});
     session.UntilSongMs(30'000);
     TheGame->GetMainPerformer()->Send(Message("lose"));
+    session.Frames(2);
+    const float lost = TheTaskMgr.Seconds(TaskMgr::kSet);
+    session.Frames(60);
+    EXPECT_NEAR(TheTaskMgr.Seconds(TaskMgr::kSet), lost + 1, 0.05) << "they are seen to lose";
+    EXPECT_STREQ(TheV6Director->GetCharacter(1)->GetLipSyncDriver()->LipSync()->Name(), "silent.lipsync");
+    session.TakePicture("stage_lost");
     session.UntilScreen("results_screen");
     session.Frames(600);
     EXPECT_GT(TheTaskMgr.Seconds(TaskMgr::kSet), 35);
