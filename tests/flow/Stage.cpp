@@ -75,6 +75,13 @@ TEST(Stage, MovesToTheBeatAndShinesForAHappyCrowd) {
                 bored = lampsAt(0.1f, "stage_bored");
     EXPECT_GT(happy, 1.2f * calm);
     EXPECT_GT(calm, 2 * bored);
+
+    // A fill ends with a flash of two lamps, and the others shine on.
+    lampsAt(1, "stage_before_flash");
+    TheV6Director->SetProperty("lighting_preset_modifier", Symbol("flash.pst"));
+    session.Frames(8);
+    EXPECT_GT(Lamps(), 0.8f * happy);
+    session.TakePicture("stage_flash");
 }
 
 TEST(Stage, TheBandStandsAsideForALoneRoad) {
