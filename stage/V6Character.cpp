@@ -172,6 +172,7 @@ void V6Character::Enter() {
     SetState(GetDefaultGroup(), mPlayFlags, CharClip::kNoBlend, false, false); // until it is directed
     SetSinging(0);
     SetHeadLookatWeight(0);
+    SetCloningLeadVox(false);
 }
 
 void V6Character::Exit() {

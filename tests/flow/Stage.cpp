@@ -398,6 +398,15 @@ TEST(Stage, MusiciansPlayWhenTheirPartsDo) {
     EXPECT_EQ(plays(2), "sit");
     session.UntilSongMs(30'000);
     for (int member = 0; member < 3; ++member) EXPECT_TRUE(plays(member).starts_with("song_")) << member;
+
+    // A song may have anybody mouth what the singer sings.
+    const auto follows = [] {
+        return TheV6Director->GetCharacter(0)->GetLipSyncDriver()->Property("song_owner")->GetObj();
+    };
+    TheV6Director->SetProperty("vox_clone_rudhallex_enabled", 1);
+    EXPECT_EQ(follows(), TheV6Director->GetCharacter(1)->GetLipSyncDriver());
+    ObjectDir::sMainDir->Find<UIPanel>("stage_panel")->Send(Message("begin_again"));
+    EXPECT_EQ(follows(), nullptr);
 }
 
 // A song's preferences name the clothes, unless somebody says otherwise; the venue gives light and wind.
