@@ -446,6 +446,19 @@ void Silence(const std::filesystem::path& chart, std::initializer_list<const cha
 
 } // namespace
 
+// Also when it was chosen before the song list had time to fetch it.
+TEST(Stage, APackBringsAShowOfItsOwn) {
+    MenuVisit visit;
+    DownloadAttic();
+    TheContentMgr->StartRefresh();
+    visit.Until("the pack", [] { return TheContentMgr->RefreshDone(); });
+    visit.Plug(PadKind::Guitar, PadSource::Instrument);
+    visit.GoToTheParts("moths");
+    visit.Taps(0, {kConfirm, kConfirm, kConfirm, kConfirm});
+    visit.UntilScreen("play_screen");
+    EXPECT_STREQ(FileGetBase(TheV6Director->Send(Message("staging_path")).Str()), "moths");
+}
+
 // Packs need no more than a chart and its sound.
 TEST(Stage, ASongThatBringsNoShowGetsOneFromItsChart) {
     Session session;

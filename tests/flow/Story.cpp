@@ -1,4 +1,5 @@
 // The story through its real screens, from a new band to the credits.
+#include "tests/Download.h"
 #include "tests/flow/Hud.h"
 #include "tests/flow/MenuVisit.h"
 #include "tests/flow/Voice.h"
@@ -440,10 +441,7 @@ TEST(Story, OpensAChallengeAndPlaysItAsOneSet) {
 // A pack brings one of its own, when all others are open already.
 TEST(Story, OpensTheChallengeOfAPack) {
     Tour tour;
-    const std::filesystem::path storage = std::getenv("FALWEN_STORAGE");
-    std::filesystem::create_directories(storage / "content");
-    std::filesystem::copy(FALWEN_BINARY_DIR "/packs/attic", storage / "content/attic",
-                          std::filesystem::copy_options::recursive);
+    DownloadAttic();
     TheContentMgr->StartRefresh();
     tour.Until("the pack", [] { return TheContentMgr->RefreshDone(); });
     tour.BeginStory();
