@@ -24,6 +24,7 @@
 #include "render/Anim.h"
 #include "render/Cam.h"
 #include "render/Dir.h"
+#include "render/Env.h"
 #include "render/Group.h"
 #include "render/Part.h"
 #include "stage/V6Character.h"
@@ -60,6 +61,8 @@ TEST(Stage, MovesToTheBeatAndShinesForAHappyCrowd) {
     session.UntilSongMs(20'000);
     EXPECT_NEAR(Stage().Find<ObjectDir>("fan0")->Find<RndAnimatable>("hop.filt")->GetFrame(),
                 TheTaskMgr.Beat(), 0.05f);
+    EXPECT_EQ(Stage().Find<RndDir>("fan0")->Environ(), Stage().Find<RndEnviron>("fan.env"))
+        << "which the lights change with the crowd's mood";
 
     const auto lampsAt = [&](float rating, const char* name) {
         for (int frame = 0; frame < 150; ++frame) {
