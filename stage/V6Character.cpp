@@ -173,6 +173,7 @@ void V6Character::Enter() {
     SetSinging(0);
     SetHeadLookatWeight(0);
     SetCloningLeadVox(false);
+    if (CharLipSyncDriver* const lips = GetLipSyncDriver()) lips->SetProceduralBlinkEnabled(true);
 }
 
 void V6Character::Exit() {

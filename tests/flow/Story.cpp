@@ -321,6 +321,22 @@ TEST(Story, LeadsANewBandToTheCredits) {
     tour.Look("story_album_complete");
 }
 
+TEST(Story, ATownWelcomesTheBandOnce) {
+    Tour tour;
+    tour.BeginStory();
+    tour.Choose("story_panel", "story_chapters", "chapter_screen");
+    tour.Go(kConfirm, "chapter_song_screen");
+    for (const bool isNew : {true, false}) {
+        tour.Tap(0, kConfirm);
+        tour.TakePart();
+        tour.Frames(10);
+        EXPECT_EQ(tour.SeenFrom() == "intro_venue", isNew);
+        tour.Go(kPadStart, "pause_screen");
+        Script("{with pause_panel {next.lst set_selected leave_song}}");
+        tour.Go(kConfirm, "chapter_song_screen");
+    }
+}
+
 // Here the band is one song away from the end.
 TEST(Story, EndsWithTheWholeBandsFireworks) {
     const TempFolder folder;
