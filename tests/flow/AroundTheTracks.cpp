@@ -2,6 +2,7 @@
 #include "tests/flow/Hud.h"
 #include "tests/flow/Session.h"
 
+#include "core/MakeString.h"
 #include "game/Game.h"
 #include "game/Player.h"
 #include "game/RovuPerformer.h"
@@ -10,6 +11,7 @@
 #include "hud/VocalTrackDir.h"
 #include "render/Cam.h"
 #include "render/Part.h"
+#include "synth/WiiFX.h"
 
 #include <gtest/gtest.h>
 
@@ -209,6 +211,33 @@ TEST(Hud, TheCrowdMeterWarnsOfAPlayerAndShowsTheRescue) {
     session.TakePicture("crowd_energy");
     EXPECT_TRUE(OnHud<RndMesh>({"crowd_meter", "guitar", "glow.mesh"}).Showing());
     EXPECT_TRUE(OnHud<RndDir>({"star_meter_multiplier"}).Showing());
+}
+
+TEST(Hud, NamesTheEffectThatAGuitarSoundsThrough) {
+    Session session;
+    const auto named = [&] {
+        for (int i = 0; i < 5; ++i) {
+            const auto& label = OnHud<UILabel>({"guitar_effects", MakeString("guitar_fx_%d.lbl", i)});
+            if (label.GetState() == UIComponent::kFocused) return std::string(label.DisplayText());
+        }
+        return std::string();
+    };
+    session.Play("gaslight", {{"guitar"}});
+    session.UntilSongMs(1000);
+    constexpr std::pair<const char*, WiiFX::FX> kEffects[] = {
+        {"Chorus", WiiFX::kChorus}, {"Flanger", WiiFX::kFlanger}, {"Echo", WiiFX::kEcho},
+        {"Wah", WiiFX::kReverb},    {"Clean", WiiFX::kNone},      {"Chorus", WiiFX::kChorus}};
+    for (const auto& [name, effect] : kEffects) {
+        session.Tap(0, kPadRight);
+        session.Frames(2);
+        EXPECT_EQ(named(), name);
+        EXPECT_EQ(TheWiiFX.GetFX(kFXCore1), effect) << name;
+    }
+    session.GotoScreen("start_screen");
+    session.UntilScreen("start_screen");
+    session.Play("gaslight", {{"drum"}, {"guitar"}});
+    session.UntilSongMs(1000);
+    EXPECT_EQ(TheWiiFX.GetFX(kFXCore1), WiiFX::kNone) << "for another guitarist, who has touched nothing";
 }
 
 TEST(Hud, TheBigEndingCountsUpAndIsWon) {

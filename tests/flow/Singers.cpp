@@ -196,7 +196,8 @@ TEST(Singer, KeepsTheScreenFromDimming) {
 
 TEST(Singer, ShakesTheTambourineSoftlyBetweenTheStrokesThatCount) {
     Session session;
-    session.Play("oddsocks", {{"vocals"}});
+    session.Play("oddsocks", {{"vocals", kDifficultyExpert, true,
+                               [](RovuUser& user) { user.SetPreferredScoreType(kScoreHarmony); }}});
     // Each stroke plays a copy of its sound.
     const auto copies = [](const char* sample) { return TheSynth->Find<SynthSample>(sample)->Refs().size(); };
     for (const char* sample : {"percussion.cue.smp", "percussion1.cue.smp", "percussion.cue.smp"}) {
