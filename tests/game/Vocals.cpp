@@ -219,9 +219,10 @@ TEST(VocalPlayer, BeatsTheTambourine) {
     // The next verse begins with its phrase: the voice comes as suddenly as a stroke.
     band.Chart().Note(Band::Tick(20), Band::Tick(24), 105).Note(Band::Tick(20), Band::Tick(23), 60);
     band.Chart().Lyric(Band::Tick(20), "la");
+    band.Chart().Note(Band::Tick(24), Band::Tick(28), 105).Note(Band::Tick(26), Band::Tick(26) + 60, 96);
     band.Load();
     VocalPlayer& player = band.Vocals();
-    EXPECT_EQ(player.GetBaseBonusPoints(), 8 * 100);
+    EXPECT_EQ(player.GetBaseBonusPoints(), (8 + 1) * 100);
     band.Autoplay({true});
     band.PlayTo(12.5f);
     EXPECT_TRUE(player.InTambourinePhrase());
