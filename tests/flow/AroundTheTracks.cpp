@@ -10,6 +10,7 @@
 #include "hud/GemTrackDir.h"
 #include "hud/VocalTrackDir.h"
 #include "render/Cam.h"
+#include "render/MultiMesh.h"
 #include "render/Part.h"
 #include "synth/WiiFX.h"
 
@@ -263,6 +264,21 @@ TEST(Hud, TheBigEndingCountsUpAndIsWon) {
     EXPECT_GT(bonus, 0);
     EXPECT_GE(ShownScore("scoreboard"), before + bonus);
     EXPECT_FALSE(OnHud<UILabel>({"vocals", "shout.lbl"}).Showing());
+}
+
+// There the words stand still, and have the only line.
+TEST(Hud, HasRoomForWhatASingerAtAnotherMachineDoes) {
+    Session session({.mWidescreen = false});
+    session.Play("gaslight", {{"vocals"}, {"guitar"}});
+    VocalTrackDir& track = OnHud<VocalTrackDir>({"vocals"});
+    track.SetProperty("simulated_net", DataNode(1));
+    track.UpdateConfiguration();
+    EXPECT_FALSE(OnHud<RndMultiMesh>({"vocals", "tambourine_gems.mm"}).Showing()) << "they would cross them";
+    auto& shout = OnHud<UILabel>({"vocals", "shout.lbl"});
+    session.Until("the singer's cue", [&] { return shout.Showing(); });
+    session.Frames(20);
+    session.TakePicture("ending_begins_elsewhere");
+    ExpectApart({Around("shout", shout.WorldXfm().v, 170, 50), Card("vocals", "card.mesh", 216)}, 640);
 }
 
 TEST(Hud, WhatALostSongMovedIsBackForTheNextTry) {
