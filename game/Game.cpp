@@ -36,6 +36,13 @@ const Messages<Game> Game::kMessages = {
     {"set_paused", &Game::SetPaused},
     {"jump", &Game::Jump},
     {"song_ms", &Game::GetSongMs},
+    // Where the first player is, who may see and hear the song later than it is played
+    {"judged_ms",
+     [](Game& game) {
+         const Player* const player = game.GetActivePlayer(0);
+         const float offset = player ? TheProfiles->GetSyncOffset(player->GetUser()->GetPad()) : 0;
+         return game.GetSongMs() + game.GetSongToTaskMgrMs() + offset;
+     }},
     {"music_speed", &Game::GetMusicSpeed},
     {"set_music_speed", &Game::SetMusicSpeed},
     {"num_bands", &Game::NumBands},
@@ -59,7 +66,9 @@ Game::Game() : mSong(TheSetlist->Song()), mSongData(std::make_unique<SongData>()
     mMaster = std::make_unique<BeatMaster>(mSongData.get(), TheRovuUserMgr->GetNumParticipants());
     mMaster->RegisterSink(*this);
     TheGameConfig->ConfigureTracks(mSong);
-    if (TheSynth) TheSynth->GetMicClientMapper()->SetNumberOfPlayers(TheRovuUserMgr->CountLocalSingers());
+    // Where nobody sings, the next duel's singers share out the microphones as the mode says.
+    const int singers = TheRovuUserMgr->CountLocalSingers();
+    if (TheSynth && singers > 0) TheSynth->GetMicClientMapper()->SetNumberOfPlayers(singers);
     CreateBands();
 }
 

@@ -196,6 +196,7 @@ private:
     void OnRemoteFillHit(int lane, int fillHits, bool inCoda);
     void OnRemoteWhammy(float value);
     void OnRefreshTrackButtons();
+    void FollowController();
 
     std::unique_ptr<BeatMatchController> mController;
     Symbol mControllerType;

@@ -99,7 +99,7 @@ void PlayScreen::Poll() {
     SettleResults();
     if (mGame->IsWaiting() || mGame->IsPaused()) return HoldClock();
     TheTaskMgr.SetAVOffset(mGame->GetSongToTaskMgrMs() / 1000);
-    mGame->Poll();
+    if (mResult != kGameLost) mGame->Poll(); // nothing of a lost song comes any more
     if (mState == kIntro && mGame->HasSongStarted()) mState = kPlaying;
     if (mDrivesClock) TheTaskMgr.SetSeconds(ShownMs() / 1000, false);
 }
@@ -110,7 +110,11 @@ void PlayScreen::HoldClock() {
     for (const TaskUnits clock : {kTaskSeconds, kTaskBeats}) TheTaskMgr.SetDeltaTime(clock, 0);
 }
 
-float PlayScreen::ShownMs() { return DeJitter(mGame->GetSongMs() + mGame->GetSongToTaskMgrMs()); }
+// A lost song's sound stands still, but the crowd that throws the band out does not.
+float PlayScreen::ShownMs() {
+    const float sinceLossMs = mResult == kGameLost ? mSinceEnd.SplitMs() : 0;
+    return DeJitter(mGame->GetSongMs() + mGame->GetSongToTaskMgrMs() + sinceLossMs);
+}
 
 void PlayScreen::SetPlayingTrackIntroUntil(float ms) { mTrackIntroEndMs = std::max(mTrackIntroEndMs, ms); }
 bool PlayScreen::IsPlayingTrackIntro() const { return mGame && mGame->GetSongMs() < mTrackIntroEndMs; }

@@ -182,7 +182,7 @@ public:
     void SetEnabledState(EnabledState state, RovuUser* by);
     virtual void LocalSetEnabledState(EnabledState state, int tick, RovuUser* by);
     bool Saveable() const;
-    void Save(RovuUser* by) { SetEnabledState(kPlayerSaved, by); }
+    void Save(RovuUser* by);
     void CheckCrowdFailure();
     bool WasDisconnectedAtStart() const { return mDisconnectedAtStart; }
     bool HasFailedAtStart() const { return mFailedAtStart; }
@@ -232,7 +232,7 @@ private:
     // What the other machines' messages may name
     void RemoteUnison(Args args, void (CommonPhraseCapturer::*operation)(Player*, int, int));
     void RemoteEnabledState(Args args);
-    void RemoteDeploy(int saved);
+    void RemoteDeploy(int saved, int slots);
     void RemoteAlreadySaved();
     DataNode OnRemoteUserLeft(Args args);
     DataNode SendNetGameplayMsg(Args args, int first, User* to);

@@ -295,9 +295,9 @@ bool V6CrowdAudio::StartLoop(Loops& loops, StreamClip& clip, const DataArray& en
 void V6CrowdAudio::AddFaders(StreamClip& clip, bool video) {
     for (Fader* const fader : {&mVolumeFader, &mOutroFader, &mDeployFader}) clip.AddFader(fader);
     if (mInFader) clip.AddFader(mInFader.get());
+    if (mOutFader) clip.RemoveFader(mOutFader.get()); // that of the venue before, where the clip was heard, too
     if (video) return;
     for (Fader* const fader : {&mLoadingFader, &mRealisticFader}) clip.AddFader(fader);
-    if (mOutFader) clip.RemoveFader(mOutFader.get());
 }
 
 // ---- Cues

@@ -242,7 +242,7 @@ void DrumTrainerPanel::LoopBeat() {
     TheSongDB->CopyGems(beat.mStartTick, beat.mEndTick, mPassStart, passes, kDifficultyEasy, kPlayedTrack,
                         kAuthoredTrack, LoopJumpTick(), mPlayer->GetUserGuid());
     RebuildGems();
-    if (beat.HasFill() && std::exchange(mFillSamplesActive, false)) HandleType(Message("reset_samples"));
+    if (std::exchange(mFillSamplesActive, false)) HandleType(Message("reset_samples"));
 }
 
 void DrumTrainerPanel::RebuildGems() {
@@ -287,11 +287,10 @@ void DrumTrainerPanel::HandleLooping() {
     } else if (IsPassComplete()) {
         PlayDrumSamples(tick);
         mPassStart += CurrentBeat()->Length();
-        LoopBeat();
-        HandleType(Message("beat_pattern_complete"));
-        if (!CurrentBeat()) return;
         mPassEnd += CurrentBeat()->Length();
+        LoopBeat();
         mLastGem = LastGemBefore(mPassEnd);
+        HandleType(Message("beat_pattern_complete")); // who may begin it anew, and faster
     }
 }
 

@@ -72,9 +72,10 @@ Singer* VocalsTutorialPanel::FindSinger(const std::function<bool(const Singer&)>
     return found;
 }
 
+// Whoever has not been heard yet has the first microphone.
 bool VocalsTutorialPanel::IsTutorialUsers(const Singer& singer) const {
-    const MicClientMapper& mapper = *TheSynth->GetMicClientMapper();
-    return mapper.GetMicIDForClientID(singer.GetMicClientID()) == mapper.GetMicIDForClientID(mMicClient);
+    constexpr MicClientID kFirst{0};
+    return singer.GetMicClientID() == (mMicClient == sNullMicClientID ? kFirst : mMicClient);
 }
 
 void VocalsTutorialPanel::AutoplayPart(int part) {
