@@ -310,6 +310,12 @@ TEST(Stage, TheAudienceSwellsForEnergyAndClapsWithTheSong) {
         session.Tap(0, kPadStart);
         session.UntilScreen("play_screen");
     }
+
+    const Fader& music = *TheSynth->Find<Fader>("background_music_level.fade");
+    EXPECT_EQ(music.GetVal(), -6) << "the band is heard from where the crowd is";
+    session.GotoScreen("start_screen");
+    session.UntilScreen("start_screen");
+    EXPECT_EQ(music.GetVal(), 0);
 }
 
 namespace {

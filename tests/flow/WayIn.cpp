@@ -305,7 +305,8 @@ TEST(WayIn, MusicIsAsLoudAsItsOptionSaysWhateverPlaysIt) {
         Script("{profile_mgr set_music_volume " + std::to_string(volume) + "}");
         return visit.Loudness();
     };
-    for (const char* screen : {"start_screen", "credits_screen"}) {
+    for (const char* screen :
+         {"start_screen", "credits_screen", "opening_screen"}) { // the last one is a film
         visit.GotoScreen(screen);
         visit.UntilScreen(screen);
         visit.Frames(120);
@@ -570,6 +571,10 @@ TEST(WayIn, ADuelIsForTwoOnOnePart) {
     visit.Tap(0, kConfirm);
     visit.UntilScreen("play_screen");
     EXPECT_EQ(TheGame->NumBands(), 2);
+    std::set<Symbol> tips;
+    for (int i = 0; i < 200; ++i) tips.insert(RandomContextSensitiveItem(SystemConfig("tips")));
+    EXPECT_TRUE(tips.contains("tip_duel"));
+    EXPECT_FALSE(tips.contains("tip_save")) << "nobody saves an opponent";
     visit.UntilScreen("duel_results_screen");
     visit.Frames(100);
     EXPECT_EQ(Shown("duel_results_panel", {"result.lbl"}), std::string(UserAt(1).UserName()) + " wins!");
