@@ -55,7 +55,6 @@ GemPlayer::GemPlayer(RovuUser* user, BeatMaster* conductor, Ruza* band, int trac
                                       TheGameConfig->GetController(user), &TheSongDB->GetData(), SongAudio(),
                                       SystemConfig("beatmatcher"), conductor);
     mMatcher->RegisterSink(*this);
-    SetSyncOffset(TheProfiles->GetSyncOffset(user->GetPad()));
     mMatcher->DrivePitchBendExternally(IsNet());
     mMatcher->EnableWhammy(TheGameMode->Has("enable_whammy"));
     ResetController(true);
@@ -141,7 +140,7 @@ void GemPlayer::HookupTrack() {
 
 void GemPlayer::Poll(float now, const SongPos& position) {
     if (IsLost()) return;
-    SetSyncOffset(TheProfiles->GetSyncOffset(GetUser()->GetPad()));
+    mMatcher->SetSyncOffset(GetSyncOffset());
     mJustUnpaused = false;
     FollowController();
     mMatcher->Poll(now);
@@ -224,8 +223,6 @@ void GemPlayer::SetAutoplay(bool autoplay) {
     GetUser()->SetAutoplay(autoplay);
     mMatcher->SetAutoplay(autoplay);
 }
-
-void GemPlayer::SetSyncOffset(float ms) { mMatcher->SetSyncOffset(ms); }
 
 // Whoever has failed plays nothing before somebody brings them back.
 void GemPlayer::EnableController() {

@@ -190,6 +190,11 @@ void Player::SetMusicSpeed(float speed) {
 
 float Player::GetSongMs() const { return mMixer.GetTime(); }
 
+// The delay is the player's own, and at half the speed half as much of the song goes by in it.
+float Player::GetSyncOffset() const {
+    return TheProfiles->GetSyncOffset(mUser->GetPad()) * TheGame->GetMusicSpeed();
+}
+
 void Player::SavePersistentData(PersistentPlayerData& data) const {
     data = {mEnergy, GetCrowdRating(), GetCurrentStreak(), mUser};
 }
@@ -379,6 +384,7 @@ void Player::Deploy() {
     if (mTrackType == kTrackDrum && !mInCoda) EnableDrumFills(false);
     if (TheGameMode->InMode("tutorial")) Offer(Message("deploy"));
     TheVenue->OnDeploy(true);
+    if (!mDeploying) TheVenue->OnDeploy(false); // the last shout of a song gets its cheer, and is over
 }
 
 void Player::StopDeployingRovuEnergy(bool silent) {

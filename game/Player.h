@@ -113,7 +113,7 @@ public:
     virtual void SetAutoplay(bool autoplay) = 0;
     virtual bool IsAutoplay() const = 0;
     virtual void SetAutoOn(bool) {} // the part sounds whatever the player does
-    virtual void SetSyncOffset(float) {}
+    float GetSyncOffset() const; // from the song's time on the screen to the one that the player answers to
     virtual void EnableController() {}
     virtual void DisableController() {}
     virtual void ResetController(bool /*disabled*/) {}

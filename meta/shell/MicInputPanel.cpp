@@ -56,10 +56,16 @@ void MicInputPanel::Terminate() {
 
 // ---- While it is up
 
+// In a band the singer has the third place; whoever plays alone has the first.
+static std::vector<int> SingersSlots() {
+    if (TheGameMode->InMode("h2h")) return {0, 1};
+    return {TheGameMode->Value("max_players") == 1 ? 0 : 2};
+}
+
 void MicInputPanel::Enter() {
     UIPanel::Enter();
     Mapper().AddSink(this, MicClientMappingDoneMsg::Type());
-    mSlots = TheGameMode->InMode("h2h") ? std::vector<int>{0, 1} : std::vector<int>{2};
+    mSlots = SingersSlots();
     if (TypeDef()) TypeDef()->FindData("needs_vocals_user", mNeedsVocalsUser);
     SetupMics(true);
 }

@@ -297,8 +297,9 @@ static void ExpectInvitationInSong(Session& session, Lobby& lobby) {
     Script(MakeString("{invitations add_friend \"%s\"}", Invitations::CodeOfPlayer(kim.mID).c_str()));
     session.Frames(30);
     kim.Invite(robin, "qp_online;4660");
-    session.Until("the notice",
-                  [] { return Shown("passive_messages_panel", {"message.lbl"}) == "An invitation from Kim"; });
+    session.Until("the notice", [] {
+        return Shown("passive_messages_panel", {"message.lbl"}) == "An invitation from Kim";
+    });
     session.Frames(10);
     session.TakePicture("invited_in_song");
     EXPECT_EQ(session.Screen(), "play_screen");

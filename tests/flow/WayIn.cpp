@@ -299,23 +299,11 @@ TEST(WayIn, MusicFollowsTheScreensAndIsSilentInASong) {
     EXPECT_EQ(heard(), "sfx/streams/backstage");
 }
 
-// How loud the next second is
-double Loudness(MenuVisit& visit) {
-    constexpr int kSamples = kRate / 60;
-    Samples heard;
-    for (int frame = 0; frame < 60; ++frame) {
-        visit.Frames();
-        heard.resize(heard.size() + 2 * kSamples);
-        AXMix(heard.data() + heard.size() - 2 * kSamples, kSamples, OSGetTime());
-    }
-    return Level(heard);
-}
-
 TEST(WayIn, MusicIsAsLoudAsItsOptionSaysWhateverPlaysIt) {
     MenuVisit visit;
     const auto loudness = [&](int volume) {
         Script("{profile_mgr set_music_volume " + std::to_string(volume) + "}");
-        return Loudness(visit);
+        return visit.Loudness();
     };
     for (const char* screen : {"start_screen", "credits_screen"}) {
         visit.GotoScreen(screen);
@@ -333,7 +321,7 @@ TEST(WayIn, EffectsTurnedDownLeaveTheDrumsToBeHeard) {
     visit.Frames(60);
     const auto loudness = [&](const std::string& sound) {
         Script("{synth play " + sound + "}");
-        return Loudness(visit);
+        return visit.Loudness();
     };
     EXPECT_GT(loudness("button_select"), 0.001);
     const double drums = loudness("snare.cue");
@@ -357,7 +345,7 @@ TEST(WayIn, PausedCreditsStandStillInSilence) {
         visit.Frames(40); // the row that is on its way arrives
         const auto row = [] { return Script("{with credits_panel {credits.lst first_showing}}").Int(); };
         const int before = row();
-        EXPECT_EQ(Loudness(visit) < 0.01, paused);
+        EXPECT_EQ(visit.Loudness() < 0.01, paused);
         visit.Frames(30);
         EXPECT_EQ(row() == before, paused);
         EXPECT_EQ(visit.Screen(), "credits_screen");
