@@ -345,14 +345,15 @@ void DrumTrainerPanel::PlayDrumSamples(int tick) {
 }
 
 void DrumTrainerPanel::HandleMetronome(int tick) {
-    const MBT place = TheSongDB->GetMBT(WholeTick(AdjustForAVOffset(tick)));
+    const int heard = WholeTick(AdjustForAVOffset(tick));
+    const MBT place = TheSongDB->GetMBT(heard);
     if (place.mBeat == mLastMetronomeBeat) return;
     mLastMetronomeBeat = place.mBeat;
     if (!IsMetronomeOn() || !HasFocus()) return;
     const int measure = TheSongDB->GetBeatsPerMeasure(tick) * kTicksPerBeat;
-    if (tick >= mPassStart)
+    if (heard >= mPassStart)
         HandleType(Message("play_metronome", place.mBeat));
-    else if (tick >= mPassStart - measure)
+    else if (heard >= mPassStart - measure)
         HandleType(Message("play_count_in", place.mBeat));
 }
 

@@ -2,7 +2,6 @@
 
 #include "core/Dir.h"
 #include "core/Msg.h"
-#include "core/Task.h"
 #include "game/Game.h"
 #include "game/GemPlayer.h"
 #include "game/RovuUserMgr.h"
@@ -88,8 +87,7 @@ template <class T> static T* FirstPlayer() {
 void PracticePanel::Poll() {
     UIPanel::Poll();
     const VocalPlayer* const singer = FirstPlayer<VocalPlayer>();
-    if (!mExited && singer && singer->IsScoringActive())
-        mGuide.Poll(1000 * TheTaskMgr.Seconds(TaskMgr::kSet));
+    if (!mExited && singer && singer->IsScoringActive()) mGuide.Poll();
 }
 
 // ---- The song

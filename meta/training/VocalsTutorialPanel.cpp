@@ -1,6 +1,5 @@
 #include "meta/training/VocalsTutorialPanel.h"
 
-#include "core/Task.h"
 #include "game/Game.h"
 #include "game/VocalPlayer.h"
 #include "synth/Synth.h"
@@ -37,7 +36,7 @@ void VocalsTutorialPanel::Exit() {
 
 void VocalsTutorialPanel::Poll() {
     TutorialPanel::Poll();
-    mGuide.Poll(TheTaskMgr.Seconds(TaskMgr::kSet) * 1000);
+    mGuide.Poll();
 }
 
 // ---- The guide

@@ -333,6 +333,15 @@ TEST(Online, ASongsScoreGoesUpAndIsOnTheBoard) {
     EXPECT_STREQ(Script("{meta_performer get_poltiva}").Str(), "You are the 1st of all players!");
     session.TakePicture("ranked");
 
+    for (const JoypadButton button : {kPadDown, kPadSouth}) session.Tap(0, button);
+    session.UntilScreen("play_screen");
+    session.UntilSongMs(3000);
+    Script("{{current_game main_performer} lose}");
+    session.UntilScreen("results_screen");
+    session.Frames(120);
+    session.TakePicture("lost_after_a_rank");
+    EXPECT_EQ(Shown("results_panel", {"rank.lbl"}), "");
+    session.Tap(0, kPadUp);
     session.Tap(0, kPadSouth);
     session.UntilScreen("song_select_screen");
     Script("{with song_select_panel {song.lst set_selected_simulate_scroll gaslight}}");

@@ -5,8 +5,12 @@
 #include "game/Player.h"
 #include "game/SongDB.h"
 #include "render/Mesh.h"
+#include "stage/V6Character.h"
+#include "stage/V6CrowdAudio.h"
+#include "stage/V6Director.h"
 #include "synth/Sequence.h"
 #include "synth/Synth.h"
+#include "tests/Download.h"
 #include "tests/beatmatch/MidiWriter.h"
 #include "tests/flow/MenuVisit.h"
 
@@ -74,6 +78,24 @@ public:
         return Shown("practice_panel", {"percent.lbl"});
     }
 };
+
+// What the song had the band do before that section holds in it.
+TEST(Practice, TheBandPlaysAlongFromTheMiddleOfAPacksSong) {
+    Student student;
+    student.mExpectsNotices = true; // it has no cover
+    DownloadMoonlight();
+    TheContentMgr->StartRefresh();
+    student.Until("the download", [] { return TheContentMgr->RefreshDone(); });
+    student.GoToTheSections(PadKind::Guitar, "moonlight");
+    for (int i = 0; i < 2; ++i) student.Choose("sel_section.lst", 4);
+    student.Choose("how.lst", 0);
+    student.UntilSongMs(student.WatchPractice().start + 500);
+    for (int member = 0; member < 3; ++member)
+        EXPECT_TRUE(std::string(TheV6Director->GetCharacter(member)->GroupName().c_str()).starts_with("song_"))
+            << member;
+    EXPECT_EQ(TheV6CrowdAudio->GetState(), V6CrowdAudio::kMusic) << "they are heard to like it";
+    student.TakePicture("practice_pack");
+}
 
 TEST(Practice, RepeatsTheChosenSectionsAtTheChosenSpeed) {
     Student student;
