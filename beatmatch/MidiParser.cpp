@@ -118,6 +118,7 @@ void MidiParser::SetTypeDef(DataArray* def) {
     def->FindData("use_variable_blending", mUseVariableBlending);
     def->FindData("message_self", mMessageSelf);
     def->FindData("compress", mCompress);
+    def->FindData("heard", mHeard);
     mGemHandler = def->FindArray("gem");
     mMidiHandler = def->FindArray("midi");
     mTextHandler = def->FindArray("text");
@@ -385,17 +386,19 @@ void MidiParser::Reset(float beat) {
     std::ranges::sort(mMissed);
 }
 
+float MidiParser::Now() const { return mHeard ? TheTaskMgr.HeardBeat() : TheTaskMgr.Beat(); }
+
 void MidiParser::Poll() {
     Mp().mParser = static_cast<Yrn::Object*>(this);
     for (const int event : std::exchange(mMissed, {}))
         if (event < mEvents.Size()) SendEvent(*mEvents.Event(event));
-    while (const DataEvent* next = mEvents.NextEvent(TheTaskMgr.Beat())) SendEvent(*next);
+    while (const DataEvent* next = mEvents.NextEvent(Now())) SendEvent(*next);
 }
 
 // It is a copy, because a listener may clear the list.
 void MidiParser::SendEvent(DataEvent event) {
     Variables& mp = Mp();
-    const float length = std::max(0.0f, event.mEnd - TheTaskMgr.Beat());
+    const float length = std::max(0.0f, event.mEnd - Now());
     mSentStart = event.mStart;
     mp.mStart = event.mStart;
     mp.mEnd = event.mEnd;

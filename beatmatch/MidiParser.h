@@ -85,6 +85,7 @@ private:
     float GapBefore(float start, float gap) const;
     void ApplyGapRule(int previous, float start);
 
+    float Now() const; // the beat that the messages go by
     void SendEvent(DataEvent event);
 
     // Script messages that take more than a call
@@ -114,6 +115,7 @@ private:
     bool mUseVariableBlending = false;
     bool mMessageSelf = false;
     bool mCompress = false;
+    bool mHeard = false; // the messages begin sounds, and are sent in time for them
 
     // Rules for the events, in beats, set by scripts
     bool mZeroLength = false;

@@ -31,6 +31,7 @@ void PlayScreen::StartLoadSong() {
 void PlayScreen::UnloadSong() {
     mGame.reset();
     HoldClock();
+    TheTaskMgr.SetAVOffset(0);
     mState = kLoading;
     mOpeningMs = 0;
     mResult = 0;
@@ -97,6 +98,7 @@ void PlayScreen::Poll() {
     mGame->PollLoading();
     SettleResults();
     if (mGame->IsWaiting() || mGame->IsPaused()) return HoldClock();
+    TheTaskMgr.SetAVOffset(mGame->GetSongToTaskMgrMs() / 1000);
     if (mResult != kGameLost) mGame->Poll(); // nothing of a lost song comes any more
     if (mState == kIntro && mGame->HasSongStarted()) mState = kPlaying;
     if (mDrivesClock) TheTaskMgr.SetSeconds(ShownMs() / 1000, false);

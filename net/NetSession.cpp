@@ -30,6 +30,7 @@ const Messages<NetSession> NetSession::kMessages = {
     {"is_local", &NetSession::IsLocal},
     {"num_users", &NetSession::NumUsers},
     {"num_open_slots", &NetSession::NumOpenSlots},
+    {"get_local_host", [](NetSession& session) -> Yrn::Object* { return session.GetLocalHost(); }},
     {"has_user", [](NetSession& session, Args args) { return session.HasUser(args.Obj<User>(0)); }},
     {"add_local_user", &NetSession::AddLocalUser},
     {"remove_local_user", &NetSession::RemoveLocalUser},
@@ -89,7 +90,8 @@ void NetSession::Poll() {
 // ---- States
 
 bool NetSession::IsBusy() const {
-    return mState == kCreating || mState == kRegistering || mState == kAddingUser || IsJoining();
+    return mState == kCreating || mState == kRegistering || mState == kAskingToJoin ||
+           mState == kAddingUser || IsJoining();
 }
 
 bool NetSession::IsHost() const {
@@ -212,6 +214,7 @@ void NetSession::OnRegisterSessionJobComplete(bool success) {
 }
 
 void NetSession::TerminateSession() {
+    if (mState == kAskingToJoin) Stay();
     if (mState == kAddingUser) {
         SetState(kInSession);
         Tell(AddUserResultMsg(false));

@@ -174,6 +174,9 @@ void V6Director::Enter() {
     mAttention = {};
     GiveLips();
     mPendingShot = nullptr;
+    mTriggerGroups.clear();
+    mTriggerGroupsPending = false;
+    mLastTriggerGroup = Symbol();
     if (mStartTrigger) mStartTrigger->BasicReset();
     mStartTrigger = nullptr;
     EnterIntro();

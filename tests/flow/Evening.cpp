@@ -112,7 +112,7 @@ void TurnBackWhileLoading(bool first) {
         ChooseParts(game);
         if (first) LeadOn(game);
         game.UntilScreen("loading_screen");
-        game.Tap(0, first || !hurries ? kPadEast : kPadSouth);
+        game.Tap(0, first || !hurries ? kPadStart : kPadSouth);
         if (!first && !hurries) game.Frames(20);
         if (!first) game.TakePicture(hurries ? "loading_hurry" : "loading_back");
     }

@@ -166,8 +166,12 @@ public:
     Symbol LastShot() const { return mLastShot; } // of the last song, behind its results
     void PlaySet(int numSongs) {
         for (int song = 0; song < numSongs; ++song) PlaySong();
+        const int earned =
+            TheStory->GetProgress()->GetCreditsBanked(); // at the results, whoever goes home then
         UntilScreen("set_complete_screen");
         Frames(600);
+        EXPECT_EQ(TheStory->GetProgress()->GetCreditsBanked(), earned);
+        EXPECT_EQ(Shown("set_complete_panel", {"credits.lbl"}), std::to_string(earned));
     }
 
 private:
@@ -352,14 +356,17 @@ TEST(Story, EndsWithTheWholeBandsFireworks) {
             if (!chapter->IsChallenge() && song != last)
                 Save().HandleCompleteSongSet(*chapter, song, 3, 50'000, kDifficultyEasy, 4, 1);
     tour.Choose("story_panel", "story_chapters", "chapter_screen");
-    tour.Go(kConfirm, "chapter_song_screen");
+    tour.Tap(0, kConfirm);
+    tour.PassWords("chapter_song_screen");
     tour.Highlight("chapter_song_panel", "songs.lst", last.Str());
     tour.Tap(0, kConfirm);
     tour.TakePart();
     EXPECT_EQ(TheGame->GetActivePlayers().size(), 4u);
     tour.PlaySet(1);
     EXPECT_TRUE(tour.HasPlayedOn());
-    tour.Tap(0, kConfirm);
+    // Whoever goes home now finds the credits another day.
+    Save().ClearLastSetState();
+    tour.GotoScreen("story_screen");
     tour.PassWords("story_screen");
     EXPECT_NE(tour.Passed().find("credits_screen"), std::string::npos);
 }
