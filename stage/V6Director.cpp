@@ -169,6 +169,7 @@ void V6Director::Enter() {
     for (const ObjPtrList<WorldDir>* const worlds : {&mVenueWorlds, &mOtherWorlds})
         for (WorldDir* const world : *worlds) world->Enter();
     mConfigurationChanged = true;
+    for (MemberLights& member : mMemberLights) member.on = false;
     mBodyStates.fill("idle");
     mAttention = {};
     GiveLips();

@@ -364,8 +364,12 @@ const StoryHint* StoryProgress::GetFirstUnseenReadyHint() const {
     return nullptr;
 }
 
-void StoryProgress::MarkChapterVenueIntroAsSeen(int chapterNumber) {
-    mVenueIntrosSeen.insert(chapterNumber);
+void StoryProgress::MarkChapterVenueIntroAsSeen(int chapterNumber, bool seen) {
+    if (seen == HasSeenChapterVenueIntro(chapterNumber)) return;
+    if (seen)
+        mVenueIntrosSeen.insert(chapterNumber);
+    else
+        mVenueIntrosSeen.erase(chapterNumber);
     Changed();
 }
 

@@ -134,7 +134,7 @@ public:
     bool HasSeenChapterVenueIntro(int chapterNumber) const {
         return mVenueIntrosSeen.contains(chapterNumber);
     }
-    void MarkChapterVenueIntroAsSeen(int chapterNumber);
+    void MarkChapterVenueIntroAsSeen(int chapterNumber, bool seen = true);
 
     // ---- Credits. They are earned, and open challenges, but never spent. A set pays as it ends.
 

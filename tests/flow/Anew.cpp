@@ -10,7 +10,9 @@
 #include "game/Game.h"
 #include "game/GameMode.h"
 #include "game/GemPlayer.h"
+#include "game/SongDB.h"
 #include "meta/songselect/MetaPerformer.h"
+#include "platform/PadSources.h"
 #include "render/Dir.h"
 
 #include <gtest/gtest.h>
@@ -34,8 +36,11 @@ constexpr struct {
     {"*_?-*lid.mesh.*", "lids follow the eyes"},
     {"*.retract_trig", "it is looked up when it is first needed"},
     {"*/crash_halo.mat.alpha", "it pulses from the first fill on, and is seen in fills alone"},
+    {"*/crowd_meter/out.mat.alpha", "the alarm flashes by the clock, also while the song pauses"},
     {"*CrowdFader.level", "it falls silent before the song begins", 0},
     {"channel *.volume", "as the crowd's fader", 0},
+    {"sfx/*_fx.tolv/*", "as the crowd's fader", 0},
+    {"main/synth.guide_pitch_fader:.level", "whoever gives a singer the notes sets it for the song"},
     {"*.auto_play", "who plays by himself begins with the song", 0},
     {"*/scroller.trans.*", "nothing hangs on it before the song", 0},
     {"*/rails.mat.alpha", "the beat pulses on from the song before; the first time it begins with the notes",
@@ -47,6 +52,47 @@ constexpr struct {
     {"*.spot.sphere.*", "bounds that are fitted again may be a little wider"},
 };
 
+Player& Playing(const char* part) {
+    for (Player* const player : TheGame->GetActivePlayers())
+        if (player->GetUser()->GetTrackSym() == part) return *player;
+    throw std::runtime_error("nobody plays that part");
+}
+
+// Plays a guitar's part as it comes.
+class Hands {
+public:
+    explicit Hands(int pad) : mPad(pad) {}
+
+    void Play(const Player& player) {
+        constexpr float kFrameMs = 1000.0f / 60, kReachMs = 100;
+        const float now = TheGame->GetSongMs() + kFrameMs;
+        const GameGemList& gems = TheSongDB->GetGemList(player.GetTrackNum());
+        const int next = gems.ClosestMarkerIdxAtOrAfter(now - kFrameMs);
+        if (next == -1 || gems.TimeAt(next) > now + kReachMs) return Rest();
+        Hold(gems.GetGem(next).mSlots);
+        if (gems.TimeAt(next) > now) return Strum(false);
+        mUp = !mUp;
+        Strum(true);
+    }
+    void Rest() {
+        Hold(0);
+        Strum(false);
+    }
+
+private:
+    void Hold(unsigned lanes) const {
+        constexpr JoypadButton kFrets[] = {kPadSouth, kPadEast, kPadNorth, kPadWest, kPadL1};
+        for (int lane = 0; lane < 5; ++lane) PadsSetButton(mPad, kFrets[lane], lanes >> lane & 1);
+    }
+    void Strum(bool strums) const {
+        PadsSetButton(mPad, kPadUp, strums && mUp);
+        PadsSetButton(mPad, kPadDown, strums && !mUp);
+    }
+
+    const int mPad;
+    bool mUp = false; // the bar's way
+};
+
 class Anew : public testing::Test {
 protected:
     void StartSong(const char* song, const std::vector<Session::Member>& band, const char* mode = nullptr) {
@@ -56,18 +102,27 @@ protected:
     // The first time
     void Watch() {
         UntilTheIntro();
+        WatchFrom(kMomentsMs[0]);
+    }
+    void WatchFrom(float fromMs) {
         for (const float ms : kMomentsMs) {
+            if (ms < fromMs) continue;
             UntilSongMs(ms);
             for (int frame = 0; frame < 3; ++frame) {
                 if (frame > 0) Frame();
                 mFirst[ms].push_back(Survey::Take());
             }
         }
+        mHands.Rest();
     }
 
     void ExpectAsNew(const std::string& way) {
         UntilTheIntro();
+        ExpectAsNewFrom(way, kMomentsMs[0]);
+    }
+    void ExpectAsNewFrom(const std::string& way, float fromMs) {
         for (const float ms : kMomentsMs) {
+            if (ms < fromMs) continue;
             UntilSongMs(ms);
             Frame();
             const std::vector<Survey::Difference> differences = Survey::Take().DifferencesFrom(mFirst[ms]);
@@ -76,21 +131,30 @@ protected:
                     ADD_FAILURE() << "after " << way << ", at " << ms << " ms, " << property << " is " << now
                                   << ", the first time " << first;
         }
+        mHands.Rest();
     }
 
-    void StartOver() {
+    void Pause() {
+        mHands.Rest();
         mGame.Tap(0, kPadStart);
         mGame.UntilScreen("pause_screen");
         mGame.Frames(70);
+    }
+    void StartOver() {
+        Pause();
         mGame.Tap(0, kPadDown);
         mGame.Tap(0, kPadSouth);
     }
 
     void Until(const char* what, const std::function<bool()>& hasCome) {
         mGame.Until(what, [&] {
-            SeedByMoment();
+            BeforeFrame();
             return hasCome();
         });
+    }
+
+    void UntilTheIntro() {
+        Until("the intro", [] { return TheGame && !TheGame->IsWaiting() && TheGame->GetSongMs() < 0; });
     }
 
     Session mGame;
@@ -98,16 +162,15 @@ protected:
 private:
     static constexpr float kMomentsMs[] = {-500, 1000, 3000, 6000, 9000, 12000, 15000, 19000};
 
-    // Chance says the same at the same moment of a song.
-    static void SeedByMoment() {
+    // Chance says the same at the same moment of a song, and so does the one who plays by hand.
+    void BeforeFrame() {
         SeedRand(TheGame ? static_cast<int>(std::lround(TheGame->GetSongMs() * 60 / 1000)) : 0);
+        const bool plays = TheGame && TheGame->HasSongStarted() && TheGame->AllowInput();
+        if (plays && !ThePlayScreen->IsGameOver()) mHands.Play(Playing("bass"));
     }
     void Frame() {
-        SeedByMoment();
+        BeforeFrame();
         mGame.Frames();
-    }
-    void UntilTheIntro() {
-        Until("the intro", [] { return TheGame && !TheGame->IsWaiting() && TheGame->GetSongMs() < 0; });
     }
     void UntilSongMs(float ms) {
         Until("the moment", [=] { return TheGame->GetSongMs() >= ms; });
@@ -119,17 +182,13 @@ private:
         });
     }
 
+    Hands mHands{3};
     std::map<float, std::vector<Survey>> mFirst;
     std::set<std::string> mReported;
 };
 
-const std::vector<Session::Member> kBand = {{"guitar"}, {"drum"}, {"vocals"}, {"bass"}};
-
-Player& Playing(const char* part) {
-    for (Player* const player : TheGame->GetActivePlayers())
-        if (player->GetUser()->GetTrackSym() == part) return *player;
-    throw std::runtime_error("nobody plays that part");
-}
+const std::vector<Session::Member> kBand = {
+    {"guitar"}, {"drum"}, {"vocals"}, {"bass", kDifficultyMedium, false}};
 
 // Until it is over, and past what it has brought
 void PlayAgain(Session& game) {
@@ -169,16 +228,36 @@ TEST_F(Anew, ASongThatIsStartedOver) {
     ExpectAsNew("a rescue");
 }
 
+// The others play on without her, and so they do after a pause.
+TEST_F(Anew, ASongThatIsPaused) {
+    const auto loseTheBassist = [&] {
+        Until("the middle of a bar",
+              [] { return TheGame->HasSongStarted() && TheGame->GetSongMs() >= 2000; });
+        Playing("bass").Send(Message("fail"));
+    };
+    StartSong("gaslight", kBand);
+    UntilTheIntro();
+    loseTheBassist();
+    WatchFrom(9000);
+    StartOver();
+    UntilTheIntro();
+    loseTheBassist();
+    Until("some notes", [] { return TheGame->GetSongMs() >= 4000; });
+    Pause();
+    mGame.Tap(0, kPadSouth);
+    ExpectAsNewFrom("a pause", 9000);
+}
+
 TEST_F(Anew, ASongThatIsStartedOverLate) {
     StartSong("gaslight", kBand);
     Watch();
     const Player &drummer = Playing("drum"), &guitarist = Playing("guitar");
-    mGame.Until("a fill", [&] { return drummer.InFill(); });
+    Until("a fill", [&] { return drummer.InFill(); });
     mGame.Frames(10);
     StartOver();
     ExpectAsNew("a fill");
 
-    mGame.Until("the solo", [&] {
+    Until("the solo", [&] {
         return OnHud<RndDrawable>({"guitar", "track.grp"}).Showing() &&
                OnHud<RndDir>({"player_feedback_01"}).Find<RndDrawable>("solo.grp")->Showing();
     });
@@ -186,11 +265,12 @@ TEST_F(Anew, ASongThatIsStartedOverLate) {
     StartOver();
     ExpectAsNew("a solo");
 
-    mGame.Until("the big ending", [&] { return guitarist.InCoda(); });
+    Until("the big ending", [&] { return guitarist.InCoda(); });
     mGame.Frames(30);
     StartOver();
     ExpectAsNew("the big ending");
 
+    Until("the end", [] { return ThePlayScreen->IsGameOver(); });
     PlayAgain(mGame);
     ExpectAsNew("a won song");
 }
@@ -201,7 +281,7 @@ TEST_F(Anew, ASongThatWasLost) {
     for (Player* const player : TheGame->GetActivePlayers()) player->SetAutoplay(false);
     mGame.Until("the end", [] { return ThePlayScreen->IsGameOver(); });
     PlayAgain(mGame);
-    for (Player* const player : TheGame->GetActivePlayers()) player->SetAutoplay(true);
+    for (const char* const part : {"guitar", "drum", "vocals"}) Playing(part).SetAutoplay(true);
     ExpectAsNew("a lost song");
 }
 
@@ -273,8 +353,9 @@ TEST_F(Anew, TheNextSongOfASet) {
     static_cast<QuickplayPerformer*>(MetaPerformer::Current())->SetSongs({"lanterns", "gaslight"});
     mGame.GotoScreen("play_screen");
     mGame.UntilScreen("play_screen");
-    mGame.UntilSongMs(4000);
+    Until("some notes", [] { return TheGame->GetSongMs() >= 4000; });
     Playing("guitar").Send(Message("win"));
+    Until("the end", [] { return ThePlayScreen->IsGameOver(); });
     mGame.UntilScreen("results_screen");
     mGame.Frames(150);
     Script("{with results_panel {next.lst set_selected next_song}}");

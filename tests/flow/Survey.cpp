@@ -1,6 +1,7 @@
 #include "tests/flow/Survey.h"
 
 #include "beatmatch/MasterAudio.h"
+#include "core/DirLoader.h"
 #include "core/MemMgr.h"
 #include "core/Msg.h"
 #include "core/PropNames.h"
@@ -157,9 +158,9 @@ private:
         if (!found) return;
         const DataNode value = *found;
         Set(name, value);
-        auto* const dir =
-            value.Type() == kDataObject ? dynamic_cast<ObjectDir*>(value.LiteralObj()) : nullptr;
-        if (dir && (!dir->Dir() || dir->TopLevel())) Visit(*dir, name + ":");
+        Yrn::Object* const other = value.Type() == kDataObject ? value.LiteralObj() : nullptr;
+        const auto* const dir = dynamic_cast<ObjectDir*>(other);
+        if (other && (!other->Dir() || (dir && dir->TopLevel()))) Visit(*other, name + ":");
     }
 
     // Those that the object's type declares: entries with a value, where others have a script.
@@ -184,6 +185,12 @@ private:
             Ask(*ruza.MainPerformer(), name + " performer");
             for (Player* const player : ruza.GetActivePlayers())
                 Ask(*player, name + " " + player->GetUser()->GetTrackSym().Str());
+        }
+        for (const char* const effects : {"guitar", "bass", "mic"}) {
+            const std::string file = std::string("sfx/") + effects + "_fx.tolv";
+            auto* const loader =
+                dynamic_cast<DirLoader*>(TheLoadMgr.GetLoader(FilePath(file.c_str()), false));
+            if (loader && loader->GetDir()) Visit(*loader->GetDir(), file);
         }
         Stream* const stream = TheGame->GetAudio()->GetStream();
         for (int i = 0; stream && i < stream->GetNumChanParams(); ++i) {

@@ -98,6 +98,7 @@ void MakeSong(const std::string& folder, const Options& options) {
     if (!IsLesson(score)) {
         const std::vector<Rating> ratings = Rate(arrangement);
         CheckSteps(ratings, file);
+        CheckEnergy(arrangement, file);
         std::printf("%s\n%s", score.shortName.c_str(), RatingTable(ratings).c_str());
     }
     const std::string path = options.out + "/songs/" + score.shortName + "/" + score.shortName;
