@@ -110,6 +110,8 @@ void PlayAgainForAMoment(Session& game) {
     if (IsLeaderLocal()) {
         Script("{with results_panel {next.lst set_selected_simulate_scroll play_again}}");
         LeadOn(game);
+    } else {
+        Script("{game_panel focus_lost}"); // looks into another window for a moment
     }
     game.UntilScreen("play_screen");
     game.Until("the beginning", [] { return TheGame->GetSongMs() < 1; });
@@ -403,6 +405,7 @@ void FollowAnInvitation(Session& game) {
     EXPECT_STREQ(career->DisplayText(), "60,000 points");
     Look(game, "company");
     game.UntilScreen("start_screen");
+    EXPECT_FALSE(Script("{meta_performer is_no_fail_active}").Int()) << "that was the friend's rule";
 }
 
 // Two friends, the first of whom has a band. Answers the other's id at the lobby.
