@@ -211,7 +211,12 @@ void Performer::UpdateScore(int score) {
 
 void Performer::SetRemoteStreak(int streak) {
     constexpr int kLongestStreak = 100'000; // no song has as many notes
-    if (IsNet()) SetStreak(std::clamp(streak, 0, kLongestStreak));
+    if (!IsNet()) return;
+    streak = std::clamp(streak, 0, kLongestStreak);
+    const int grown = streak - mStats.mCurrentStreak; // in this song
+    mStats.mSongStreak = grown > 0 ? mStats.mSongStreak + grown : streak;
+    mStats.mLongestSongStreak = std::max(mStats.mLongestSongStreak, mStats.mSongStreak);
+    mStats.SetCurrentStreak(streak);
 }
 
 void Performer::RemoteFinishedSong(int score) {

@@ -86,6 +86,7 @@ void Matchmaker::CancelFind() {
     mFinding = mMakePublicWhenEmpty = false;
     mNextSearchMs.reset();
     mTimer.Stop();
+    TheNetSession->GiveUpJoining();
     SessionSettings& settings = TheNetSession->GetSettings();
     const bool mayChange = settings.HasSyncPermission();
     if (mayChange) settings.SetPublic(false);
@@ -119,7 +120,11 @@ DataNode Matchmaker::OnSearchFinished() {
 DataNode Matchmaker::OnJoinResult(Args args) {
     UpdateUI();
     if (args.Int(0) != kJoinAccepted) {
-        if (mFinding) OnSearchFinished();
+        SessionSettings& settings = TheNetSession->GetSettings();
+        if (mFinding)
+            OnSearchFinished();
+        else if (settings.HasSyncPermission()) // the search was given up on the way
+            settings.SetPublic(false);
         return DataNode(1);
     }
     mFinding = false;

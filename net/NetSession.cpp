@@ -90,7 +90,8 @@ void NetSession::Poll() {
 // ---- States
 
 bool NetSession::IsBusy() const {
-    return mState == kCreating || mState == kRegistering || mState == kAddingUser || IsJoining();
+    return mState == kCreating || mState == kRegistering || mState == kAskingToJoin ||
+           mState == kAddingUser || IsJoining();
 }
 
 bool NetSession::IsHost() const {
@@ -213,6 +214,7 @@ void NetSession::OnRegisterSessionJobComplete(bool success) {
 }
 
 void NetSession::TerminateSession() {
+    if (mState == kAskingToJoin) Stay();
     if (mState == kAddingUser) {
         SetState(kInSession);
         Tell(AddUserResultMsg(false));

@@ -48,6 +48,7 @@ public:
         kCreating,         // what the stations share is being made
         kRegistering,      // the lobby is told of the session
         kInSession,        // idle
+        kAskingToJoin,     // the same still, until the lobby agrees that another console's is joined
         kJoinCreating,     // on the way to another console's session:
         kConnecting,       //
         kAwaitingResponse, // its host has been asked
@@ -69,6 +70,7 @@ public:
 
     void Reset(LocalUser* host, bool viaJobQueue); // answers with "session_ready"
     void Join(const NetSearchResult* result);      // answers with "join_result"
+    void GiveUpJoining();                          // likewise
     void Clear();                                  // no session, and every user as new
     void Disconnect();                             // whoever plays elsewhere is gone
     void TerminateSession();
@@ -130,6 +132,7 @@ public:
 
     // ---- For the jobs, when they end
 
+    void OnAskToJoinJobComplete(bool success);
     void OnCreateSessionJobComplete();
     void OnRegisterSessionJobComplete(bool success);
     void OnConnectSessionJobComplete(bool success);
@@ -146,6 +149,7 @@ public:
 protected:
     // Null where that cannot be done.
     virtual std::unique_ptr<Job> PrepareRegisterHostSessionJob(); // makes the session known to the lobby
+    virtual std::unique_ptr<Job> PrepareAskToJoinJob() { return nullptr; }      // nobody has to be asked
     virtual std::unique_ptr<Job> PrepareConnectSessionJob() { return nullptr; } // to the one that is joined
     virtual std::unique_ptr<Job> PrepareRegisterArbitrationJob() { return nullptr; }
     virtual void FinishJoin(const JoinResponseMsg& /*response*/) {}
@@ -183,6 +187,7 @@ private:
     };
     JoinVerdict CheckJoinable(const std::vector<Newcomer>& newcomers, const NetBlock& authentication) const;
     void IntroduceSession(unsigned joiner, const User* first);
+    void Stay();
     void FinishJoining(const JoinResponseMsg& response);
 
     // The game
@@ -201,7 +206,7 @@ private:
     std::optional<JoinResultMsg> mPendingJoinResult; // told once this console has a session of its own again
     std::vector<unsigned> mArbitrating;              // stations
     Timer mSinceArbitration;
-    std::optional<unsigned long long> mStartTime;    // on the clock that the stations share
+    std::optional<unsigned long long> mStartTime; // on the clock that the stations share
     int mJoinWaitMs = 10000;
     int mStartDelayMs = 1000;
 };

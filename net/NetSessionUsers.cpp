@@ -181,7 +181,7 @@ void NetSession::RemoveRemoteUsers() {
 NetSession::JoinVerdict NetSession::CheckJoinable(const std::vector<Newcomer>& newcomers,
                                                   const NetBlock& authentication) const {
     if (!IsHost()) return {kJoinNotHost};
-    if (IsBusy()) return {kJoinHostBusy};
+    if (IsBusy() && mState != kAskingToJoin) return {kJoinHostBusy};
     const int joining = static_cast<int>(newcomers.size());
     if (joining == 0 || NumOpenSlots() < joining) return {kJoinNoRoom};
     for (auto user = newcomers.begin(); user != newcomers.end(); ++user) {
@@ -243,10 +243,35 @@ void NetSession::Join(const NetSearchResult* result) {
     if (!result) return;
     if (mData == result->mData) return Tell(JoinResultMsg(kJoinAlreadyThere, 0));
     if (!IsLocal()) return Tell(JoinResultMsg(kJoinNotAlone, 0));
-    SetState(kJoinCreating);
     mPendingData = result->mData;
+    SetState(kAskingToJoin);
+    if (std::unique_ptr<Job> job = PrepareAskToJoinJob()) return QueueAwaited(std::move(job));
+    OnAskToJoinJobComplete(true);
+}
+
+// Where others are on their way here, the lobby does not agree: they would find nobody.
+void NetSession::OnAskToJoinJobComplete(bool success) {
+    if (!success || !IsLocal()) {
+        Stay();
+        return Tell(JoinResultMsg(kJoinNotConnected, 0));
+    }
+    SetState(kJoinCreating);
     TheNetLink->CloseSession();
     OpenLinkSession(false);
+}
+
+void NetSession::Stay() {
+    mJobs.CancelJob(std::exchange(mAwaitedJob, kNoJob));
+    FinishJoin(JoinResponseMsg(kJoinNotConnected, 0));
+    mPendingData.reset();
+    SetState(kInSession);
+}
+
+void NetSession::GiveUpJoining() {
+    if (mState == kAskingToJoin) return OnAskToJoinJobComplete(false);
+    if (!IsJoining() || mState == kJoinRefused) return;
+    mJobs.CancelJob(std::exchange(mAwaitedJob, kNoJob)); // which may say that it has failed
+    if (mState != kJoinRefused) FinishJoining(JoinResponseMsg(kJoinNotConnected, 0));
 }
 
 void NetSession::OnConnectSessionJobComplete(bool success) {

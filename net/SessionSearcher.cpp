@@ -60,8 +60,8 @@ void SessionSearcher::StartSearching(User*, const SearchSettings&) {
 void SessionSearcher::StopSearching() {
     mSearching = false;
     mNext = 0;
-    std::sort(mResults.begin(), mResults.end(),
-              [](const auto& a, const auto& b) { return a->mOpenSlots < b->mOpenSlots; });
+    std::stable_sort(mResults.begin(), mResults.end(),
+                     [](const auto& a, const auto& b) { return a->mOpenSlots < b->mOpenSlots; });
     Export(SearchFinishedMsg(), true);
 }
 

@@ -94,6 +94,7 @@ void LeaderboardsMgr::Enumerate() {
         TheInvitations.EnumerateFriends(mFriends, this);
     } else {
         mFilter = kThisConsole;
+        mTakesDefaultFilter = true; // once there are others again
         mStep = kLocalBoard;
         mLocalBoard = MakeBoard<LeaderboardLocal>();
     }

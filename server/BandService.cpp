@@ -76,7 +76,9 @@ bool BandService::SetState(uint32_t id, uint32_t state) {
 bool BandService::Participate(uint32_t id, const String&) {
     Band* band = mLobby.mBands.Find(id);
     if (!band) return Refuse(qResult::kInvalidArgument);
-    band->mParticipants.insert(GetCaller().mPrincipalID);
+    const uint32_t caller = GetCaller().mPrincipalID;
+    if (caller != band->GetHost() && !mLobby.mBands.MaySetOut(caller, *band)) return Refuse(kAccessDenied);
+    band->mParticipants[caller] = Time::GetTime();
     return true;
 }
 

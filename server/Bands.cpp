@@ -26,6 +26,27 @@ Band* Bands::Find(uint32_t id) {
     return band != mBands.end() ? &band->second : nullptr;
 }
 
+// ---- On the way
+
+// The server hears nothing of an arrival, and after this time it doesn't matter any more.
+bool Band::HasOnTheWay(uint32_t principal) const {
+    constexpr int64_t kLongestWay = 30'000;
+    const auto guest = mParticipants.find(principal);
+    return principal != GetHost() && guest != mParticipants.end() &&
+           Time::GetTime() - guest->second < kLongestWay;
+}
+
+bool Bands::MaySetOut(uint32_t principal, const Band& to) const {
+    return std::ranges::none_of(mBands, [&](const auto& entry) {
+        const Band& band = entry.second;
+        const bool isAwaited = band.GetHost() == principal &&
+                               std::ranges::any_of(band.mParticipants, [&band](const auto& participant) {
+                                   return band.HasOnTheWay(participant.first);
+                               });
+        return isAwaited || band.HasOnTheWay(to.GetHost());
+    });
+}
+
 // ---- Searching
 
 static bool Fits(const Band& band, const Bands::Search& search) {
@@ -50,8 +71,11 @@ static bool Fits(const Band& band, const Bands::Search& search) {
 std::vector<const Band*> Bands::Find(const Search& search, uint32_t searcher) const {
     std::vector<const Band*> found;
     for (const auto& [id, band] : mBands)
-        if (band.GetHost() != searcher && Fits(band, search)) found.push_back(&band);
-    std::ranges::sort(found, {}, &Band::mArrival);
+        if (band.GetHost() != searcher && Fits(band, search) && MaySetOut(searcher, band))
+            found.push_back(&band);
+    std::ranges::sort(found, {}, [](const Band* band) {
+        return std::pair(-int(band->mParticipants.size()), band->mArrival);
+    });
     return found;
 }
 

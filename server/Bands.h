@@ -4,13 +4,12 @@
 #include "online/protocols/CustomMatchMaking.h"
 
 #include <map>
-#include <set>
 
 namespace LobbyServer {
 
 struct Band {
     Nimbrel::KelvaneGathering mGathering;
-    std::set<uint32_t> mParticipants{}; // principals, with the host's once that has entered
+    std::map<uint32_t, Nimbrel::Time> mParticipants{}; // principals, also the host, and since when
     uint32_t mState = 0;
     bool mIsLaunched = false; // may be found
     bool mIsInDoubt = false;  // but not before its host, who has connected anew, speaks of it again
@@ -18,6 +17,7 @@ struct Band {
 
     uint32_t GetHost() const { return mGathering.mBase.mHost; }
     bool Has(uint32_t principal) const { return principal == GetHost() || mParticipants.contains(principal); }
+    bool HasOnTheWay(uint32_t principal) const; // a guest, who may not have arrived yet
 };
 
 class Bands {
@@ -27,7 +27,8 @@ public:
     void Unregister(uint32_t id) { mBands.erase(id); }
     Band* Find(uint32_t id);
 
-    // What a search asks for, in the order of arrival.
+    // What a search asks for: the fullest first, counting those on the way, and then the oldest. So several
+    // who look at the same time come to one band.
     struct Search {
         int32_t mQuery = 0;
         int32_t mGameMode = 0;
@@ -35,6 +36,10 @@ public:
         Nimbrel::qVector<int32_t> mValues; // what the searcher brings
     };
     std::vector<const Band*> Find(const Search& search, uint32_t searcher) const;
+
+    // Two who look at the same time find each other's bands, and would both set out and find nobody. So whom
+    // others are on the way to has to stay, and nobody follows a host who is on the way elsewhere.
+    bool MaySetOut(uint32_t principal, const Band& to) const;
 
     void DoubtThoseOf(uint32_t host);
     bool PlaysWith(uint32_t principal, uint32_t host) const; // in a band of that host

@@ -169,10 +169,14 @@ void V6Director::Enter() {
     for (const ObjPtrList<WorldDir>* const worlds : {&mVenueWorlds, &mOtherWorlds})
         for (WorldDir* const world : *worlds) world->Enter();
     mConfigurationChanged = true;
+    for (MemberLights& member : mMemberLights) member.on = false;
     mBodyStates.fill("idle");
     mAttention = {};
     GiveLips();
     mPendingShot = nullptr;
+    mTriggerGroups.clear();
+    mTriggerGroupsPending = false;
+    mLastTriggerGroup = Symbol();
     if (mStartTrigger) mStartTrigger->BasicReset();
     mStartTrigger = nullptr;
     EnterIntro();

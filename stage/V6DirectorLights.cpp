@@ -61,6 +61,7 @@ void V6Director::ResetPostProc() {
         mWorldPostProc->Select();
     }
     mPostProcBlend = 0;
+    mPostProcBlendingEnabled = true;
     mCamPostProc = mForcePostProc = nullptr;
     mForcePostProcBlend = 0;
     mForcePostProcBlendRate = 1;

@@ -446,10 +446,8 @@ void ProfileMgr::PushToGame(float musicDb) {
     TheGame->SetVocalCueVolume(musicDb + (mOptions.mKaraokeMode ? SoundSetting("karaoke_db_offset") : 0));
     if (MasterAudio* audio = TheGame->GetAudio())
         audio->SetBaseCrowdFader(SliderIxToDb(mOptions.mCrowdVolume));
-    for (Player* player : TheGame->GetActivePlayers()) {
-        player->SetSyncOffset(GetSyncOffset(player->GetUser()->GetPad()));
+    for (Player* player : TheGame->GetActivePlayers())
         if (player->GetTrackType() == kTrackVocals) UpdateVocalVolume(player->GetUser()->GetLocalRovuUser());
-    }
 }
 
 void ProfileMgr::PushToSynth(float musicDb, float fxDb) {

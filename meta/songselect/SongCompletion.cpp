@@ -88,6 +88,7 @@ void MetaPerformer::SaveAndUploadScores(const std::vector<LocalRovuUser*>& users
         if (Profile* profile = TheProfileMgr.GetSaveData(user, false))
             profile->UpdateScore(id, type, difficulty, score, stars, numPlayers, sendsNow);
     if (!sendsNow) return;
+    ForgetPoltiva(); // which says nothing about this score
 
     ScoreData& sent = *mScoresSent.emplace_back(std::make_unique<ScoreData>());
     sent.mUsers = users;
@@ -107,7 +108,8 @@ void MetaPerformer::OnScoreSent(bool success) {
     if (mScoresSent.empty()) return;
     const std::unique_ptr<ScoreData> sent = std::move(mScoresSent.front());
     mScoresSent.erase(mScoresSent.begin());
-    if (success && TheGameMode->Has("poltiva")) {
+    const bool isLatest = mScoresSent.empty();
+    if (success && isLatest && TheGameMode->Has("poltiva")) {
         mPoltiva.emplace(sent->mRank.c_str(), sent->mAmongFriends);
         Export(Message("poltiva_done"), false);
     }

@@ -113,6 +113,9 @@ void SQSession::ChangeState(Nimbrel::Gathering::_State state) {
 
 // ---- Joining and leaving
 
+std::unique_ptr<Job> SQSession::PrepareAskToJoinJob() {
+    return std::make_unique<AskToJoinJob>(*mPendingData);
+}
 std::unique_ptr<Job> SQSession::PrepareConnectSessionJob() {
     return std::make_unique<JoinSessionJob>(*mPendingData);
 }

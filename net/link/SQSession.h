@@ -22,6 +22,7 @@ public:
 
 protected:
     std::unique_ptr<Job> PrepareRegisterHostSessionJob() override;
+    std::unique_ptr<Job> PrepareAskToJoinJob() override;
     std::unique_ptr<Job> PrepareConnectSessionJob() override;
     void FinishJoin(const JoinResponseMsg& response) override;
     void DeleteSession() override;

@@ -41,18 +41,17 @@ void MakeSessionJob::EndStep(int step) {
     if (step == 0) mGathering.mBase.mID = mData.mGatheringID = mCall.mResult.mGatheringID;
 }
 
-// ---- JoinSessionJob
+// ---- Joining
+
+bool AskToJoinJob::BeginStep(int) {
+    return TheServer.GetMatchMakingClient()->Participate(*mCall, mData.mGatheringID, "");
+}
 
 bool JoinSessionJob::BeginStep(int step) {
-    switch (step) {
-    case kParticipate:
-        return TheServer.GetMatchMakingClient()->Participate(*mCall, mData.mGatheringID, "");
-    case kRequestURLs:
+    if (step == kRequestURLs)
         return TheServer.GetSecureConnectionClient()->RequestURLs(*mCall, mData.mHostPlayerID,
                                                                   &mCall.mResult.mURLs);
-    default:
-        return Nimbrel::Session::JoinSessionImpl(*mCall, mCall.mResult.mURLs);
-    }
+    return Nimbrel::Session::JoinSessionImpl(*mCall, mCall.mResult.mURLs);
 }
 
 void JoinSessionJob::Cancel(Yrn::Object*) {

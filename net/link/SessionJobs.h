@@ -57,15 +57,27 @@ public:
     void OnCompletion(Yrn::Object*) override {}
 };
 
-// Asks the lobby where another console's session is, and goes there.
+// Asks the lobby whether another console's session may be joined.
+class AskToJoinJob : public SQJob {
+public:
+    explicit AskToJoinJob(const SessionData& data) : SQJob(1), mData(data) {}
+    void OnCompletion(Yrn::Object*) override { TheNetSession->OnAskToJoinJobComplete(HasSucceeded()); }
+
+private:
+    bool BeginStep(int) override;
+
+    const SessionData mData;
+};
+
+// Asks the lobby where that session is, and goes there.
 class JoinSessionJob : public SQJob {
 public:
-    explicit JoinSessionJob(const SessionData& data) : SQJob(3), mData(data) {}
+    explicit JoinSessionJob(const SessionData& data) : SQJob(2), mData(data) {}
     void Cancel(Yrn::Object*) override;
     void OnCompletion(Yrn::Object*) override { TheNetSession->OnConnectSessionJobComplete(HasSucceeded()); }
 
 private:
-    enum { kParticipate, kRequestURLs, kJoin };
+    enum { kRequestURLs, kJoin };
     bool BeginStep(int step) override;
 
     const SessionData mData;

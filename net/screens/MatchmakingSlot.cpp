@@ -186,6 +186,13 @@ void MatchmakingSlot::PlayUserSfx(LocalRovuUser* user, const char* sound, bool e
 
 // While the session changes, only the search or the whole attempt can be given up.
 static DataNode OnButtonWhileBusy(JoypadAction action) {
+    const bool goesOn = action == kActionConfirm || action == kActionStart;
+    const bool isSearchKey = action == kActionOption1 || (goesOn && IsOnlineDuel());
+    if (isSearchKey && TheSessionMgr->GetMatchmaker()->IsFinding()) {
+        TheSessionMgr->GetMatchmaker()->CancelFind();
+        TheSynth->Play("button_shortcut");
+        return DataNode(0);
+    }
     if (action == kActionConfirm) TheSynth->Play("button_error");
     if (action == kActionCancel) {
         TheSessionMgr->GetMatchmaker()->CancelFind();

@@ -149,7 +149,10 @@ private:
             EnterLobby(mGame, mMode);
         if (TheNetSession->GetState() == NetSession::kInSession)
             Script("{matchmaker find_players FALSE FALSE}");
-        for (int waited = 0; waited < 40 && !IsInBand(); ++waited) Frames(60);
+        // Two always meet, however long the other takes to come home. A third may find the others' band closed.
+        const int patience = mMachines == 2 ? 180 : 40;
+        for (int waited = 0; waited < patience && !IsInBand(); ++waited) Frames(60);
+        if (mMachines == 2 && !IsInBand()) Fail("they don't meet");
     }
 
     // Robin leads the way through a story, and the others look for it.

@@ -6,8 +6,11 @@
 #include "core/DataFile.h"
 #include "game/RovuUserMgr.h"
 #include "game/SongMgr.h"
+#include "platform/AX.h"
+#include "platform/OS.h"
 #include "platform/PadSources.h"
 #include "platform/SoundFile.h"
+#include "tests/Samples.h"
 #include "tests/Script.h"
 #include "tests/TempFolder.h"
 #include "ui/UILabel.h"
@@ -113,6 +116,18 @@ public:
     }
     static void Highlight(const std::string& song) {
         Script("{with song_select_panel {song.lst set_selected_simulate_scroll " + song + "}}");
+    }
+
+    // Of the next second
+    double Loudness() {
+        constexpr int kSamples = kRate / 60;
+        Samples heard;
+        for (int frame = 0; frame < 60; ++frame) {
+            Frames();
+            heard.resize(heard.size() + 2 * kSamples);
+            AXMix(heard.data() + heard.size() - 2 * kSamples, kSamples, OSGetTime());
+        }
+        return Level(heard);
     }
 
     void Look(const std::string& name) {

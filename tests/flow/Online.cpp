@@ -307,8 +307,9 @@ static void ExpectInvitationInSong(Session& session, Lobby& lobby) {
     Script(MakeString("{invitations add_friend \"%s\"}", Invitations::CodeOfPlayer(kim.mID).c_str()));
     session.Frames(30);
     kim.Invite(robin, "qp_online;4660");
-    session.Until("the notice",
-                  [] { return Shown("passive_messages_panel", {"message.lbl"}) == "An invitation from Kim"; });
+    session.Until("the notice", [] {
+        return Shown("passive_messages_panel", {"message.lbl"}) == "An invitation from Kim";
+    });
     session.Frames(10);
     session.TakePicture("invited_in_song");
     EXPECT_EQ(session.Screen(), "play_screen");
@@ -342,6 +343,15 @@ TEST(Online, ASongsScoreGoesUpAndIsOnTheBoard) {
     EXPECT_STREQ(Script("{meta_performer get_poltiva}").Str(), "You are the 1st of all players!");
     session.TakePicture("ranked");
 
+    for (const JoypadButton button : {kPadDown, kPadSouth}) session.Tap(0, button);
+    session.UntilScreen("play_screen");
+    session.UntilSongMs(3000);
+    Script("{{current_game main_performer} lose}");
+    session.UntilScreen("results_screen");
+    session.Frames(120);
+    session.TakePicture("lost_after_a_rank");
+    EXPECT_EQ(Shown("results_panel", {"rank.lbl"}), "");
+    session.Tap(0, kPadUp);
     session.Tap(0, kPadSouth);
     session.UntilScreen("song_select_screen");
     Script("{with song_select_panel {song.lst set_selected_simulate_scroll gaslight}}");

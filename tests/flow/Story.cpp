@@ -1,4 +1,5 @@
 // The story through its real screens, from a new band to the credits.
+#include "tests/Download.h"
 #include "tests/flow/Hud.h"
 #include "tests/flow/MenuVisit.h"
 #include "tests/flow/Voice.h"
@@ -165,8 +166,12 @@ public:
     Symbol LastShot() const { return mLastShot; } // of the last song, behind its results
     void PlaySet(int numSongs) {
         for (int song = 0; song < numSongs; ++song) PlaySong();
+        const int earned =
+            TheStory->GetProgress()->GetCreditsBanked(); // at the results, whoever goes home then
         UntilScreen("set_complete_screen");
         Frames(600);
+        EXPECT_EQ(TheStory->GetProgress()->GetCreditsBanked(), earned);
+        EXPECT_EQ(Shown("set_complete_panel", {"credits.lbl"}), std::to_string(earned));
     }
 
 private:
@@ -291,8 +296,13 @@ TEST(Story, LeadsANewBandToTheCredits) {
             auto* const bank = TheV6CrowdAudio->Bank();
             tour.Look(std::string("story_arrival_") + song.Str());
             EXPECT_EQ(tour.SeenFrom() == "intro_venue", isNew);
-            EXPECT_EQ(bank->Find<StreamClip>("welcome")->IsPlaying(), isNew);
             EXPECT_EQ(TheGame->GetSongMs() < -6000, isNew);
+            const auto& welcome = *bank->Find<StreamClip>("welcome");
+            EXPECT_EQ(welcome.IsPlaying(), isNew);
+            if (isNew) {
+                tour.Frames(60); // the sound of the town before fades
+                EXPECT_GT(welcome.Faders().GetVal(), -10);
+            }
             tour.PlaySet(1);
             EXPECT_EQ(tour.HasPlayedOn(), isLast && chapter.get() == lastTown) << "the finale";
             EXPECT_EQ(tour.LastShot(), isLast ? "outro_venue" : "win");
@@ -315,6 +325,22 @@ TEST(Story, LeadsANewBandToTheCredits) {
     tour.Look("story_album_complete");
 }
 
+TEST(Story, ATownWelcomesTheBandOnce) {
+    Tour tour;
+    tour.BeginStory();
+    tour.Choose("story_panel", "story_chapters", "chapter_screen");
+    tour.Go(kConfirm, "chapter_song_screen");
+    for (const bool isNew : {true, false}) {
+        tour.Tap(0, kConfirm);
+        tour.TakePart();
+        tour.Frames(10);
+        EXPECT_EQ(tour.SeenFrom() == "intro_venue", isNew);
+        tour.Go(kPadStart, "pause_screen");
+        Script("{with pause_panel {next.lst set_selected leave_song}}");
+        tour.Go(kConfirm, "chapter_song_screen");
+    }
+}
+
 // Here the band is one song away from the end.
 TEST(Story, EndsWithTheWholeBandsFireworks) {
     const TempFolder folder;
@@ -330,14 +356,17 @@ TEST(Story, EndsWithTheWholeBandsFireworks) {
             if (!chapter->IsChallenge() && song != last)
                 Save().HandleCompleteSongSet(*chapter, song, 3, 50'000, kDifficultyEasy, 4, 1);
     tour.Choose("story_panel", "story_chapters", "chapter_screen");
-    tour.Go(kConfirm, "chapter_song_screen");
+    tour.Tap(0, kConfirm);
+    tour.PassWords("chapter_song_screen");
     tour.Highlight("chapter_song_panel", "songs.lst", last.Str());
     tour.Tap(0, kConfirm);
     tour.TakePart();
     EXPECT_EQ(TheGame->GetActivePlayers().size(), 4u);
     tour.PlaySet(1);
     EXPECT_TRUE(tour.HasPlayedOn());
-    tour.Tap(0, kConfirm);
+    // Whoever goes home now finds the credits another day.
+    Save().ClearLastSetState();
+    tour.GotoScreen("story_screen");
     tour.PassWords("story_screen");
     EXPECT_NE(tour.Passed().find("credits_screen"), std::string::npos);
 }
@@ -404,6 +433,9 @@ TEST(Story, OpensAChallengeAndPlaysItAsOneSet) {
     tour.Go(kPadStart, "pause_screen");
     Script("{with pause_panel {next.lst set_selected restart_challenge}}");
     tour.Tap(0, kConfirm);
+    tour.UntilScreen("play_screen");
+    tour.Frames(10);
+    EXPECT_NE(tour.SeenFrom(), "intro_venue") << "the band is there already";
     tour.PlaySet(challenge.NumSongs());
     EXPECT_EQ(tour.LastShot(), "outro_venue") << "and the last one sees it off";
     tour.Look("story_challenge_set");
@@ -432,10 +464,7 @@ TEST(Story, OpensAChallengeAndPlaysItAsOneSet) {
 // A pack brings one of its own, when all others are open already.
 TEST(Story, OpensTheChallengeOfAPack) {
     Tour tour;
-    const std::filesystem::path storage = std::getenv("FALWEN_STORAGE");
-    std::filesystem::create_directories(storage / "content");
-    std::filesystem::copy(FALWEN_BINARY_DIR "/packs/attic", storage / "content/attic",
-                          std::filesystem::copy_options::recursive);
+    DownloadAttic();
     TheContentMgr->StartRefresh();
     tour.Until("the pack", [] { return TheContentMgr->RefreshDone(); });
     tour.BeginStory();

@@ -24,6 +24,8 @@
 #include "net/NetGameData.h"
 #include "platform/Mic.h"
 #include "render/Mat.h"
+#include "synth/Mic.h"
+#include "synth/Synth.h"
 #include "system/PlatformMgr.h"
 #include "tests/Download.h"
 #include "tests/Samples.h"
@@ -309,23 +311,11 @@ TEST(WayIn, MusicFollowsTheScreensAndIsSilentInASong) {
     EXPECT_EQ(heard(), "sfx/streams/backstage");
 }
 
-// How loud the next second is
-double Loudness(MenuVisit& visit) {
-    constexpr int kSamples = kRate / 60;
-    Samples heard;
-    for (int frame = 0; frame < 60; ++frame) {
-        visit.Frames();
-        heard.resize(heard.size() + 2 * kSamples);
-        AXMix(heard.data() + heard.size() - 2 * kSamples, kSamples, OSGetTime());
-    }
-    return Level(heard);
-}
-
 TEST(WayIn, MusicIsAsLoudAsItsOptionSaysWhateverPlaysIt) {
     MenuVisit visit;
     const auto loudness = [&](int volume) {
         Script("{profile_mgr set_music_volume " + std::to_string(volume) + "}");
-        return Loudness(visit);
+        return visit.Loudness();
     };
     for (const char* screen : {"start_screen", "credits_screen"}) {
         visit.GotoScreen(screen);
@@ -343,7 +333,7 @@ TEST(WayIn, EffectsTurnedDownLeaveTheDrumsToBeHeard) {
     visit.Frames(60);
     const auto loudness = [&](const std::string& sound) {
         Script("{synth play " + sound + "}");
-        return Loudness(visit);
+        return visit.Loudness();
     };
     EXPECT_GT(loudness("button_select"), 0.001);
     const double drums = loudness("snare.cue");
@@ -367,7 +357,7 @@ TEST(WayIn, PausedCreditsStandStillInSilence) {
         visit.Frames(40); // the row that is on its way arrives
         const auto row = [] { return Script("{with credits_panel {credits.lst first_showing}}").Int(); };
         const int before = row();
-        EXPECT_EQ(Loudness(visit) < 0.01, paused);
+        EXPECT_EQ(visit.Loudness() < 0.01, paused);
         visit.Frames(30);
         EXPECT_EQ(row() == before, paused);
         EXPECT_EQ(visit.Screen(), "credits_screen");
@@ -547,6 +537,13 @@ TEST(WayIn, PlacesAreForWhoeverHoldsTheirInstrument) {
     visit.Frames(3);
     visit.Tap(0, kConfirm);
     EXPECT_EQ(Shown("matchmaking_panel", {"slot2", "remark.lbl"}), "Plug in a\nmicrophone");
+    const TempFolder folder;
+    setenv("FALWEN_MIC", SilentMicrophone(folder).c_str(), 1);
+    MicInit();
+    visit.Frames(3);
+    EXPECT_TRUE(TheSynth->GetMic(0)->IsRunning()) << "its lamp moves";
+    MicTerminate();
+    visit.Frames(3);
 
     visit.Join(drums);
     visit.Tap(moreDrums, kConfirm);
@@ -756,6 +753,56 @@ TEST(WayIn, ALostControllerPausesUntilItIsBackOrAnotherStandsIn) {
     EXPECT_GT(UserAt(1).GetPlayer()->GetScore(), 0) << "the spare one plays the drums";
 }
 
+// On a gamepad the frets need no strum, on a guitar they do.
+void PlayUntilItCounts(MenuVisit& visit, bool strums) {
+    const RovuUser& user = UserAt(0);
+    const int before = user.GetPlayer()->GetTotalHits();
+    const JoypadButton frets[] = {strums ? kPadSouth : kPadL2, strums ? kPadEast : kPadL1};
+    for (int i = 0; i < 600 && user.GetPlayer()->GetTotalHits() == before; ++i) {
+        const int pad = TheRovuUserMgr->GetRovuUser(&user)->GetPad();
+        const JoypadButton fret = frets[i / 4 % 2];
+        if (!strums) {
+            visit.Tap(pad, fret);
+            continue;
+        }
+        PadsSetButton(pad, fret, true);
+        visit.Tap(pad, i % 2 ? kPadDown : kPadUp);
+        PadsSetButton(pad, fret, false);
+    }
+    EXPECT_GT(user.GetPlayer()->GetTotalHits(), before);
+}
+
+TEST(WayIn, ALostGuitarIsReplacedByAGamepadAndTheKeyboardAndComesBack) {
+    MenuVisit visit;
+    ASSERT_EQ(visit.Plug(PadKind::Guitar, PadSource::Instrument), 0);
+    visit.Play("gaslight", {{"guitar", kDifficultyEasy, false}});
+    visit.UntilSongMs(3000);
+    const auto lose = [&](int pad) {
+        PadsDisconnect(pad);
+        visit.UntilScreen("pause_screen");
+        visit.Frames(90);
+    };
+    const auto goOn = [&] {
+        visit.Tap(UserAt(0).GetPad(), kPadStart);
+        visit.UntilScreen("play_screen");
+        visit.Frames(130);
+    };
+    lose(0);
+    ASSERT_EQ(visit.Plug(PadKind::Guitar, PadSource::Controller), 0);
+    goOn();
+    PlayUntilItCounts(visit, false);
+
+    lose(0);
+    visit.UseKeyboard();
+    visit.Keys({kUp});
+    ASSERT_EQ(PadsSource(UserAt(0).GetPad()), PadSource::Keyboard);
+    const int guitar = visit.Plug(PadKind::Guitar, PadSource::Instrument);
+    visit.Frames(3);
+    EXPECT_EQ(UserAt(0).GetPad(), guitar);
+    goOn();
+    PlayUntilItCounts(visit, true);
+}
+
 TEST(WayIn, HandsThatStillPlayChooseNothingInTheResults) {
     MenuVisit visit;
     visit.Play("lanterns", {{"guitar"}, {"bass", kDifficultyEasy}, {"drum", kDifficultyMedium}, {"vocals"}});
@@ -818,6 +865,8 @@ TEST(WayIn, TwoSingersTakeTurnsAndWaitForTheirMicrophones) {
         }
     }
     visit.GoOnToTheParts();
+    EXPECT_FALSE(Script("{find_elem {part_choices styles {game_panel user_from_slot 1}} one_voice}").Int())
+        << "each has one microphone";
     UserAt(1).SetAutoplay(true);
     visit.Taps(1, {kConfirm, kConfirm});
     visit.Taps(0, {kConfirm, kConfirm, kConfirm});

@@ -128,6 +128,13 @@ TEST_F(Session, JoinsAnotherConsole) {
     EXPECT_TRUE(TheNetSession->IsHost()) << "of a session of its own, as before";
 
     join();
+    TheNetSession->GiveUpJoining();
+    TheNetSession->GiveUpJoining(); // is done already
+    Frames();
+    EXPECT_EQ(Log(), "session_busy; join_result 8 0; ");
+    EXPECT_TRUE(TheNetSession->IsHost());
+
+    join();
     Receive(kFriend, JoinResponseMsg(kJoinAccepted, 0));
     EXPECT_EQ(Log(), "session_busy; join_result 0 0; ");
     EXPECT_FALSE(TheNetSession->IsHost() || TheNetSession->IsLocal());

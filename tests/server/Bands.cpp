@@ -143,6 +143,24 @@ TEST_F(BandLobby, ForgetsABandWithItsHost) {
     EXPECT_EQ(Find(bob, {}), std::vector<uint32_t>());
 }
 
+// Each has found the other's band.
+TEST_F(BandLobby, LetsOnlyOneOfTwoSetOutForTheOther) {
+    TestPlayer cid(server, "Cid");
+    const uint32_t anns = Publish(ann, Band()), bobs = Publish(bob, Band()), cids = Publish(cid, Band());
+    EXPECT_EQ(Host(ann, MatchMakingProtocol::kParticipate, anns, String()), qResult::kSuccess);
+    EXPECT_EQ(Host(bob, MatchMakingProtocol::kParticipate, anns, String()), qResult::kSuccess);
+    EXPECT_EQ(Host(ann, MatchMakingProtocol::kParticipate, bobs, String()), kAccessDenied);
+    EXPECT_EQ(Host(ann, MatchMakingProtocol::kParticipate, cids, String()), kAccessDenied);
+    EXPECT_EQ(Host(cid, MatchMakingProtocol::kParticipate, bobs, String()), kAccessDenied);
+    EXPECT_EQ(Find(ann, {}), std::vector<uint32_t>());
+    EXPECT_EQ(Find(cid, {}), std::vector<uint32_t>{anns});
+
+    EXPECT_EQ(Host(bob, MatchMakingProtocol::kCancelParticipation, anns, String()), qResult::kSuccess);
+    EXPECT_EQ(Host(ann, MatchMakingProtocol::kParticipate, bobs, String()), qResult::kSuccess);
+    stations.Run(60'000); // and is long there
+    EXPECT_EQ(Host(bob, MatchMakingProtocol::kParticipate, cids, String()), qResult::kSuccess);
+}
+
 TEST_F(BandLobby, TellsOnlyParticipantsWhereTheHostIs) {
     const auto ask = [&](qVector<StationURL>* urls) {
         return bob.Call(SecureConnectionProtocol::kID, SecureConnectionProtocol::kRequestURLs,
