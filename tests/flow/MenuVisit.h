@@ -3,7 +3,9 @@
 // can read.
 #include "tests/flow/Session.h"
 
+#include "core/DataFile.h"
 #include "game/RovuUserMgr.h"
+#include "game/SongMgr.h"
 #include "platform/AX.h"
 #include "platform/OS.h"
 #include "platform/PadSources.h"
@@ -65,6 +67,15 @@ inline void LeaveSong(Session& game) {
     Script("{pause_screen leave_song}");
     game.UntilScreen("song_select_screen");
     game.Frames(30);
+}
+
+// In which nobody but a singer has a part.
+inline void AddSongWithWordsAlone() {
+    const DataArrayPtr catalogue(DataReadString(
+        "(serenade (name Serenade) (song_id 77) (rank (vocals 300)) (song (name songs/serenade) "
+        "(tracks ((vocals (0)))) (pans (0)) (vols (0)) (cores (-1))))",
+        ScriptTrust::kDisc));
+    TheSongMgr->AddSongs(catalogue, Symbol());
 }
 
 class MenuVisit : public Session {

@@ -582,7 +582,11 @@ TEST(Story, GoesBackToATownForAnyOfItsSongs) {
     // Again on a higher difficulty, with fewer stars: the row shows those, and behind them the ones of
     // before.
     tour.Go(kCancel, "towns_screen");
+    tour.Choose("towns_panel", "saltmarrowfen", "town_songs_screen");
+    tour.Go(kCancel, "towns_screen");
+    EXPECT_EQ(Script("{with towns_panel {next.lst selected_sym}}").Sym(), "saltmarrowfen");
     tour.Choose("towns_panel", "brackwane", "town_songs_screen");
+    MenuVisit::Highlight("gaslight");
     tour.Tap(0, kConfirm);
     tour.TakePart(true);
     for (int moment = 0; !ThePlayScreen->IsGameOver(); ++moment) { // a third of it is missed
