@@ -186,6 +186,13 @@ TEST_F(Beat, IsWhereTheCrowdClapsAndTheTambourineSounds) {
     Script("{$v6crowdaudio crowd_noclap}");
     mVisit.UntilSongMs(82 * kBeatMs);
     WithEachDelay([this] { EXPECT_NEAR(Off(kRight, 6), kHalfFrameMs, kNearMs); });
+    for (const char* screen : {"pause_screen", "play_screen"}) {
+        mVisit.Tap(0, kPadStart);
+        mVisit.UntilScreen(screen);
+    }
+    const float paused = TheGame->GetSongMs();
+    mVisit.UntilSongMs(paused + 2 * kBeatMs); // after counting in
+    EXPECT_NEAR(Off(kRight, 6), kHalfFrameMs, kNearMs) << "after a pause";
 }
 
 TEST_F(Beat, IsWhereTheMetronomeClicks) {
