@@ -146,24 +146,42 @@ private:
         return loaded ? mFace->glyph : nullptr;
     }
 
+    // Other scripts lie on the line of the letters for reading, whose cells have no more room: the few characters that
+    // carry two accents, or reach far down, are made lower.
+    FT_GlyphSlot LoadInLine(unsigned short ch) const {
+        const FT_GlyphSlot slot = Load(ch);
+        if (!slot || !mIsOfOtherScripts) return slot;
+        const float top = float(slot->bitmap_top), bottom = float(slot->bitmap.rows) - top;
+        const float fits = std::min({1.0f, mAscent / std::max(top, 1.0f), mDescent / std::max(bottom, 1.0f)});
+        if (fits == 1) return slot;
+        FT_Matrix lower = {0x10000, 0, 0, FT_Fixed(0x10000 * fits)};
+        FT_Set_Transform(mFace, &lower, nullptr);
+        Load(ch);
+        FT_Set_Transform(mFace, nullptr, nullptr);
+        return slot;
+    }
+
     // A cell is as wide as the line is high, and higher only where that is too little. Other scripts
     // stand beside the letters for reading, so they take the same room.
     void PlaceLine() {
         constexpr float kReadingLine = 1.21f; // in sizes
         const FT_Size_Metrics& metrics = mFace->size->metrics;
         int ascent = int(metrics.ascender >> 6), descent = -int(metrics.descender >> 6);
-        if (!mCharacters.empty() && mCharacters.front() > '~') {
+        mIsOfOtherScripts = !mCharacters.empty() && mCharacters.front() > '~';
+        if (mIsOfOtherScripts) {
             const int more = std::max(int(kReadingLine * mSize) - ascent - descent, 0);
             ascent += more / 2;
             descent += more - more / 2;
         }
         int beyond = 0;
         for (const unsigned short ch : mCharacters) {
+            if (mIsOfOtherScripts) break;
             const FT_GlyphSlot slot = Load(ch);
             if (slot)
                 beyond = std::max(
                     {beyond, slot->bitmap_top - ascent, int(slot->bitmap.rows) - slot->bitmap_top - descent});
         }
+        mAscent = float(ascent), mDescent = float(descent);
         mCell = ascent + descent + 2 * kMargin;
         mHeight = mCell + 2 * beyond;
         mBaseline = kMargin + beyond + ascent;
@@ -171,7 +189,7 @@ private:
 
     RndFont::Glyph DrawGlyph(unsigned short ch, int cellX, int cellY, std::vector<GXColor>& pixels) const {
         RndFont::Glyph glyph{.mCellX = cellX, .mCellY = cellY};
-        const FT_GlyphSlot slot = Load(ch);
+        const FT_GlyphSlot slot = LoadInLine(ch);
         if (!slot) return glyph;
         const FT_Bitmap& shape = slot->bitmap;
         const int left = std::max(0, slot->bitmap_left), top = mBaseline - slot->bitmap_top;
@@ -225,7 +243,9 @@ private:
     int mSize;
     std::vector<unsigned short> mCharacters; // those that the face has, in order
     bool mIsHuge = false;
+    bool mIsOfOtherScripts = false;
     int mWidth = 0;                          // of the texture
+    float mAscent = 0, mDescent = 0;         // of the line, in texels
     int mCell = 0, mHeight = 0;              // of a cell
     int mBaseline = 0;                       // from its top
 };
