@@ -40,8 +40,7 @@ const Messages<Game> Game::kMessages = {
     {"judged_ms",
      [](Game& game) {
          const Player* const player = game.GetActivePlayer(0);
-         const float offset = player ? TheProfiles->GetSyncOffset(player->GetUser()->GetPad()) : 0;
-         return game.GetSongMs() + game.GetSongToTaskMgrMs() + offset;
+         return game.GetSongMs() + game.GetSongToTaskMgrMs() + (player ? player->GetSyncOffset() : 0);
      }},
     {"music_speed", &Game::GetMusicSpeed},
     {"set_music_speed", &Game::SetMusicSpeed},

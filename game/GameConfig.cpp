@@ -46,6 +46,7 @@ const Messages<GameConfig> GameConfig::kMessages = {
     // Where practice begins, or ends, for singers: with a phrase.
     {"sung_tick",
      [](GameConfig& config, Args args) {
+         if (!TheGame) return 0;
          const ExtentMs sung = TheGame->AdjustForVocalPhrases(config.GetPracticeBounds());
          return WholeTick(MsToTick(args.Bool(0) ? sung.end : sung.start));
      }},

@@ -211,12 +211,7 @@ void Performer::UpdateScore(int score) {
 
 void Performer::SetRemoteStreak(int streak) {
     constexpr int kLongestStreak = 100'000; // no song has as many notes
-    if (!IsNet()) return;
-    streak = std::clamp(streak, 0, kLongestStreak);
-    const int grown = streak - mStats.mCurrentStreak; // in this song
-    mStats.mSongStreak = grown > 0 ? mStats.mSongStreak + grown : streak;
-    mStats.mLongestSongStreak = std::max(mStats.mLongestSongStreak, mStats.mSongStreak);
-    mStats.SetCurrentStreak(streak);
+    if (IsNet()) mStats.FollowStreak(std::clamp(streak, 0, kLongestStreak));
 }
 
 void Performer::RemoteFinishedSong(int score) {

@@ -24,6 +24,7 @@ PlayScreen::~PlayScreen() {
 
 void PlayScreen::StartLoadSong() {
     UnloadSong();
+    if (TheGame) return; // another screen's, and there can be only one
     mGame = std::make_unique<Game>();
     mGame->Load(false);
 }

@@ -466,13 +466,13 @@ void Player::LocalSetEnabledState(EnabledState state, int tick, RovuUser* by) {
             if (extent.end == -1) extent.end = tick;
         break;
     case kPlayerFailed:
+        BeginDisabled(tick);
+        break;
     case kPlayerDisconnected:
-        if (state == kPlayerDisconnected) {
-            mCrowd.SetDisplayValue(0);
-            SetAutoOn(true); // the song goes on with that part
-        }
-        SetEnergy(0);
-        if (ThePlayScreen->IsLoaded()) BeginDisabled(tick);
+        mCrowd.SetDisplayValue(0);
+        SetAutoOn(true); // the song goes on with that part,
+        BeginDisabled(tick);
+        GetRovuPerformer()->GetNumStarsFloatStore(true); // and less is asked of a smaller band
         break;
     case kPlayerSaved:
         BeginReturn(by);
@@ -482,6 +482,8 @@ void Player::LocalSetEnabledState(EnabledState state, int tick, RovuUser* by) {
 
 // A failure ends the energy of the whole band. Whoever leaves takes only their own along.
 void Player::BeginDisabled(int tick) {
+    SetEnergy(0);
+    if (!ThePlayScreen->IsLoaded()) return;
     const bool fails = mEnabledState == kPlayerFailed;
     if (mFailedAtStart) {
         mTimesFailed = 0;
@@ -582,6 +584,13 @@ void Player::CheckCrowdFailure() {
 }
 
 // ---- Users who leave
+
+float Player::GetShareOfSong() const {
+    if (mEnabledState != kPlayerDisconnected) return 1;
+    if (mDisconnectedAtStart || mDisabledExtents.empty()) return 0;
+    const float leftMs = TickToMs(static_cast<float>(mDisabledExtents.back().start));
+    return std::clamp(leftMs / TheSongDB->GetSongDurationMs(), 0.0f, 1.0f);
+}
 
 DataNode Player::OnRemoteUserLeft(Args args) {
     if (!TheGameMode->InMode("h2h") && args.Obj<User>(0) == mUser) EnterDisconnectedState();

@@ -185,6 +185,7 @@ public:
     void Save(RovuUser* by);
     void CheckCrowdFailure();
     bool WasDisconnectedAtStart() const { return mDisconnectedAtStart; }
+    float GetShareOfSong() const; // until the player left the band; 1 for those who are there
     bool HasFailedAtStart() const { return mFailedAtStart; }
     void SetFailedAtStart(bool failed) { mFailedAtStart = failed; }
 

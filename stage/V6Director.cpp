@@ -260,6 +260,7 @@ void V6Director::ListDrawChildren(std::list<RndDrawable*>& children) {
 // ---- Triggers
 
 void V6Director::OnSetTriggerGroup(Symbol name) {
+    if (mLeaping) return;
     mTriggerGroups.push_back(name);
     mTriggerGroupsPending = true;
 }

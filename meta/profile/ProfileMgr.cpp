@@ -272,11 +272,11 @@ int ProfileMgr::GetCareerScore(const RovuUser& user) const {
     const SongStatusMgr& scores = mProfile->GetSongStatusMgr();
     switch (user.GetControllerType()) {
     case kControllerDrum:
-        return scores.GetTotalScore(kScoreDrum, false);
+        return scores.GetCareerScore({kScoreDrum}, false);
     case kControllerGuitar:
-        return scores.GetTotalScore({kScoreGuitar, kScoreBass}, false);
+        return scores.GetCareerScore({kScoreGuitar, kScoreBass}, false);
     case kControllerMic:
-        return scores.GetTotalScore({kScoreVocals, kScoreHarmony}, false);
+        return scores.GetCareerScore({kScoreVocals, kScoreHarmony}, false);
     default:
         return 0;
     }

@@ -71,6 +71,7 @@ const Messages<SaveScreen> SaveScreen::kMessages = {
     {"is_reason_to_autoload", &SaveScreen::IsReasonToAutoload},
     {"is_reason_to_autosave", &SaveScreen::IsReasonToAutosave},
     {"save_unseen", &SaveScreen::SaveUnseen},
+    {"would_lose_by_quitting", &SaveScreen::WouldLoseByQuitting},
     {"can_back_out", &SaveScreen::CanBackOut},
     {"has_loaded",
      [](SaveScreen& self) { return self.mState == kManualLoad; }}, // at "update_manualload_done"
@@ -139,6 +140,11 @@ bool SaveScreen::IsReasonToAutosave() const {
 
 bool SaveScreen::HasUnsaved() const {
     return TheProfileMgr.GetProfile()->IsUnsaved() || TheProfileMgr.AreGlobalOptionsDirty();
+}
+
+bool SaveScreen::WouldLoseByQuitting() const {
+    const bool saves = TheProfileMgr.GetProfile()->GetSaveState() != kSaveStateNoAutosave && !mFailedUnseen;
+    return CanSave() && !saves && HasUnsaved();
 }
 
 void SaveScreen::SaveUnseen() {
@@ -239,6 +245,7 @@ void SaveScreen::Succeed() {
 
 // Saving takes its time to be read; a load goes on at once.
 void SaveScreen::OnResult(MCResult result) {
+    mFailedUnseen = mSavingUnseen && result != kMCNoError;
     if (std::exchange(mSavingUnseen, false)) {
         if (result == kMCNoError) SetSaveStates(kSaveStateAutosave);
         return;
@@ -260,6 +267,7 @@ void SaveScreen::ActOnResult(MCResult result) {
 
 void SaveScreen::Answer(bool first) {
     const Step* const step = FindStep(mState);
+    if (!step) return; // nothing was asked
     const State next = first ? step->mFirst : step->mSecond;
     if (next == kContinueWithoutSave) mQuestion = mState;
     if (next == kFinish) return Finish();

@@ -133,6 +133,7 @@ struct Played {
           mTrack(player.GetUser()->GetTrackType()), mDifficulty(player.GetUser()->GetDifficulty()),
           mStars(mBand.GetNumStars()) {}
 
+    const std::vector<Player*>& Band() const { return mPlayer.GetRovu()->GetActivePlayers(); }
     bool Sang() const { return mTrack == kTrackVocals; }
     bool PlayedBass() const { return mTrack == kTrackBass; }
     bool WasHard() const { return mDifficulty >= kDifficultyHard; }
@@ -160,8 +161,7 @@ bool SangHarmony(const Played& p) {
 }
 
 bool NobodyMissedUnison(const Played& p) {
-    const std::vector<Player*>& players = p.mPlayer.GetRovu()->GetActivePlayers();
-    return std::none_of(players.begin(), players.end(), [](const Player* player) {
+    return std::ranges::none_of(p.Band(), [](const Player* player) {
         return player->GetTrackType() != kTrackVocals && player->GetStats().mMissedUnisonPhrase;
     });
 }
@@ -211,6 +211,14 @@ constexpr struct {
     {kSongStatusBassThreeStars, [](const Played& p) { return p.PlayedBass() && p.mStars >= 3; }},
     {kSongStatusStoryThreeStars,
      [](const Played& p) { return p.mStars >= 3 && TheGameMode->InMode("story"); }},
+    {kSongStatusFinished, [](const Played& p) { return p.mBand.GetScore() > 0; }},
+    {kSongStatusFourPlayers, [](const Played& p) { return p.Band().size() >= 4; }},
+    {kSongStatusHardFiveStars,
+     [](const Played& p) {
+         return p.mStars >= 5 && std::ranges::all_of(p.Band(), [](const Player* player) {
+                    return player->GetUser()->GetDifficulty() >= kDifficultyHard;
+                });
+     }},
 };
 
 void UpdateSongStatusFlags(Profile& profile, Symbol song, const Player& player) {
@@ -226,6 +234,9 @@ void UpdateMiscellaneousSongData(Profile& profile, Symbol song, LocalRovuUser* u
     if (band.NumActivePlayers() > 1 && band.GetMaxMultiplier() > 1)
         progress.ImproveProgress("max_zembric_multiplier", band.GetMaxMultiplier());
     progress.ImproveProgress("max_song_score", band.MainPerformer()->GetScore());
+    const ScoreType part = TrackTypeToScoreType(player.GetTrackType());
+    const int id = TheSongMgr->HasSong(song) ? TheSongMgr->TryGetSongIDFromShortName(song) : 0;
+    if (profile.GetSongStatusMgr().UpdatePartScore(id, part, player.GetScore())) profile.MakeDirty();
     TheTitleManager.UpdateAccomplishmentProgress(song, user);
 }
 

@@ -287,7 +287,7 @@ String Story::GetStoryOwnerName() const {
 }
 
 void Story::ApplyStoryOwnerName(UILabel* label) const {
-    label->SetTokenFmt("rovu_chooser_profile_header", GetStoryOwnerName());
+    if (label) label->SetTokenFmt("rovu_chooser_profile_header", GetStoryOwnerName());
 }
 
 // ---- Where the way goes on

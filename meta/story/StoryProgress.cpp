@@ -293,10 +293,13 @@ int StoryProgress::GetVenueChallengeCompletionCount(Symbol venue) {
     });
 }
 
+// A song that lacks the part of somebody here is no duty, as it is none on the way.
 bool StoryProgress::StoryHasEnoughPlayers(int players, bool downloadsToo) {
+    const StoryPerformer* const performer = TheStory->GetPerformer();
     const auto lacksPlayers = [&](const StoryChapter& chapter) {
         if (chapter.IsDownload() && !downloadsToo) return false;
         return std::any_of(chapter.Songs().begin(), chapter.Songs().end(), [&](Symbol song) {
+            if (performer && !performer->CanPlaySong(song)) return false;
             const int parts = kNumPlayedTracks - TheSongMgr->MissingPartsCount(song);
             return GetNumPlayersForSong(chapter, song) < std::min(players, parts);
         });

@@ -39,8 +39,9 @@ void StoryProgress::HandleCompleteSongSet(const StoryChapter& chapter, Symbol so
     if (mStoryComplete && !wasStoryComplete) {
         mLastSet.mFinishedStory = true;
         mNewItems.insert(kEndCredits);
-        if (GetOwner()) TheTitleManager.CheckForStoryCompletedAccomplishments(*this);
     }
+    // Again after each set: a song may have needed another go with the whole band.
+    if (mStoryComplete && GetOwner()) TheTitleManager.CheckForStoryCompletedAccomplishments(*this);
     if (isCompleted && !wasCompleted) HandleChapterFinished(chapter);
     PayForLastSet(chapter);
     Changed();

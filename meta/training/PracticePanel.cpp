@@ -2,6 +2,7 @@
 
 #include "core/Dir.h"
 #include "core/Msg.h"
+#include "core/Task.h"
 #include "game/Game.h"
 #include "game/GemPlayer.h"
 #include "game/RovuUserMgr.h"
@@ -84,10 +85,19 @@ template <class T> static T* FirstPlayer() {
     return TheGame ? dynamic_cast<T*>(TheGame->GetActivePlayer(0)) : nullptr;
 }
 
+// It sings the practised sections alone, and its last note needs a moment to end.
+static bool IsGuideDue() {
+    constexpr float kEndMs = 100;
+    const VocalPlayer* const singer = FirstPlayer<VocalPlayer>();
+    if (!singer) return false;
+    const std::optional<ExtentMs> section = singer->SongSectionOnly();
+    const float now = 1000 * TheTaskMgr.Seconds(TaskMgr::kHeard);
+    return !section || (now >= section->start && now < section->end + kEndMs);
+}
+
 void PracticePanel::Poll() {
     UIPanel::Poll();
-    const VocalPlayer* const singer = FirstPlayer<VocalPlayer>();
-    if (!mExited && singer && singer->IsScoringActive()) mGuide.Poll();
+    if (!mExited && IsGuideDue()) mGuide.Poll();
 }
 
 // ---- The song

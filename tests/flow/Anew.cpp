@@ -1,10 +1,10 @@
 // Whatever is started over is as new: at the same moments of a song, every object shows what it showed the
 // first time, whatever has happened in between.
-#include "tests/Script.h"
 #include "tests/flow/Hud.h"
-#include "tests/flow/Session.h"
+#include "tests/flow/MenuVisit.h"
 #include "tests/flow/Survey.h"
 
+#include "core/MakeString.h"
 #include "core/Msg.h"
 #include "core/Rand.h"
 #include "game/Game.h"
@@ -12,45 +12,12 @@
 #include "game/GemPlayer.h"
 #include "game/SongDB.h"
 #include "meta/songselect/MetaPerformer.h"
-#include "platform/PadSources.h"
 #include "render/Dir.h"
 
-#include <gtest/gtest.h>
-
-#include <fnmatch.h>
-
 #include <cmath>
-#include <set>
+#include <map>
 
 namespace {
-
-// What may differ, as patterns of "object.property": in the whole song, or until a moment of it.
-constexpr struct {
-    const char *mPattern, *mReason;
-    float mUntilMs = 1e30f;
-} kMayDiffer[] = {
-    {"*.stats_finalized", "it counts for players of other machines alone, and once the song has ended"},
-    {"*/sparks.part.*_color_*", "each burst sets them"},
-    {"*/sparks.ml.trans", "each burst sets it"},
-    {"*_?-eye.mesh.*", "eyes wander by chance, from where they have looked"},
-    {"*_?-*lid.mesh.*", "lids follow the eyes"},
-    {"*.retract_trig", "it is looked up when it is first needed"},
-    {"*/crash_halo.mat.alpha", "it pulses from the first fill on, and is seen in fills alone"},
-    {"*/crowd_meter/out.mat.alpha", "the alarm flashes by the clock, also while the song pauses"},
-    {"*CrowdFader.level", "it falls silent before the song begins", 0},
-    {"channel *.volume", "as the crowd's fader", 0},
-    {"sfx/*_fx.tolv/*", "as the crowd's fader", 0},
-    {"main/synth.guide_pitch_fader:.level", "whoever gives a singer the notes sets it for the song"},
-    {"*.auto_play", "who plays by himself begins with the song", 0},
-    {"*/scroller.trans.*", "nothing hangs on it before the song", 0},
-    {"*/rails.mat.alpha", "the beat pulses on from the song before; the first time it begins with the notes",
-     0},
-    {"*/energy_halo.mat.alpha", "as the rails", 0},
-    {"*/now_bar.mat.alpha", "as the rails", 0},
-    {"*/crowd.mesh.local_xfm.z", "as the rails", 0},
-    {"*/venue.cam.local_xfm.*", "a hand holds it; which shot it is must be the same", 0},
-    {"*.spot.sphere.*", "bounds that are fitted again may be a little wider"},
-};
 
 Player& Playing(const char* part) {
     for (Player* const player : TheGame->GetActivePlayers())
@@ -125,11 +92,7 @@ protected:
             if (ms < fromMs) continue;
             UntilSongMs(ms);
             Frame();
-            const std::vector<Survey::Difference> differences = Survey::Take().DifferencesFrom(mFirst[ms]);
-            for (const auto& [property, first, now] : differences)
-                if (!MayDiffer(property, ms) && mReported.insert(property).second)
-                    ADD_FAILURE() << "after " << way << ", at " << ms << " ms, " << property << " is " << now
-                                  << ", the first time " << first;
+            mComparison.ExpectAsNew(mFirst[ms], MakeString("after %s, at %.0f ms", way.c_str(), ms), ms);
         }
         mHands.Rest();
     }
@@ -176,15 +139,9 @@ private:
         Until("the moment", [=] { return TheGame->GetSongMs() >= ms; });
     }
 
-    static bool MayDiffer(const std::string& property, float ms) {
-        return std::ranges::any_of(kMayDiffer, [&](const auto& each) {
-            return ms < each.mUntilMs && fnmatch(each.mPattern, property.c_str(), 0) == 0;
-        });
-    }
-
     Hands mHands{3};
     std::map<float, std::vector<Survey>> mFirst;
-    std::set<std::string> mReported;
+    Comparison mComparison;
 };
 
 const std::vector<Session::Member> kBand = {
@@ -312,24 +269,15 @@ void Practise(Session& game) {
     game.Frames(600);
 }
 
-void Leave(Session& game) {
-    game.Tap(0, kPadStart);
-    game.UntilScreen("pause_screen");
-    game.Frames(70);
-    Script("{pause_screen leave_song}");
-    game.UntilScreen("song_select_screen");
-    game.Frames(30);
-}
-
 TEST_F(Anew, ASongAfterOthers) {
     StartSong("gaslight", kBand, "qp_coop");
     Watch();
-    Leave(mGame);
+    LeaveSong(mGame);
     const auto again = [&](const char* way) {
-        Leave(mGame);
+        LeaveSong(mGame);
         StartSong("gaslight", kBand, "qp_coop");
         ExpectAsNew(way);
-        Leave(mGame);
+        LeaveSong(mGame);
     };
     Visit(mGame, "gaslight", {{"drum"}});
     again("another band");
@@ -348,7 +296,7 @@ TEST_F(Anew, ASongAfterOthers) {
 TEST_F(Anew, TheNextSongOfASet) {
     StartSong("gaslight", kBand, "qp_coop");
     Watch();
-    Leave(mGame);
+    LeaveSong(mGame);
     mGame.StartBand(kBand);
     static_cast<QuickplayPerformer*>(MetaPerformer::Current())->SetSongs({"lanterns", "gaslight"});
     mGame.GotoScreen("play_screen");

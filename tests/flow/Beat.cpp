@@ -1,6 +1,7 @@
 // What belongs on the beat of a song is heard there, however late the player's speakers and screen are, and
 // however slowly the song is played. It is measured in the sound that the program makes.
 #include "beatmatch/TimeConversion.h"
+#include "core/Task.h"
 #include "game/ContentMgr.h"
 #include "game/Game.h"
 #include "game/GameMode.h"
@@ -216,6 +217,9 @@ TEST_F(Beat, IsWhereTheDrumTrainerClicksAndDrums) {
         Script("{drum_trainer_panel choose 0 2}");
         Script("{drum_trainer_panel reset_vo}"); // which welcomed, or praised
         Script("{drum_trainer_panel set_metronome TRUE}");
+        mVisit.Until("the second beat", [] { return Shown("drum_trainer_panel", {"count.lbl"}) == "2"; });
+        EXPECT_NEAR(TheTaskMgr.Beat(), std::round(TheTaskMgr.Beat()), 0.15f)
+            << "the number comes with the road";
         const float start = MsToTick(TheSongDB->GetGem(0, 0).mMs), now = MsToTick(TheGame->GetSongMs());
         EXPECT_NEAR(Off(kRight, (start - now) / kTick - 0.5f), kHalfFrameMs, kNearMs) << "counting in";
         EXPECT_NEAR(Off(kRight, 4), kHalfFrameMs, kNearMs) << "with the drums";

@@ -172,14 +172,6 @@ void LeaveWhileChoosing(bool first) {
     game.UntilScreen("song_select_screen");
 }
 
-void AddSongWithWordsAlone() {
-    const DataArrayPtr catalogue(DataReadString(
-        "(serenade (name Serenade) (song_id 77) (rank (vocals 300)) (song (name songs/serenade) "
-        "(tracks ((vocals (0)))) (pans (0)) (vols (0)) (cores (-1))))",
-        ScriptTrust::kDisc));
-    TheSongMgr->AddSongs(catalogue, Symbol());
-}
-
 // The guest looks at the list of players when the leader wants to go on, and then a friend joins them.
 void DelayTheStart(Session& game, bool first) {
     if (first) {

@@ -1,7 +1,8 @@
 // Somebody leaves a band in the midst of a song, and takes everything along: for the others it goes on as if
 // it were theirs alone.
 #include "tests/flow/Hud.h"
-#include "tests/flow/Session.h"
+#include "tests/flow/Machines.h"
+#include "tests/flow/Meeting.h"
 
 #include "beatmatch/MasterAudio.h"
 #include "game/Game.h"
@@ -12,6 +13,12 @@
 #include "tests/Script.h"
 
 #include <gtest/gtest.h>
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <stdexcept>
 
 namespace {
 
@@ -104,6 +111,52 @@ TEST(Leaving, WhoeverGoesTakesEverythingAlong) {
         Script("{ui goto_screen start_screen}");
         session.UntilScreen("start_screen");
     }
+}
+
+// ---- Three at machines of their own, the last of whom fails
+
+Player& PlayerOf(const char* name) {
+    for (Player* const player : TheGame->GetActivePlayers())
+        if (player->GetUser()->UserName() == std::string(name)) return *player;
+    throw std::runtime_error(std::string(name) + " doesn't play");
+}
+
+// The others help at the same moment. Then the one who was saved fails once more, and is gone.
+void HelpAFriend(int self, std::array<float, 2>& energies) {
+    Session game({.mAddress = AddressOf(self + 2)});
+    MeetAsThree(game, self);
+    StartSong(game);
+    Player& sam = PlayerOf("Sam");
+    const auto untilSamIs = [&](EnabledState state) {
+        game.Until("Sam's state", [&] { return sam.GetEnabledState() == state; });
+    };
+    if (self == 2) {
+        sam.Send(Message("fail"));
+        untilSamIs(kPlayerEnabled);
+        sam.Send(Message("fail"));
+        game.Frames(120);
+        _exit(testing::Test::HasFailure());
+    }
+    Player& own = PlayerOf(self == 0 ? "Robin" : "Alex");
+    own.SetEnergy(1);
+    untilSamIs(kPlayerFailed);
+    EXPECT_TRUE(own.DeployRovuEnergyIfPossible());
+    untilSamIs(kPlayerSaved);
+    game.Frames(60);
+    energies[self] = own.GetEnergy();
+    untilSamIs(kPlayerDisconnected);
+    game.Frames(30);
+    game.TakePicture("left_online_" + std::to_string(self));
+    EXPECT_TRUE(IsHeard(sam));
+    EXPECT_FALSE(own.GetRovu()->AnyoneSaveable());
+}
+
+TEST(Leaving, TwoSaveAFriendOnlineAndOneOfThemPays) {
+    auto& energies = MakeShared<std::array<float, 2>>();
+    EXPECT_TRUE(PlayInTurns({[&] { HelpAFriend(0, energies); }, [&] { HelpAFriend(1, energies); },
+                             [&] { HelpAFriend(2, energies); }}));
+    EXPECT_FLOAT_EQ(std::min(energies[0], energies[1]), 0.5f);
+    EXPECT_FLOAT_EQ(std::max(energies[0], energies[1]), 1);
 }
 
 } // namespace

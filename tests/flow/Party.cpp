@@ -4,7 +4,10 @@
 
 #include "meta/shell/UIEventMgr.h"
 #include "meta/songselect/MetaPerformer.h"
+#include "synth/Sequence.h"
+#include "synth/Synth.h"
 
+#include <map>
 #include <set>
 
 namespace {
@@ -95,6 +98,22 @@ TEST_F(Party, EverybodyReadsWhatTheirOwnKeysDo) {
     Press(kJoinsSecond); // leaves with the last word
     mVisit.Frames(60);
     EXPECT_TRUE(Script("{with helpbar {confirm.grp get showing}}").Int());
+}
+
+// Three drummers wait for one place, and their names take turns there.
+TEST(Names, ThatTakeTurnsAreEachReadAndMakeNoSound) {
+    MenuVisit visit;
+    for (int drummer = 0; drummer < 3; ++drummer) visit.Plug(PadKind::Drums, PadSource::Instrument);
+    visit.Tap(0, kConfirm);
+    visit.UntilScreen("matchmaking_screen");
+    visit.Frames(60);
+    std::map<int, int> frames; // that each of them is shown for
+    for (int frame = 0; frame < 900; ++frame) {
+        visit.Frames();
+        EXPECT_FALSE(TheSynth->Find<Sequence>("button_scroll")->IsPlaying());
+        ++frames[Script("{{{{matchmaking_panel loaded_dir} find slot1} find user_name.lst} first_showing}").Int()];
+    }
+    for (int drummer = 0; drummer < 3; ++drummer) EXPECT_GT(frames[drummer], 90) << drummer;
 }
 
 TEST_F(Party, GuitaristsSwapTheirPartsAndWarmUpWithoutThrowingAnybodyOut) {

@@ -123,6 +123,36 @@ private:
     rlimit mBefore;
 };
 
+// Where nothing is saved by itself, whoever closes the window is asked, be it in the midst of a song.
+TEST(SavedGame, IsNotGivenUpWithoutAWord) {
+    Session session;
+    const auto closeWindow = [&] {
+        EventsRequestQuit();
+        session.Frames(30);
+        return Script("{ui_event_mgr current_event}").Sym() == "quit_game";
+    };
+    session.Play("gaslight", {{"guitar"}});
+    session.UntilSongMs(500);
+    TheProfileMgr.GetProfile()->SetSaveState(kSaveStateNoAutosave);
+    Script("{profile_mgr set_music_volume 3}");
+    for (int time = 0; time < 2; ++time) {
+        EXPECT_TRUE(closeWindow());
+        EXPECT_EQ(session.Screen(), "pause_screen");
+        EXPECT_TRUE(
+            Shown("event_dialog_panel", {"note.lbl"}).starts_with("Some of your progress is not saved"));
+        session.TakePicture("quit_unsaved");
+        session.Tap(0, kPadSouth); // the game goes on
+        session.Frames(30);
+        EXPECT_FALSE(Script("{ui_event_mgr has_active_dialog_event}").Int());
+    }
+    session.GotoScreen("start_screen");
+    session.UntilScreen("start_screen");
+    const FullStorage full;
+    session.mExpectsNotices = true;
+    TheProfileMgr.GetProfile()->SetSaveState(kSaveStateAutosave);
+    EXPECT_TRUE(closeWindow()) << "the last save fails";
+}
+
 // What goes wrong is told once; then nobody is asked again until somebody saves in the options.
 TEST(SavedGame, WhenItCannotBeWrittenThePlayersDecideHowToGoOn) {
     Session session;

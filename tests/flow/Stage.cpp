@@ -251,7 +251,9 @@ TEST(Stage, SparksFlyAtAChorus) {
     const auto* const sparks = Stage().Find<RndParticleSys>("sparks0.part");
     session.UntilSongMs(1000);
     TheGame->Jump(40'000, true);
-    session.DrawnFrames(50);
+    session.DrawnFrames(3);
+    EXPECT_EQ(TheV6Director->Property("lighting_preset_modifier")->Sym(), Symbol()) << "nor does a fill flash";
+    session.DrawnFrames(47);
     EXPECT_EQ(sparks->NumParticles(), 0) << "the first chorus was leapt over";
     TheGame->Jump(29'000, true);
     session.UntilSongMs(31'000);
@@ -310,6 +312,12 @@ TEST(Stage, TheAudienceSwellsForEnergyAndClapsWithTheSong) {
         session.Tap(0, kPadStart);
         session.UntilScreen("play_screen");
     }
+
+    const Fader& music = *TheSynth->Find<Fader>("background_music_level.fade");
+    EXPECT_EQ(music.GetVal(), -6) << "the band is heard from where the crowd is";
+    session.GotoScreen("start_screen");
+    session.UntilScreen("start_screen");
+    EXPECT_EQ(music.GetVal(), 0);
 }
 
 namespace {

@@ -11,6 +11,7 @@
 #include "game/Player.h"
 #include "meta/profile/ProfileMgr.h"
 #include "meta/shell/ContextChecker.h"
+#include "meta/shell/V6Label.h"
 #include "meta/story/Story.h"
 #include "meta/story/StoryPerformer.h"
 #include "meta/story/StoryProgress.h"
@@ -18,6 +19,8 @@
 #include "stage/V6CrowdAudio.h"
 #include "stage/V6Director.h"
 #include "synth/StreamClip.h"
+#include "ui/UIList.h"
+#include "ui/UIListLabel.h"
 #include "world/Dir.h"
 
 #include <algorithm>
@@ -56,6 +59,21 @@ public:
             if (selected() == before) way = kPadUp; // the list ends here
         }
         Frames(15);
+        EXPECT_NE(HighlightedRow(panel, list), "") << row;
+    }
+    // All that it says, in whatever slots its list's look has
+    static std::string HighlightedRow(const std::string& panel, const std::string& list) {
+        auto& rows =
+            dynamic_cast<UIList&>(*Script("{{" + panel + " loaded_dir} find " + list + "}").GetObj());
+        std::string words;
+        for (ObjDirItr<UIListLabel> look(rows.GetUIListDir(), true); look; ++look) {
+            UIListLabel slot;
+            slot.ResourceCopy(look);
+            V6Label label;
+            rows.GetListState().Provider()->Text(rows.Selected(), rows.SelectedData(), &slot, &label);
+            words += label.DisplayText();
+        }
+        return words;
     }
     void Look(const std::string& name) {
         DrawnFrames(15); // what moves as it is drawn comes to rest
@@ -351,10 +369,13 @@ TEST(Story, EndsWithTheWholeBandsFireworks) {
     tour.Plug(PadKind::Plain, PadSource::Controller);
     tour.BeginStory({1, 2, 3});
     const Symbol last("saltrope");
+    const auto finish = [](const StoryChapter& chapter, Symbol song, int players) {
+        Save().HandleCompleteSongSet(chapter, song, 3, 50'000, kDifficultyEasy, players, 1);
+    };
     for (const auto& chapter : TheStory->GetChapterData())
         for (const Symbol song : chapter->Songs())
-            if (!chapter->IsChallenge() && song != last)
-                Save().HandleCompleteSongSet(*chapter, song, 3, 50'000, kDifficultyEasy, 4, 1);
+            if (!chapter->IsChallenge() && song != last && TheStory->GetPerformer()->CanPlaySong(song))
+                finish(*chapter, song, song == "gaslight" ? 1 : 4);
     tour.Choose("story_panel", "story_chapters", "chapter_screen");
     tour.Tap(0, kConfirm);
     tour.PassWords("chapter_song_screen");
@@ -364,6 +385,12 @@ TEST(Story, EndsWithTheWholeBandsFireworks) {
     EXPECT_EQ(TheGame->GetActivePlayers().size(), 4u);
     tour.PlaySet(1);
     EXPECT_TRUE(tour.HasPlayedOn());
+    const auto hasPlayedItAll = [] {
+        return TheProfileMgr.GetProfile()->HasAccomplishment("acc_complete_story_half_day");
+    };
+    EXPECT_FALSE(hasPlayedItAll()) << "one song was played alone";
+    finish(*TheStory->FindChapter("first_light"), "gaslight", 4);
+    EXPECT_TRUE(hasPlayedItAll()) << "and one cannot be sung";
     // Whoever goes home now finds the credits another day.
     Save().ClearLastSetState();
     tour.GotoScreen("story_screen");
@@ -440,6 +467,7 @@ TEST(Story, OpensAChallengeAndPlaysItAsOneSet) {
     EXPECT_EQ(tour.LastShot(), "outro_venue") << "and the last one sees it off";
     tour.Look("story_challenge_set");
     EXPECT_EQ(Save().ChapterChallengeStars("three_towns"), 15);
+    EXPECT_TRUE(TheProfileMgr.GetProfile()->HasAccomplishment("acc_steady_flame"));
     tour.Tap(0, kConfirm);
     tour.UntilScreen("story_new_prize_screen");
     tour.Look("story_new_prize");
@@ -513,6 +541,9 @@ TEST(Story, LosesAChallengeAndStartsItOver) {
     tour.Look("story_challenge_lost");
     EXPECT_TRUE(Save().WasChapterAttempted(challenge));
     EXPECT_FALSE(Save().IsChapterChallengePlayed("three_towns"));
+    SetlistStatKeeper stats;
+    stats.AddSongStats(set.Song());
+    EXPECT_TRUE(stats.GetSongStats(set.Song())->mCrowdWasBad);
     EXPECT_EQ(Save().GetCreditsBanked(), 0);
     EXPECT_EQ(Script("{with results_panel {next.lst selected_sym}}").Sym(), "restart_challenge");
     tour.Tap(0, kConfirm);
@@ -551,7 +582,11 @@ TEST(Story, GoesBackToATownForAnyOfItsSongs) {
     // Again on a higher difficulty, with fewer stars: the row shows those, and behind them the ones of
     // before.
     tour.Go(kCancel, "towns_screen");
+    tour.Choose("towns_panel", "saltmarrowfen", "town_songs_screen");
+    tour.Go(kCancel, "towns_screen");
+    EXPECT_EQ(Script("{with towns_panel {next.lst selected_sym}}").Sym(), "saltmarrowfen");
     tour.Choose("towns_panel", "brackwane", "town_songs_screen");
+    MenuVisit::Highlight("gaslight");
     tour.Tap(0, kConfirm);
     tour.TakePart(true);
     for (int moment = 0; !ThePlayScreen->IsGameOver(); ++moment) { // a third of it is missed

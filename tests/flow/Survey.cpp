@@ -18,6 +18,10 @@
 #include "ui/UIScreen.h"
 #include "world/Spotlight.h"
 
+#include <gtest/gtest.h>
+
+#include <fnmatch.h>
+
 #include <algorithm>
 #include <cmath>
 #include <unordered_map>
@@ -315,4 +319,52 @@ std::vector<Survey::Difference> Survey::DifferencesFrom(const std::vector<Survey
             differences.push_back({sProperties[i], before[before.size() / 2].Text(), Get(i).Text()});
     }
     return differences;
+}
+
+// ---- What may differ
+
+// As patterns of "object.property": in the whole song, or until a moment of it.
+constexpr struct {
+    const char *mPattern, *mReason;
+    float mUntilMs = 2 * Comparison::kNoSong;
+} kMayDiffer[] = {
+    {"*.stats_finalized", "it counts for players of other machines alone, and once the song has ended"},
+    {"*/sparks.part.*_color_*", "each burst sets them"},
+    {"*/sparks.ml.trans", "each burst sets it"},
+    {"*_?-eye.mesh.*", "eyes wander by chance, from where they have looked"},
+    {"*_?-*lid.mesh.*", "lids follow the eyes"},
+    {"*.retract_trig", "it is looked up when it is first needed"},
+    {"*/crash_halo.mat.alpha", "it pulses from the first fill on, and is seen in fills alone"},
+    {"*/crowd_meter/out.mat.alpha", "the alarm flashes by the clock, also while the song pauses"},
+    {"*CrowdFader.level", "it falls silent before the song begins", 0},
+    {"channel *.volume", "as the crowd's fader", 0},
+    {"sfx/*_fx.tolv/*", "as the crowd's fader", 0},
+    {"main/synth.guide_pitch_fader:.level", "whoever gives a singer the notes sets it for the song"},
+    {"*_panel.row", "a menu keeps its row"},
+    {"training_panel:/note.lbl.text_token", "it is about the selected row"},
+    {"*.turn_ends", "a time"},
+    {"loading_screen.until", "a time"},
+    {"*/tip.lbl.text_token", "there is another tip each time"},
+    {"main/background_panel:*", "the town goes on living"},
+    {"*.auto_play", "who plays by himself begins with the song", 0},
+    {"*/scroller.trans.*", "nothing hangs on it before the song", 0},
+    {"*/rails.mat.alpha", "the beat pulses on from the song before; the first time it begins with the notes",
+     0},
+    {"*/energy_halo.mat.alpha", "as the rails", 0},
+    {"*/now_bar.mat.alpha", "as the rails", 0},
+    {"*/crowd.mesh.local_xfm.z", "as the rails", 0},
+    {"*/venue.cam.local_xfm.*", "a hand holds it; which shot it is must be the same", 0},
+    {"*.spot.sphere.*", "bounds that are fitted again may be a little wider"},
+};
+
+static bool MayDiffer(const std::string& property, float songMs) {
+    return std::ranges::any_of(kMayDiffer, [&](const auto& each) {
+        return songMs < each.mUntilMs && fnmatch(each.mPattern, property.c_str(), 0) == 0;
+    });
+}
+
+void Comparison::ExpectAsNew(const std::vector<Survey>& first, const std::string& when, float songMs) {
+    for (const auto& [property, before, now] : Survey::Take().DifferencesFrom(first))
+        if (!MayDiffer(property, songMs) && mReported.insert(property).second)
+            ADD_FAILURE() << when << ", " << property << " is " << now << ", the first time " << before;
 }

@@ -6,6 +6,7 @@
 // What is hidden may look like anything, so only its scripts' properties count; and where an animation stands
 // is told by what it moves.
 
+#include <set>
 #include <string>
 #include <vector>
 
@@ -35,4 +36,15 @@ private:
     static bool IsAmong(const Value& value, const std::vector<Value>& others);
 
     std::vector<Value> mValues; // by the number of the property's name
+};
+
+// Fails for whatever is not as it was the first time, once for each property. What may differ is listed in
+// the source, with the reasons.
+class Comparison {
+public:
+    static constexpr float kNoSong = 1e30f;
+    void ExpectAsNew(const std::vector<Survey>& first, const std::string& when, float songMs = kNoSong);
+
+private:
+    std::set<std::string> mReported;
 };

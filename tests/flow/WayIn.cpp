@@ -251,6 +251,18 @@ TEST(WayIn, EveryKeyIsAnsweredWithinThreeFramesAndItsScreenComesWithinHalfASecon
     }
 }
 
+TEST(WayIn, StartTakesTheDuelThatIsSelected) {
+    MenuVisit visit;
+    visit.Plug(PadKind::Guitar, PadSource::Controller);
+    Script("{with start_panel {next.lst set_selected duel}}");
+    for (const JoypadButton button : {kConfirm, kPadDown, kPadStart}) {
+        visit.Tap(0, button);
+        visit.Frames(20);
+    }
+    visit.UntilScreen("matchmaking_screen");
+    EXPECT_EQ(Script("{gamemode get mode}").Sym(), "h2h_turns_local");
+}
+
 // On the drums, red goes back and green chooses.
 TEST(WayIn, NobodyLeavesTheGameByDrumming) {
     MenuVisit visit;
@@ -305,7 +317,8 @@ TEST(WayIn, MusicIsAsLoudAsItsOptionSaysWhateverPlaysIt) {
         Script("{profile_mgr set_music_volume " + std::to_string(volume) + "}");
         return visit.Loudness();
     };
-    for (const char* screen : {"start_screen", "credits_screen"}) {
+    for (const char* screen :
+         {"start_screen", "credits_screen", "opening_screen"}) { // the last one is a film
         visit.GotoScreen(screen);
         visit.UntilScreen(screen);
         visit.Frames(120);
@@ -350,6 +363,37 @@ TEST(WayIn, PausedCreditsStandStillInSilence) {
         EXPECT_EQ(row() == before, paused);
         EXPECT_EQ(visit.Screen(), "credits_screen");
     }
+}
+
+// What the band can't play of a group is left out, and a notice over the list says so.
+TEST(WayIn, NothingLiesBeneathTheScreenAfterANotice) {
+    MenuVisit visit;
+    AddSongWithWordsAlone();
+    visit.Plug(PadKind::Guitar, PadSource::Controller);
+    visit.Tap(0, kConfirm);
+    visit.UntilScreen("matchmaking_screen");
+    visit.Join(0);
+    visit.Tap(0, kConfirm);
+    visit.UntilScreen("song_select_screen");
+    Script("{song_offer_provider set_sort by_song}");
+    MenuVisit::Highlight("saltrope");
+    for (int row = 0; row < 9 && !Script("{song_offer_provider selection_is header}").Int(); ++row) {
+        visit.Tap(0, kPadUp);
+        visit.Frames(15);
+    }
+    visit.Tap(0, kConfirm);
+    visit.UntilScreen("incomplete_add_header_screen");
+    visit.Tap(0, kConfirm);
+    visit.UntilScreen("part_screen");
+    EXPECT_EQ(Script("{ui pushed_screens}").Int(), 0);
+
+    Script("{ui push_screen missing_parts_screen}"); // as a notice comes over a save that is under way
+    visit.UntilScreen("missing_parts_screen");
+    Script("{ui push_screen no_valid_songs_screen}");
+    visit.UntilScreen("no_valid_songs_screen");
+    visit.GotoScreen("options_screen");
+    visit.UntilScreen("options_screen");
+    EXPECT_EQ(Script("{ui pushed_screens}").Int(), 0);
 }
 
 TEST(WayIn, ASongThatCannotBeLoadedSaysSo) {
@@ -570,6 +614,10 @@ TEST(WayIn, ADuelIsForTwoOnOnePart) {
     visit.Tap(0, kConfirm);
     visit.UntilScreen("play_screen");
     EXPECT_EQ(TheGame->NumBands(), 2);
+    std::set<Symbol> tips;
+    for (int i = 0; i < 200; ++i) tips.insert(RandomContextSensitiveItem(SystemConfig("tips")));
+    EXPECT_TRUE(tips.contains("tip_duel"));
+    EXPECT_FALSE(tips.contains("tip_save")) << "nobody saves an opponent";
     visit.UntilScreen("duel_results_screen");
     visit.Frames(100);
     EXPECT_EQ(Shown("duel_results_panel", {"result.lbl"}), std::string(UserAt(1).UserName()) + " wins!");

@@ -289,11 +289,14 @@ TEST(NetPlayer, LeavesTheSession) {
     Session session;
     Player& bass = session.GetPlayer(1);
     for (const int streak : {1, 2, 12, 0, 3}) Session::Send(bass, Message("remote_streak", streak));
+    const RovuPerformer& band = *session.Rovu().MainPerformer();
+    const int asked = band.GetScoreForStars(5);
     session.mSource.Export(Message("remote_user_left", static_cast<Yrn::Object*>(session.mUsers[1])), false);
     EXPECT_FALSE(bass.IsNet());
     EXPECT_EQ(bass.GetEnabledState(), kPlayerDisconnected);
     EXPECT_TRUE(bass.IsCodaFinished());
     EXPECT_EQ(bass.GetLongestStreakInCurrentSong(), 12);
+    EXPECT_NEAR(band.GetScoreForStars(5), asked / 2, asked / 10);
     session.Autoplay({true, false});
     session.PlayTo(13);
     EXPECT_EQ(session.GetPlayer(0).GetEnergy(), 0.25f) << "no unison is left";
