@@ -14,6 +14,7 @@
 #include "net/SyncMessages.h"
 #include "net/UISyncMessages.h"
 #include "platform/Clock.h"
+#include "tests/Script.h"
 #include "tests/flow/Machines.h"
 #include "tests/flow/Meeting.h"
 #include "tests/flow/Session.h"
@@ -181,6 +182,19 @@ void LieFromNowOn(unsigned seed) {
     });
 }
 
+// The liar's own lies may hurry it past the list of songs.
+void ComeAlong(Session& game) {
+    game.Until("the parts", [&] {
+        if (game.Screen() == "song_select_screen" && ChoosesHere()) {
+            Script("{with song_select_panel {song.lst set_selected_simulate_scroll gaslight}}");
+            game.Tap(0, kPadSouth);
+            game.Frames(90);
+        }
+        return game.Screen() == "part_screen";
+    });
+    TakeParts(game);
+}
+
 // The liar is a guest. Its leader gets through the song that it chose, and keeps the band.
 void PlayWithALiar(unsigned seed) {
     const auto play = [&](bool leads) {
@@ -188,7 +202,7 @@ void PlayWithALiar(unsigned seed) {
         game.mExpectsNotices = true;
         Meet(game, leads);
         if (!leads) LieFromNowOn(seed);
-        StartSong(game);
+        leads ? StartSong(game) : ComeAlong(game);
         EXPECT_EQ(MetaPerformer::Current()->Song(), "gaslight");
         game.UntilScreen("results_screen");
         game.Frames(300);
