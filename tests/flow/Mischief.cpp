@@ -98,11 +98,11 @@ private:
         return std::make_unique<DataArrayMsg>(array);
     }
 
-    // Who plays too badly ends the song, so for a while that is not told.
+    // Whom nobody saves for long enough ends the song, so for a while no failure is told.
     Message News() {
-        constexpr int kOfTheCrowd[] = {0, 1, 4, 7};
+        constexpr int kFailure = 7;
         const int what = mNews++ % 30; // each of them soon, so also while the song loads
-        const bool endsTheSong = Contains(kOfTheCrowd, what) && (!TheGame || TheGame->GetSongMs() < 30000);
+        const bool endsTheSong = what == kFailure && (!TheGame || TheGame->GetSongMs() < 30000);
         return std::make_unique<PlayerGameplayMsg>(endsTheSong ? &mOther : &Anybody(), what, AnyNumber(),
                                                    AnyNumber(), AnyNumber());
     }
@@ -129,6 +129,7 @@ private:
             [&] { return Make<StartGameReadyMsg>(std::vector<RovuUser*>{&mSelf}); },
             [&] { return Make<StartGameOnTimeMsg>(mRandom()); },
             [&] { return Make<RestartGameMsg>(); },
+            [&] { return Make<EndGameMsg>(AnyNumber(), OneIn(2)); },
             [&] { return Make<FinishedArbitrationMsg>(mSelf.StationID()); },
             [&] { return Make<EndLockMsg>("ui_lock_step"); },
             [&] { return Lock(std::make_unique<BasicStartLockMsg>()); },
