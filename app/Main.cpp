@@ -21,7 +21,7 @@ static constexpr char kUsage[] = R"(Options:
   -widescreen      a picture of 16:9, whatever the machine is set to
   -config FILE     another main configuration of the disc
   -define NAME     a macro for the scripts
-  -log FILE        write notices, failures and what scripts print into that file
+  -log FILE        write notices, failures, names that nobody has and what scripts print into that file
   -force_cd        read loose files in the disc's folder instead of its archive
   -file_order FILE list the files of the disc there as they are opened
   -debug_arkorder  the same in the log

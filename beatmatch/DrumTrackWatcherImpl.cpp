@@ -86,8 +86,22 @@ void DrumTrackWatcherImpl::JumpHook(float) { mNextKickGem = mState.mNextCheatGem
 DrumFillTrackWatcherImpl::DrumFillTrackWatcherImpl(const TrackWatcherSetup& setup)
     : DrumTrackWatcherImpl(setup), mFills(setup.mSongData->GetDrumFillInfo(setup.mTrack)) {}
 
+void DrumFillTrackWatcherImpl::JumpHook(float now) {
+    DrumTrackWatcherImpl::JumpHook(now);
+    mFillHits = 0;
+}
+
+// Whoever left the fill before without its crash begins this one like everybody else.
+void DrumFillTrackWatcherImpl::CountFrom(int tick) {
+    FillExtent fill;
+    if (!mFills->FillExtentAtOrBefore(tick, fill) || fill.mStart == mFillStart) return;
+    mFillStart = fill.mStart;
+    mFillHits = 0;
+}
+
 void DrumFillTrackWatcherImpl::FillSwing(int tick, int slot, int gem, bool completion) {
     static const Symbol kDrumSolo("drum_solo");
+    CountFrom(tick);
     if (gem != -1 && mSongData->GetFakeHitGemsInFill()) FakeHitGem(mParent->GetNow(), gem, false);
     const bool onLane = HasSlot(mFills->LanesAt(tick), slot);
     if (onLane) {

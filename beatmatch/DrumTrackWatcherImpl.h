@@ -39,6 +39,10 @@ private:
     void FillSwing(int tick, int slot, int gem, bool completion) override;
     void CodaSwing(int tick, int slot) override { FillSwing(tick, slot, -1, false); }
 
+    void JumpHook(float now) override;
+    void CountFrom(int tick);
+
     const FillInfo* mFills;
-    int mFillHits = 0; // on the lanes of the fill in progress
+    int mFillStart = 0; // of the fill in progress
+    int mFillHits = 0;  // on its lanes
 };

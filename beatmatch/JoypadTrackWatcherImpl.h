@@ -23,6 +23,7 @@ private:
 
     void PollHook(float now) override;
     void JumpHook(float) override { mChord = {}; }
+    bool GemCanBePassed(int gem) const override { return gem != mChord.mGem; }
     void HitGemHook(float, int, bool) override { mChord = {}; }
     void TryToCompleteChord(float now, int slot);
     void MissChord(float now, int slot, int gem);

@@ -176,6 +176,7 @@ void MasterAudio::SetupChannels(const DataArray* song) {
 void MasterAudio::SetupTracks(const DataArray* song, const PlayerTrackConfigList* config) {
     const DataArray* entries = FindList(song, "tracks");
     const DataArray* methods = FindList(song, "methods");
+    const ChannelOwners owners = FindOwners(*entries, config);
     std::vector<Symbol> done;
     for (int track = 0; track < mSongData->GetNumTracks(); ++track) {
         if (config && track < config->NumTracks() && config->SourceTrack(track) != track) {
@@ -187,21 +188,40 @@ void MasterAudio::SetupTracks(const DataArray* song, const PlayerTrackConfigList
         const bool first = !Contains(done, instrument);
         DataArray* entry = first ? entries->FindArray(instrument) : nullptr;
         if (entry)
-            SetupTrack(track, entry, methods, config);
+            SetupTrack(track, entry, methods, config, owners);
         else
             mTracks.push_back(std::make_unique<TrackData>());
         done.push_back(instrument);
     }
-    for (const DataNode& entry : *entries) {
-        if (Contains(done, entry.LiteralArray()->LiteralSym(0))) continue;
+    for (const auto& [channel, owner] : owners)
+        if (!Contains(done, owner)) SetupBackgroundChannel(channel, {});
+}
+
+// Parts that were recorded together share their channels. The first of them that somebody plays on an instrument
+// has those; otherwise nobody does, since what holds more than the voice guides no singer.
+MasterAudio::ChannelOwners MasterAudio::FindOwners(const DataArray& entries,
+                                                   const PlayerTrackConfigList* config) const {
+    ChannelOwners owners;
+    for (const DataNode& entry : entries) {
+        const Symbol instrument = entry.LiteralArray()->LiteralSym(0);
         std::vector<int> channels;
         CollectIntegers(entry, channels);
-        for (int channel : channels) SetupBackgroundChannel(channel, {});
+        for (int channel : channels) {
+            const auto [place, first] = owners.try_emplace(channel, instrument);
+            if (first || place->second == instrument || IsPlayedOnInstrument(place->second, config)) continue;
+            place->second = IsPlayedOnInstrument(instrument, config) ? instrument : Symbol();
+        }
     }
+    return owners;
+}
+
+bool MasterAudio::IsPlayedOnInstrument(Symbol part, const PlayerTrackConfigList* config) const {
+    const ExtraTrackInfo info = GetExtraTrackInfo(config, part);
+    return !part.Null() && info.mPlayed && !info.mVocals;
 }
 
 void MasterAudio::SetupTrack(int track, DataArray* entry, const DataArray* methods,
-                             const PlayerTrackConfigList* config) {
+                             const PlayerTrackConfigList* config, const ChannelOwners& owners) {
     const Symbol instrument = entry->LiteralSym(0);
     const ExtraTrackInfo info = GetExtraTrackInfo(config, instrument);
     const AudioStyle style =
@@ -215,6 +235,7 @@ void MasterAudio::SetupTrack(int track, DataArray* entry, const DataArray* metho
     std::vector<int> channels;
     CollectIntegers(entry->Node(1), channels);
     for (int channel : channels) {
+        if (owners.at(channel) != instrument) continue;
         if (info.mPlayed)
             SetupTrackChannel(channel, player ? player->mSlot : 0, info);
         else

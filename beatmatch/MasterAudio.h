@@ -13,6 +13,7 @@
 #include "core/Object.h"
 
 #include <array>
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -150,12 +151,16 @@ private:
         bool mVocals = false;
     };
 
+    using ChannelOwners = std::map<int, Symbol>; // the part that each channel of the song's tracks is set up for
+
     void ReadConfig(const DataArray* config, int participants);
     bool FitsTogether(const DataArray* song) const;
     void SetupChannels(const DataArray* song);
     void SetupTracks(const DataArray* song, const PlayerTrackConfigList* config);
+    ChannelOwners FindOwners(const DataArray& entries, const PlayerTrackConfigList* config) const;
+    bool IsPlayedOnInstrument(Symbol part, const PlayerTrackConfigList* config) const;
     void SetupTrack(int track, DataArray* entry, const DataArray* methods,
-                    const PlayerTrackConfigList* config);
+                    const PlayerTrackConfigList* config, const ChannelOwners& owners);
     void SetupTrackChannel(int channel, int playerSlot, const ExtraTrackInfo& info);
     void SetupBackgroundChannel(int channel, const ExtraTrackInfo& info);
     void AddVocalFaders(FaderGroup& faders, const ExtraTrackInfo& info);

@@ -118,12 +118,14 @@ void MidiParser::SetTypeDef(DataArray* def) {
     def->FindData("use_variable_blending", mUseVariableBlending);
     def->FindData("message_self", mMessageSelf);
     def->FindData("compress", mCompress);
+    def->FindData("heard", mHeard);
     mGemHandler = def->FindArray("gem");
     mMidiHandler = def->FindArray("midi");
     mTextHandler = def->FindArray("text");
     mLyricHandler = def->FindArray("lyric");
     mIdleHandler = def->FindArray("idle");
     mAllowedNotes = def->FindArray("allowed_notes");
+    mLasting = def->FindArray("lasting");
     if (!mCompress) return;
     const DataArrayPtr place(DataNode(0));
     mEvents.Compress(BuildMessage(place, 0), mMessageType.Null() ? 1 : 2);
@@ -373,24 +375,40 @@ void MidiParser::ApplyGapRule(int previous, float start) {
 
 // ---- Playing
 
-void MidiParser::Poll() {
-    Variables& mp = Mp();
-    const float beat = TheTaskMgr.Beat();
-    mp.mParser = static_cast<Yrn::Object*>(this);
-    while (const DataEvent* next = mEvents.NextEvent(beat)) {
-        const DataEvent event = *next; // a listener may clear the list
-        const float length = std::max(0.0f, event.mEnd - beat);
-        mSentStart = event.mStart;
-        mp.mStart = event.mStart;
-        mp.mEnd = event.mEnd;
-        mp.mLength = length;
-        if (mAppendLength) event.Msg()->Node(event.Msg()->Size() - 1) = length;
-        if (mMessageSelf)
-            HandleType(event.Msg());
-        else
-            Export(event.Msg(), false);
-        mp.mData = 0;
+void MidiParser::Reset(float beat) {
+    mEvents.Reset(beat);
+    mMissed.clear();
+    for (int name = 1; mLasting && name < mLasting->Size(); ++name) {
+        int event = mEvents.FindStartFromBack(beat);
+        while (event >= 0 && mEvents.Event(event)->Msg()->Sym(1) != mLasting->Sym(name)) --event;
+        if (event >= 0 && mEvents.Start(event) < beat) mMissed.push_back(event);
     }
+    std::ranges::sort(mMissed);
+}
+
+float MidiParser::Now() const { return mHeard ? TheTaskMgr.HeardBeat() : TheTaskMgr.Beat(); }
+
+void MidiParser::Poll() {
+    Mp().mParser = static_cast<Yrn::Object*>(this);
+    for (const int event : std::exchange(mMissed, {}))
+        if (event < mEvents.Size()) SendEvent(*mEvents.Event(event));
+    while (const DataEvent* next = mEvents.NextEvent(Now())) SendEvent(*next);
+}
+
+// It is a copy, because a listener may clear the list.
+void MidiParser::SendEvent(DataEvent event) {
+    Variables& mp = Mp();
+    const float length = std::max(0.0f, event.mEnd - Now());
+    mSentStart = event.mStart;
+    mp.mStart = event.mStart;
+    mp.mEnd = event.mEnd;
+    mp.mLength = length;
+    if (mAppendLength) event.Msg()->Node(event.Msg()->Size() - 1) = length;
+    if (mMessageSelf)
+        HandleType(event.Msg());
+    else
+        Export(event.Msg(), false);
+    mp.mData = 0;
 }
 
 float MidiParser::PreviewEnd(float beats) const {

@@ -43,7 +43,7 @@ public:
 
     // Playing
     void Poll();
-    void Reset(float beat) { mEvents.Reset(beat); }
+    void Reset(float beat); // after a jump: what was said last, and lasts, comes again
 
 private:
     struct Note {
@@ -85,6 +85,9 @@ private:
     float GapBefore(float start, float gap) const;
     void ApplyGapRule(int previous, float start);
 
+    float Now() const; // the beat that the messages go by
+    void SendEvent(DataEvent event);
+
     // Script messages that take more than a call
     DataNode OnAddMessage(Args args);
     DataNode OnAddMessageSE(Args args);
@@ -106,11 +109,13 @@ private:
     DataArray* mLyricHandler = nullptr;
     DataArray* mIdleHandler = nullptr;
     DataArray* mAllowedNotes = nullptr;
+    DataArray* mLasting = nullptr; // the messages that hold until the next of their name
     bool mInverted = false;
     bool mAppendLength = false;
     bool mUseVariableBlending = false;
     bool mMessageSelf = false;
     bool mCompress = false;
+    bool mHeard = false; // the messages begin sounds, and are sent in time for them
 
     // Rules for the events, in beats, set by scripts
     bool mZeroLength = false;
@@ -135,5 +140,6 @@ private:
     float mIdleTime = 0;       // the start of the event being added
     int mIdleIndex = -1;       // the event before it
 
-    float mSentStart = 0; // of the event being sent
+    float mSentStart = 0;     // of the event being sent
+    std::vector<int> mMissed; // lasting events that a jump has passed, to be sent with the next poll
 };

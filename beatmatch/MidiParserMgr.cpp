@@ -1,6 +1,7 @@
 #include "beatmatch/MidiParserMgr.h"
 
 #include "beatmatch/SongData.h"
+#include "beatmatch/SongParser.h"
 #include "beatmatch/TimeConversion.h"
 #include "core/Config.h"
 #include "core/DataFile.h"
@@ -26,9 +27,12 @@ MidiParserMgr::~MidiParserMgr() {
     if (TheMidiParserMgr == this) TheMidiParserMgr = nullptr;
 }
 
+// Of a song in harmonies, only those tracks are read: the first is the lead singer's then.
 template <class Call> void MidiParserMgr::ForParsersOfTrack(Call call) const {
+    static const Symbol kLead("PART VOCALS"), kLeadInHarmony(kDefaultHarmonyTrackname);
+    const Symbol alias = mTrackName == kLeadInHarmony ? kLead : mTrackName;
     for (MidiParser* parser : MidiParser::Parsers())
-        if (parser->TrackName() == mTrackName) call(parser);
+        if (parser->TrackName() == mTrackName || parser->TrackName() == alias) call(parser);
 }
 
 // ---- Reading the chart

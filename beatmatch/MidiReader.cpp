@@ -239,8 +239,7 @@ void MidiReader::ReadMeta(int tick) {
 void MidiReader::ReadText(int tick, unsigned char type, int length) {
     char text[kMaxText + 1] = {};
     mStream.Read(text, std::min(length, kMaxText));
-    mTextIsUTF8 = mKatakana && (type == kMidiText || type == kMidiLyric) && strchr(text, '@');
-    if (mTextIsUTF8)
+    if (mKatakana && (type == kMidiText || type == kMidiLyric) && strchr(text, '@'))
         mReceiver.OnText(tick, RomajiToKatakana(text, *mKatakana).c_str(), type);
     else
         mReceiver.OnText(tick, text, type);

@@ -83,8 +83,6 @@ public:
     bool Failed() const { return mFailed; }
     const char* GetFilename() const { return mName.c_str(); }
     const MeasureMap& GetMeasureMap() const { return *mMeasureMap; }
-    // Whether the text being delivered is UTF-8 already; others have one byte a character.
-    bool IsTextUTF8() const { return mTextIsUTF8; }
 
 private:
     enum class State { kFileHeader, kTrackHeader, kEvents, kDone };
@@ -134,5 +132,4 @@ private:
     const std::shared_ptr<MeasureMap> mMeasureMap;
 
     const DataArray* mKatakana = nullptr; // only in Japanese
-    bool mTextIsUTF8 = false;
 };

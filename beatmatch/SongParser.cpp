@@ -1,5 +1,6 @@
 #include "beatmatch/SongParser.h"
 
+#include "beatmatch/ChartReport.h"
 #include "beatmatch/MeasureMap.h"
 #include "beatmatch/SongParserSink.h"
 #include "core/BinStream.h"
@@ -15,6 +16,28 @@ const char* const kHarmonyTracknameStem = "HARM";
 const char* const kDefaultHarmonyTrackname = "HARM1";
 
 namespace {
+
+// The tempos of all tracks: programs write them where they like. The first track's hold over others of their ticks.
+struct TempoLister : MidiReceiver {
+    TempoLister(BinStream& stream, const char* fileName) {
+        MidiReader reader(stream, *this, fileName);
+        reader.ReadAllTracks();
+        if (mTempos.empty() && !reader.Failed())
+            ReportChart("%s: no tempo, so it plays at 120 beats a minute", fileName);
+    }
+    void OnNewTrack(unsigned char track) override { mTrack = track; }
+    void OnEndOfTrack() override {}
+    void OnAllTracksRead() override {}
+    void OnMidiMessage(int, unsigned char, unsigned char, unsigned char) override {}
+    void OnText(int, const char*, unsigned char) override {}
+    void OnTempo(int tick, int microseconds) override {
+        const auto [place, isNew] = mTempos.try_emplace(tick, microseconds);
+        if (!isNew && mTrack == 0) place->second = microseconds;
+    }
+
+    std::map<int, int> mTempos; // microseconds a quarter note, by tick
+    int mTrack = 0;
+};
 
 constexpr int kEventsPerPoll = 20;
 constexpr char kPartStem[] = "PART ";
@@ -88,6 +111,7 @@ void SongParser::ReadMidiFile(BinStream& stream, const char* fileName, const Dat
     mDrumTrainer = strstr(fileName, "drum_trainer") != nullptr;
     std::vector<Symbol> trackNames;
     MidiTrackLister(trackNames, stream);
+    mTempos = TempoLister(stream, fileName).mTempos;
     AnalyzeTrackList(trackNames, songTracks);
     mTrack = -1;
     mPass = Pass::kBeats;
@@ -191,9 +215,11 @@ void SongParser::SetMidiReader(MidiReader* reader) {
     for (MidiReceiver* receiver : mReceivers) receiver->SetMidiReader(reader);
 }
 
-void SongParser::OnAcceptMaps(std::shared_ptr<TempoMap> tempoMap, std::shared_ptr<MeasureMap> measureMap) {
+void SongParser::OnAcceptMaps(std::shared_ptr<TempoMap>, std::shared_ptr<MeasureMap> measureMap) {
+    const auto tempoMap = std::make_shared<MultiTempoTempoMap>();
+    for (const auto& [tick, microseconds] : mTempos) tempoMap->AddTempoInfoPoint(tick, microseconds);
     SetTheTempoMap(tempoMap.get());
-    mTempoMap = std::move(tempoMap);
+    mTempoMap = tempoMap;
     mMeasureMap = std::move(measureMap);
 }
 
@@ -203,22 +229,23 @@ void SongParser::OnNewTrack(unsigned char track) {
     mMidiTrack = track;
     mTrackName = Symbol();
     mReading = Reading::kNothing;
+    mIsHeard = track != 0 || mPass == Pass::kOthers;
 }
 
-// The first track, which carries the tempo, is read in every pass.
-bool SongParser::IsReadInThisPass(Symbol name) const {
-    if (mMidiTrack == 0) return true;
+bool SongParser::IsForThisPass(Symbol name) const {
     if (name == kBeatTrack) return mPass == Pass::kBeats;
     if (!IsInstrumentTrack(name.Str())) return mPass == Pass::kOthers;
     return mPass == Pass::kInstruments && !mPartRead && name == mParts[mPart].mTrackName;
 }
 
+// The first track, whose end brings the maps, is read in every pass, but heard in its own alone.
 bool SongParser::OnTrackName(Symbol name) {
-    if (!IsReadInThisPass(name)) {
-        SkipCurrentTrack();
+    mTrackName = name;
+    mIsHeard = IsForThisPass(name);
+    if (!mIsHeard) {
+        if (mMidiTrack != 0) SkipCurrentTrack();
         return false;
     }
-    mTrackName = name;
     if (mPass == Pass::kInstruments && name == mParts[mPart].mTrackName)
         StartInstrumentTrack(mParts[mPart]);
     else if (name == kBeatTrack && mPass == Pass::kBeats)
@@ -255,6 +282,7 @@ void SongParser::OnMidiMessage(int tick, unsigned char status, unsigned char dat
     } else if (mReading == Reading::kBeats && on && (data1 == kDownbeatNote || data1 == kBeatNote)) {
         mSink.AddBeat(tick, data1 == kDownbeatNote);
     }
+    if (!mIsHeard) return;
     for (MidiReceiver* receiver : mReceivers) receiver->OnMidiMessage(tick, status, data1, data2);
 }
 
@@ -262,19 +290,20 @@ void SongParser::OnText(int tick, const char* text, unsigned char type) {
     text = SkipSpace(text);
     const bool playable = mReading == Reading::kInstrument || mReading == Reading::kVocals;
     if (type == kMidiTrackName) {
-        if (mTrackName.Null() && !OnTrackName(text)) return;
+        if (!mTrackName.Null() || !OnTrackName(text)) return; // only the first name counts
     } else if (playable && *text == '[') {
         OnCommand(tick, text + 1);
     } else if (playable && InBounds(tick)) {
         OnLyric(tick, text);
     }
+    if (!mIsHeard) return;
     for (MidiReceiver* receiver : mReceivers) receiver->OnText(tick, text, type);
 }
 
 void SongParser::OnLyric(int tick, const char* text) {
     mSink.AddLyricEvent(mTrack, tick, text);
     if (mReading != Reading::kVocals) return;
-    const Lyric lyric = {text, tick, mReader->IsTextUTF8()};
+    const Lyric lyric = {text, tick};
     StartSungNote(tick, 0, &lyric);
 }
 

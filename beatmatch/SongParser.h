@@ -11,6 +11,7 @@
 #include "beatmatch/VocalNote.h"
 
 #include <array>
+#include <map>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -80,7 +81,6 @@ private:
     struct Lyric {
         String mText;
         int mTick = -1;
-        bool mUTF8 = false;
     };
     // A sung note is put together from a pitch and a lyric of the same tick.
     struct NoteInProgress {
@@ -100,7 +100,7 @@ private:
     bool IsChosen(const PartInfo& part, const std::vector<PartInfo>& candidates) const;
     void StartPass();
     void AdvancePass();
-    bool IsReadInThisPass(Symbol name) const;
+    bool IsForThisPass(Symbol name) const;
     bool OnTrackName(Symbol name); // false when the track is skipped
     void StartInstrumentTrack(const PartInfo& part);
     void Reset();
@@ -139,6 +139,7 @@ private:
 
     InternalSongParserSink& mSink;
     std::shared_ptr<TempoMap>& mTempoMap;
+    std::map<int, int> mTempos; // of all tracks: microseconds a quarter note, by tick
     std::shared_ptr<MeasureMap>& mMeasureMap;
     std::vector<MidiReceiver*> mReceivers;
 
@@ -154,6 +155,7 @@ private:
     bool mDrumTrainer = false; // its charts are drum charts throughout
     int mTrack = -1;           // counts the instrument tracks
     int mMidiTrack = -1;       // counts all tracks of the file
+    bool mIsHeard = false;     // the receivers get what it holds, once in all passes
 
     // Configuration
     int mNumDifficulties;

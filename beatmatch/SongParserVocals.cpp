@@ -100,13 +100,12 @@ void SongParser::TakeLyric(const Lyric& lyric) {
         if (mark == '%') note.mPercentMarked = true;
         text.erase(text.length() - 1);
     }
-    if (lyric.mUTF8) {
-        note.mLyric = text;
-    } else {
+    if (!IsUTF8(text.c_str())) { // older charts have a byte for each letter
         char utf8[256];
         ASCIItoUTF8(utf8, sizeof utf8, text.c_str());
-        note.mLyric = utf8;
+        text = utf8;
     }
+    note.mLyric = text;
     mSung.mHasLyric = true;
 }
 

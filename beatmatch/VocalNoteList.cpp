@@ -9,6 +9,7 @@
 #include "core/TempoMap.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace {
 
@@ -91,6 +92,7 @@ void VocalNoteList::NotesDone(const TempoMap& tempoMap, bool main) {
     VocalPhrase& last = mPhrases.back();
     if (last.mDurationTicks == -1) // the chart never closed it
         last.mDurationTicks = mNotes.empty() ? 0 : std::max(0, mNotes.back().EndTick() - last.mTick);
+    ShareUndividedPhrases();
     if (main) {
         VocalPhrase lead;
         const int first = mPhrases.front().mTick;
@@ -210,6 +212,15 @@ void VocalNoteList::DeterminePhraseTimes(const TempoMap& tempoMap) {
         phrase.mMs = tempoMap.TickToTime(static_cast<float>(phrase.mTick));
         phrase.mDurationMs = tempoMap.TickToTime(static_cast<float>(previousEnd)) - phrase.mMs;
     }
+}
+
+// Many charts mark every phrase for the first singer, and none for a second: then singers don't take turns.
+void VocalNoteList::ShareUndividedPhrases() {
+    constexpr uint8_t kEverybody = 0xFF;
+    uint8_t players = 0;
+    for (const VocalPhrase& phrase : mPhrases) players |= phrase.mPlayers;
+    if (std::has_single_bit(players))
+        for (VocalPhrase& phrase : mPhrases) phrase.mPlayers = kEverybody;
 }
 
 void VocalNoteList::AssignPhrases() {

@@ -60,6 +60,7 @@ private:
     void SharePitchRange();
     void PlaceTambourineGems();
     void DeterminePhraseTimes(const TempoMap& tempoMap);
+    void ShareUndividedPhrases();
     void AssignPhrases();
     void DetermineFreestyleSections();
     String Tick(int tick) const;

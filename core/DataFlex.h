@@ -31,6 +31,7 @@ public:
 
     ScriptToken Next();
     int Line() const { return mLine; }
+    size_t Position() const { return mAt; } // behind the token last read
 
     // The token last read: as written, and its value.
     std::string_view Text() const { return mToken; }
@@ -48,7 +49,7 @@ private:
     bool SkipComment(size_t wordLength);
 
     const std::string mText;
-    size_t mAt = 0;
+    size_t mAt = mText.starts_with("\uFEFF") ? 3 : 0; // some editors begin with a mark of the text's encoding
     int mLine = 1;
     ScriptToken mKind = ScriptToken::kEnd;
     std::string_view mToken;

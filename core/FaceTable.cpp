@@ -26,10 +26,8 @@ template <class Line> void Table<Line>::BuildIndex() const {
 
 template <class Line> inline const Line* Table<Line>::Find(Symbol name) const {
     if (mIndex.empty()) BuildIndex();
-    if constexpr (std::is_same_v<Line, PropertyLine>) {
-        if (name.Null())
-            for (const Line& line : mLines) OfferPropertyName(line.name);
-    }
+    if (name.Null())
+        for (const Line& line : mLines) OfferName(line.name);
     return SlotOf(name).line;
 }
 

@@ -1,6 +1,7 @@
 #include "core/PropNames.h"
 
 #include "core/Contains.h"
+#include "core/Msg.h"
 #include "core/Object.h"
 
 static std::vector<Symbol>* sNames = nullptr;
@@ -17,6 +18,14 @@ std::vector<Symbol> PropertyNames(Yrn::Object& object, const DataArray& path) {
     return names;
 }
 
-void OfferPropertyName(Symbol name) {
+std::vector<Symbol> MessageNames(Yrn::Object& object) {
+    std::vector<Symbol> names;
+    sNames = &names;
+    object.Offer(Message(Symbol()));
+    sNames = nullptr;
+    return names;
+}
+
+void OfferName(Symbol name) {
     if (sNames && !Contains(*sNames, name)) sNames->push_back(name);
 }

@@ -1,5 +1,5 @@
 #pragma once
-// Which properties an object shows, for tests and tools that go through all of them.
+// Which properties an object shows and which messages it answers, for tests and tools that go through them all.
 
 #include "core/DataArray.h"
 
@@ -9,5 +9,7 @@
 // lists name nothing.
 std::vector<Symbol> PropertyNames(Yrn::Object& object, const DataArray& path);
 
+std::vector<Symbol> MessageNames(Yrn::Object& object);
+
 // Whoever resolves names calls this with each one that it knows when it is asked for the empty name.
-void OfferPropertyName(Symbol name);
+void OfferName(Symbol name);

@@ -34,7 +34,7 @@ bool SyncParts(std::initializer_list<Part> parts, DataNode& value, DataArray* pa
     const Symbol name = path->Sym(index);
     for (const Part& part : parts) {
         if (name == part.name) return PropSync(*part.field, value, path, index + 1, op);
-        if (name.Null()) OfferPropertyName(part.name);
+        if (name.Null()) OfferName(part.name);
     }
     return false;
 }

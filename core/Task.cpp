@@ -165,6 +165,13 @@ void TaskMgr::SetSecondsAndBeat(float seconds, float beat, bool reset) {
     mTimelines[kTaskBeats].SetTime(beat, reset);
 }
 
+// By the song's position, which is known before the clocks are set: whoever is polled in between would begin
+// each sound a frame late.
+float TaskMgr::HeardBeat() const {
+    const float ms = TheTempoMap->TickToTime(mSongPos.mTotalTick) - 1000 * mAVOffset;
+    return TheBeatMap->Beat(WholeTick(TheTempoMap->TimeToTick(ms)));
+}
+
 void TaskMgr::ResetTaskTime(float time) {
     mTimelines[kTaskSeconds].Shift(time);
     mTimelines[kTaskBeats].Shift(time);

@@ -55,7 +55,9 @@ class TaskMgr : public virtual Yrn::Object {
     OBJECT_MIXIN(TaskMgr, "TaskMgr");
 
 public:
-    // The song's seconds as they are heard, or as they were set.
+    // Two moments of the song at once: the one that is set, which all that is shown goes by, and the one whose
+    // sound is mixed now. What has to be heard at a moment of the song begins when kHeard comes to it; how
+    // late the player sees and hears is in the offset.
     enum TimeReference { kHeard = 0, kSet = 1 };
 
     void Init();
@@ -74,6 +76,7 @@ public:
     }
     float DeltaSeconds() const { return DeltaTime(kTaskSeconds); }
     float Beat() const { return Time(kTaskBeats); }
+    float HeardBeat() const; // the beat of Seconds(kHeard)
     float DeltaBeat() const { return DeltaTime(kTaskBeats); }
     float UISeconds() const { return Time(kTaskUISeconds); }
     float DeltaUISeconds() const { return DeltaTime(kTaskUISeconds); }
@@ -92,6 +95,7 @@ public:
     }
     void ResetTaskTime(float time); // of the song's clocks; tasks keep what they still have to wait
 
+    // By how much the song's clocks are ahead of its sound. Whoever sets them sets it.
     void SetAVOffset(float seconds) { mAVOffset = seconds; }
     float AVOffset() const { return mAVOffset; }
     const SongPos& GetSongPos() const { return mSongPos; }

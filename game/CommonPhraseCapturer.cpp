@@ -25,7 +25,7 @@ void CommonPhraseCapturer::Reset() {
 }
 
 void CommonPhraseCapturer::Reopen() {
-    if (mUnisonShown) TheTrackPanel->UnisonEnd();
+    TheTrackPanel->UnisonEnd();
     const unsigned absent = mAbsentTracks;
     *this = CommonPhraseCapturer();
     mAbsentTracks = absent;
@@ -71,22 +71,20 @@ void CommonPhraseCapturer::HandlePhraseNote(GemPlayer* player, int track, int ge
         HitLastGem(player, phrase, track);
 }
 
-// The band sees a unison from the first gem that anybody plays of it until everybody came to their last.
+// The band sees a unison from the first gem that anybody plays of it until everybody came to their last, or
+// until the next one: whoever fails or leaves in the midst never comes to an end. Ids rise with the song.
 void CommonPhraseCapturer::ShowUnison(int phrase, int track, int gem) {
     const std::vector<int>& ids = TheSongDB->GetPhraseIDs(track);
-    if (gem + 1 == static_cast<int>(ids.size()) || ids[gem + 1] != phrase) {
-        mTracksAtEnd |= TrackBit(track);
-        if ((ComputeTracks(phrase, track) & ~mTracksAtEnd) == 0) {
-            TheTrackPanel->UnisonEnd();
-            mTracksAtEnd = 0;
-            mUnisonShown = false;
-        }
-    }
-    if ((gem == 0 || ids[gem - 1] != phrase) && phrase != mShownPhrase && !mUnisonShown) {
+    const bool first = gem == 0 || ids[gem - 1] != phrase;
+    const bool last = gem + 1 == static_cast<int>(ids.size()) || ids[gem + 1] != phrase;
+    if (first && phrase > mShownPhrase) {
         TheTrackPanel->UnisonStart();
-        mUnisonShown = true;
         mShownPhrase = phrase;
+        mTracksAtEnd = 0;
     }
+    if (!last || phrase != mShownPhrase) return;
+    mTracksAtEnd |= TrackBit(track);
+    if ((ComputeTracks(phrase, track) & ~mTracksAtEnd) == 0) TheTrackPanel->UnisonEnd();
 }
 
 // From the phrase's last gem back to its first, none may be left that the player should have dealt with.

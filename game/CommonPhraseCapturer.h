@@ -49,7 +49,6 @@ private:
 
     std::vector<PhraseState> mPhrases; // grown as phrases turn up
     unsigned mAbsentTracks = 0;        // whose players are failed or gone
-    unsigned mTracksAtEnd = 0;         // of the unison being shown
-    bool mUnisonShown = false;
-    int mShownPhrase = -1;
+    int mShownPhrase = -1;             // the latest unison
+    unsigned mTracksAtEnd = 0;         // of it
 };

@@ -36,6 +36,12 @@ const Messages<Game> Game::kMessages = {
     {"set_paused", &Game::SetPaused},
     {"jump", &Game::Jump},
     {"song_ms", &Game::GetSongMs},
+    // Where the first player is, who may see and hear the song later than it is played
+    {"judged_ms",
+     [](Game& game) {
+         const Player* const player = game.GetActivePlayer(0);
+         return game.GetSongMs() + game.GetSongToTaskMgrMs() + (player ? player->GetSyncOffset() : 0);
+     }},
     {"music_speed", &Game::GetMusicSpeed},
     {"set_music_speed", &Game::SetMusicSpeed},
     {"num_bands", &Game::NumBands},
@@ -59,7 +65,9 @@ Game::Game() : mSong(TheSetlist->Song()), mSongData(std::make_unique<SongData>()
     mMaster = std::make_unique<BeatMaster>(mSongData.get(), TheRovuUserMgr->GetNumParticipants());
     mMaster->RegisterSink(*this);
     TheGameConfig->ConfigureTracks(mSong);
-    if (TheSynth) TheSynth->GetMicClientMapper()->SetNumberOfPlayers(TheRovuUserMgr->CountLocalSingers());
+    // Where nobody sings, the next duel's singers share out the microphones as the mode says.
+    const int singers = TheRovuUserMgr->CountLocalSingers();
+    if (TheSynth && singers > 0) TheSynth->GetMicClientMapper()->SetNumberOfPlayers(singers);
     CreateBands();
 }
 
@@ -68,6 +76,7 @@ Game::~Game() {
     mBands.clear();
     mMaster.reset();
     TheGame = nullptr;
+    TheProfiles->OnGameChanged();
 }
 
 // One band of everybody, or one a user when the mode has them play against each other.
@@ -140,7 +149,7 @@ void Game::PostLoad() {
     if (!TheGameMode->Has("is_rovu_arrangement") && !mPlayers.empty())
         mMaster->SetWatchedTrack(mPlayers[0]->GetTrackNum());
     GetAudio()->SetStereo(true);
-    TheProfiles->OnGameLoaded();
+    TheProfiles->OnGameChanged();
 }
 
 // The instruments know how long the free part of the coda is, and tell the singers.
@@ -269,16 +278,16 @@ void Game::SetMusicSpeed(float speed) {
 
 // ---- Time
 
-// Practising slowly, the players have other delays.
+// Practising slowly, the players have other delays; and less of the song goes by in each.
 float Game::GetSongToTaskMgrMs() const {
     static constexpr struct {
         float mAbove;
         int mContext;
     } kContexts[] = {{0.95f, 0}, {0.85f, 3}, {0.75f, 4}, {0.65f, 5}, {0, 0}};
-    if (!TheGameMode->Has("is_practice")) return TheProfiles->GetSongToTaskMgrMs(0);
     const auto* context = kContexts;
-    while (context->mAbove > 0 && mMusicSpeed <= context->mAbove) ++context;
-    return TheProfiles->GetSongToTaskMgrMs(context->mContext);
+    while (TheGameMode->Has("is_practice") && context->mAbove > 0 && mMusicSpeed <= context->mAbove)
+        ++context;
+    return TheProfiles->GetSongToTaskMgrMs(context->mContext) * mMusicSpeed;
 }
 
 ExtentMs Game::AdjustForVocalPhrases(const ExtentMs& extent) const {

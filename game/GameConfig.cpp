@@ -3,6 +3,7 @@
 #include "beatmatch/TimeConversion.h"
 #include "core/Config.h"
 #include "core/Dir.h"
+#include "core/Slip.h"
 #include "core/TempoMap.h"
 #include "game/Game.h"
 #include "game/GameHost.h"
@@ -27,13 +28,25 @@ const Messages<GameConfig> GameConfig::kMessages = {
     {"section_name",
      [](GameConfig&, Args args) { return TheSongDB ? TheSongDB->GetSectionName(args.Int(0)) : Symbol(); }},
     {"find_section",
-     [](GameConfig&, Args args) { return TheSongDB ? TheSongDB->FindSection(args.Sym(0)) : -1; }},
+     [](GameConfig&, Args args) {
+         const int section = TheSongDB ? TheSongDB->FindSection(args.Sym(0)) : -1;
+         if (section == -1) ReportSlip("the song has no section %s", args.Sym(0).Str());
+         return section;
+     }},
     {"section_start",
      [](GameConfig& config, Args args) { return config.GetSectionBounds(args.Int(0)).start; }},
     {"section_end", [](GameConfig& config, Args args) { return config.GetSectionBounds(args.Int(0)).end; }},
+    // Where practice ends, in milliseconds. Singers end the phrase that they are in.
+    {"practice_end",
+     [](GameConfig& config, Args args) {
+         const ExtentMs bounds = config.GetPracticeBounds();
+         return args.Bool(0) && TheGame ? std::max(bounds.end, TheGame->AdjustForVocalPhrases(bounds).end)
+                                        : bounds.end;
+     }},
     // Where practice begins, or ends, for singers: with a phrase.
     {"sung_tick",
      [](GameConfig& config, Args args) {
+         if (!TheGame) return 0;
          const ExtentMs sung = TheGame->AdjustForVocalPhrases(config.GetPracticeBounds());
          return WholeTick(MsToTick(args.Bool(0) ? sung.end : sung.start));
      }},

@@ -50,7 +50,7 @@ public:
     virtual bool IsSongUnlocked(Symbol) const { return true; }
     virtual GameplayOptions* GetGameplayOptions(const RovuUser&) { return nullptr; } // null: the user's own
     virtual int GetSliderStepCount() const { return 12; }                            // of a volume slider
-    virtual void OnGameLoaded() {} // a game stands, and takes the volumes and sync offsets
+    virtual void OnGameChanged() {} // a game stands, and takes the volumes; or it is gone
 };
 
 class SessionHost {

@@ -8,6 +8,8 @@
 #include "system/Joypad.h"
 #include "ui/UI.h"
 
+#include <utility>
+
 GamePanel* TheGamePanel = nullptr;
 
 const Messages<GamePanel> GamePanel::kMessages = {
@@ -87,8 +89,10 @@ void GamePanel::Unload() {
 
 void GamePanel::Enter() {
     mNumMics = TheSynth->NumConnectedMics();
-    for (const LocalRovuUser* user : TheRovuUserMgr->GetLocalParticipants())
+    for (const LocalRovuUser* user : TheRovuUserMgr->GetLocalParticipants()) {
         mHandsFree[user->GetSlot()] = user->GetTrackType() == kTrackVocals && !user->IsJoypadConnected();
+        if (user->IsJoypadConnected()) mSources[user->GetSlot()] = PadsSource(user->GetPadNum());
+    }
     HeldButtonPanel::Enter();
     if (mPlay.HasSongFailed())
         Offer(Message("song_unplayable"));
@@ -105,7 +109,25 @@ bool GamePanel::LacksController(LocalRovuUser* user) const {
     return user && user->IsParticipating() && !user->TakeUpInstrument() && !mHandsFree[user->GetSlot()];
 }
 
+// Whoever plays on with something else has the own controller back once it is plugged in, on whichever pad.
+void GamePanel::GiveBack(LocalRovuUser* spare) const {
+    if (!spare || spare->IsParticipating()) return;
+    const PadSource source = PadsSource(spare->GetPadNum());
+    for (LocalRovuUser* user : TheRovuUserMgr->GetLocalParticipants()) {
+        const bool isOwn = mSources[user->GetSlot()] == source;
+        const bool fits =
+            source != PadSource::Instrument || spare->ConnectedControllerType() == user->GetControllerType();
+        if (isOwn && fits && user->IsJoypadConnected() && PadsSource(user->GetPadNum()) != source)
+            return JoypadSwapUsers(user, spare);
+    }
+}
+
 LocalRovuUser* GamePanel::CheckInstruments() {
+    for (int pad = 0; pad < kNumPads; ++pad) {
+        const bool isThere = JoypadIsConnectedPadNum(pad);
+        if (!std::exchange(mPadsThere[pad], isThere) && isThere)
+            GiveBack(TheRovuUserMgr->GetLocalRovuUser(TheUserMgr->GetLocalUserFromPadNum(pad)));
+    }
     int mics = 0; // that singers have so far
     for (LocalRovuUser* user : TheRovuUserMgr->GetLocalParticipants()) {
         if (user->IsAutoplay()) continue;

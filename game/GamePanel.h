@@ -39,6 +39,7 @@ private:
     bool LacksController(LocalRovuUser* user) const;
     // Who cannot play on, or null. A controller that has come back is the instrument again.
     LocalRovuUser* CheckInstruments();
+    void GiveBack(LocalRovuUser* spare) const;
     // The pad of somebody who doesn't play takes the place of one that was lost. False when none was.
     bool StandIn(LocalRovuUser* spare);
     DataNode OnGameEnded(Args args);
@@ -46,8 +47,10 @@ private:
     Play mPlay{*this};
     int mMountTriesLeft = 0; // while the song waits for its download
     int mNumMics = 0;        // that the singers began with
+    bool mPadsThere[kNumPads] = {};
 
     // By slot
+    PadSource mSources[RovuUserMgr::kNumSlots] = {}; // of the controllers that the players began with
     bool mHandsFree[RovuUserMgr::kNumSlots] = {}; // a singer who began without a controller, and misses none
     TrackDisplay mNoTracks[RovuUserMgr::kNumSlots]; // for players whose tracks nobody shows
 };

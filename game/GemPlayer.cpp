@@ -55,7 +55,6 @@ GemPlayer::GemPlayer(RovuUser* user, BeatMaster* conductor, Ruza* band, int trac
                                       TheGameConfig->GetController(user), &TheSongDB->GetData(), SongAudio(),
                                       SystemConfig("beatmatcher"), conductor);
     mMatcher->RegisterSink(*this);
-    SetSyncOffset(TheProfiles->GetSyncOffset(user->GetPad()));
     mMatcher->DrivePitchBendExternally(IsNet());
     mMatcher->EnableWhammy(TheGameMode->Has("enable_whammy"));
     ResetController(true);
@@ -141,8 +140,9 @@ void GemPlayer::HookupTrack() {
 
 void GemPlayer::Poll(float now, const SongPos& position) {
     if (IsLost()) return;
-    SetSyncOffset(TheProfiles->GetSyncOffset(GetUser()->GetPad()));
+    mMatcher->SetSyncOffset(GetSyncOffset());
     mJustUnpaused = false;
+    FollowController();
     mMatcher->Poll(now);
     PollWhammyEnergy(position);
     if (mController && mController->IsDisabled() && TheGame->AllowInput() && IsEnabled() && !ReachedEnd())
@@ -224,10 +224,9 @@ void GemPlayer::SetAutoplay(bool autoplay) {
     mMatcher->SetAutoplay(autoplay);
 }
 
-void GemPlayer::SetSyncOffset(float ms) { mMatcher->SetSyncOffset(ms); }
-
+// Whoever has failed plays nothing before somebody brings them back.
 void GemPlayer::EnableController() {
-    if (mController) mController->Disable(false);
+    if (mController) mController->Disable(!IsEnabled());
 }
 
 void GemPlayer::DisableController() {
@@ -235,6 +234,7 @@ void GemPlayer::DisableController() {
 }
 
 void GemPlayer::ResetController(bool disabled) {
+    disabled |= !IsEnabled();
     const Symbol type = TheGameConfig->GetController(GetUser());
     const bool lefty = GetUser()->GetGameplayOptions()->GetLefty();
     if (mController && type == mControllerType && mController->IsLefty() == lefty)
@@ -250,6 +250,13 @@ void GemPlayer::ResetController(bool disabled) {
     if (!mController) return;
     mController->SetDrumTrack(GetTrackType() == kTrackDrum);
     mController->UseAlternateMapping(alternate);
+}
+
+// Another kind of controller may have come in the place of a lost one.
+void GemPlayer::FollowController() {
+    const int pad = GetUser()->GetPad();
+    if (JoypadIsConnectedPadNum(pad) && JoypadControllerTypePadNum(pad) != mControllerType)
+        ResetController(mController && mController->IsDisabled());
 }
 
 void GemPlayer::UpdateLeftyFlip() {

@@ -46,7 +46,6 @@ public:
     void SetAutoplay(bool autoplay) override;
     bool IsAutoplay() const override { return mMatcher->IsAutoplay(); }
     void SetAutoOn(bool on) override { mMatcher->SetAutoOn(on); }
-    void SetSyncOffset(float ms) override;
     void EnableController() override;
     void DisableController() override;
     void ResetController(bool disabled) override;
@@ -197,6 +196,7 @@ private:
     void OnRemoteFillHit(int lane, int fillHits, bool inCoda);
     void OnRemoteWhammy(float value);
     void OnRefreshTrackButtons();
+    void FollowController();
 
     std::unique_ptr<BeatMatchController> mController;
     Symbol mControllerType;
@@ -225,7 +225,7 @@ private:
     static constexpr int kNoEffect = LocalRovuUser::kFxPositions - 1;
     std::unique_ptr<GuitarFx> mGuitarFx;
     int mEffectSwitch = kNoEffect;
-    int mAppliedEffect = kNoEffect;
+    int mAppliedEffect = -1; // the guitarist before has left one
     bool mEffectCoreOn = false;
     FxSendPitchShift* mPitchShift = nullptr; // the synth's
 

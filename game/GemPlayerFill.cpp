@@ -38,7 +38,7 @@ bool GemPlayer::InFillNow() const {
 void GemPlayer::FillSwing(int, int fillHits, int slot, int tick, bool, bool) {
     constexpr int kBeyondReady = 100;
     if (IsNet()) return;
-    mStats.SetFillCount(mStats.mFillHitCount + 1);
+    if (!InCoda()) mStats.SetFillCount(mStats.mFillHitCount + 1);
     if (fillHits >= 0) FillInProgress(fillHits, slot);
     PopupHelp(InCoda() ? "rock_ending" : "fill", false);
     // A fill that runs into the coda deploys nothing, so it shows no progress toward it.

@@ -110,12 +110,14 @@ int GemPlayer::OnGetPercentHitSlots(int lanes) const {
     return Percent(hit, all);
 }
 
+// Whatever lies under a fill that was played freely counts neither way.
 float GemPlayer::OnGetPercentHitGemsPractice(int slot, float startMs, float endMs) const {
     int hit = 0, all = 0;
     for (int gem = 0; gem < GetNumNotes(); ++gem) {
         const GameGem& note = Gem(gem);
         const float end = note.mMs + (note.mIgnoreDuration ? 0.0f : static_cast<float>(note.mDurationMs));
         if (!note.PlayableBy(slot) || note.mMs < startMs || end >= endMs) continue;
+        if (mGems.GetIgnored(gem) && !mGems.GetHit(gem)) continue;
         ++all;
         hit += mGems.GetHit(gem);
     }

@@ -33,7 +33,7 @@ void GemPlayer::CheckSolo(float now) {
         mSolo.mStarted = true;
         mSolo.mStartTick = solo.start;
     } else if (mSolo.mComplete || mSolo.mLost) { // the last gem may still be judged after the solo's end
-        if (!mSolo.mLost) SoloEnd();
+        mSolo.mLost ? mStats.UpdateBestSolo(0) : SoloEnd();
         mSolo = {};
     }
 }

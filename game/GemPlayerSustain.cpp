@@ -1,8 +1,8 @@
 // The instrument player's sustains, the whammy bar and the guitar's effects.
 #include "beatmatch/MasterAudio.h"
 #include "beatmatch/SongData.h"
-#include "core/BeatMap.h"
 #include "core/DataUtl.h"
+#include "core/Task.h"
 #include "core/TempoMap.h"
 #include "game/GameConfig.h"
 #include "game/GameMode.h"
@@ -99,7 +99,7 @@ void GemPlayer::PollGuitarFx(const SongPos& position) {
     const bool guitar = GetTrackType() == kTrackGuitar;
     if (TheGameMode->Has("enable_whammy")) {
         const int tick = WholeTick(position.mTotalTick);
-        const float pairs = TheSongDB->GetData().GetBeatMap()->Beat(tick) / 2;
+        const float pairs = TheTaskMgr.HeardBeat() / 2;
         mGuitarFx->Poll(mEffectSwitch, deploying, gain, TheTempoMap->GetTempoBPM(tick),
                         pairs - std::floor(pairs), mController ? mController->GetWhammyBar() : 0);
         if (guitar && mEffectSwitch != mAppliedEffect) {

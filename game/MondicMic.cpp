@@ -81,7 +81,7 @@ void MondicMic::TakeFromMic(Mic& mic) {
     int count;
     const int16_t* samples = mic.GetBuf(count);
     mSamples.assign(samples, samples + std::min(count, kMaxSamples));
-    if (mRecording && TheTaskMgr.Seconds(TaskMgr::kHeard) >= 0) Record(dropped);
+    if (mRecording && TheTaskMgr.Seconds(TaskMgr::kSet) >= 0) Record(dropped);
 }
 
 void MondicMic::Record(int dropped) {

@@ -211,7 +211,7 @@ void Performer::UpdateScore(int score) {
 
 void Performer::SetRemoteStreak(int streak) {
     constexpr int kLongestStreak = 100'000; // no song has as many notes
-    if (IsNet()) SetStreak(std::clamp(streak, 0, kLongestStreak));
+    if (IsNet()) mStats.FollowStreak(std::clamp(streak, 0, kLongestStreak));
 }
 
 void Performer::RemoteFinishedSong(int score) {

@@ -51,7 +51,6 @@ public:
     virtual bool CanStreak() const { return false; }
     void BuildStreak();
     void EndStreak();
-    void SetStreak(int streak) { mStats.mCurrentStreak = streak; }
     int GetCurrentStreak() const { return mStats.mCurrentStreak; }
     int GetLongestStreak() const { return mStats.mLongestStreak; }
     int GetLongestStreakInCurrentSong() const { return mStats.mLongestSongStreak; }

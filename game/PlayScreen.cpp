@@ -24,6 +24,7 @@ PlayScreen::~PlayScreen() {
 
 void PlayScreen::StartLoadSong() {
     UnloadSong();
+    if (TheGame) return; // another screen's, and there can be only one
     mGame = std::make_unique<Game>();
     mGame->Load(false);
 }
@@ -31,6 +32,7 @@ void PlayScreen::StartLoadSong() {
 void PlayScreen::UnloadSong() {
     mGame.reset();
     HoldClock();
+    TheTaskMgr.SetAVOffset(0);
     mState = kLoading;
     mOpeningMs = 0;
     mResult = 0;
@@ -97,7 +99,8 @@ void PlayScreen::Poll() {
     mGame->PollLoading();
     SettleResults();
     if (mGame->IsWaiting() || mGame->IsPaused()) return HoldClock();
-    mGame->Poll();
+    TheTaskMgr.SetAVOffset(mGame->GetSongToTaskMgrMs() / 1000);
+    if (mResult != kGameLost) mGame->Poll(); // nothing of a lost song comes any more
     if (mState == kIntro && mGame->HasSongStarted()) mState = kPlaying;
     if (mDrivesClock) TheTaskMgr.SetSeconds(ShownMs() / 1000, false);
 }
@@ -108,7 +111,11 @@ void PlayScreen::HoldClock() {
     for (const TaskUnits clock : {kTaskSeconds, kTaskBeats}) TheTaskMgr.SetDeltaTime(clock, 0);
 }
 
-float PlayScreen::ShownMs() { return DeJitter(mGame->GetSongMs() + mGame->GetSongToTaskMgrMs()); }
+// A lost song's sound stands still, but the crowd that throws the band out does not.
+float PlayScreen::ShownMs() {
+    const float sinceLossMs = mResult == kGameLost ? mSinceEnd.SplitMs() : 0;
+    return DeJitter(mGame->GetSongMs() + mGame->GetSongToTaskMgrMs() + sinceLossMs);
+}
 
 void PlayScreen::SetPlayingTrackIntroUntil(float ms) { mTrackIntroEndMs = std::max(mTrackIntroEndMs, ms); }
 bool PlayScreen::IsPlayingTrackIntro() const { return mGame && mGame->GetSongMs() < mTrackIntroEndMs; }

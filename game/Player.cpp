@@ -168,14 +168,13 @@ void Player::Restart() {
     if (mDisconnectedAtStart) {
         SetEnabledState(kPlayerDisconnected, mUser);
         SetAutoplay(true);
-        SetAutoOn(true);
     } else {
         mEnabledState = kPlayerEnabled;
     }
     mTimesFailed = mBonusCount = mSavesOfDeploy = 0;
     if (mDeploying) TheVenue->OnDeploy(false);
     mInCoda = mDeploying = mSavePending = mCompletedFullUnison = false;
-    mEnergy = mScoreSentMs = mEnergySentMs = 0;
+    mEnergy = mScoreSentMs = mEnergySentMs = mEnableMs = 0;
     mSentScore = 0;
     mDisabledExtents.clear();
     Performer::Restart();
@@ -190,6 +189,11 @@ void Player::SetMusicSpeed(float speed) {
 }
 
 float Player::GetSongMs() const { return mMixer.GetTime(); }
+
+// The delay is the player's own, and at half the speed half as much of the song goes by in it.
+float Player::GetSyncOffset() const {
+    return TheProfiles->GetSyncOffset(mUser->GetPad()) * TheGame->GetMusicSpeed();
+}
 
 void Player::SavePersistentData(PersistentPlayerData& data) const {
     data = {mEnergy, GetCrowdRating(), GetCurrentStreak(), mUser};
@@ -342,8 +346,9 @@ bool Player::DeployRovuEnergyIfPossible() {
         mStats.mFailedDeploy = true;
         return false;
     }
+    const int slots = mBand->SaveableSlots();
     mSavesOfDeploy = LocalDeployRovuEnergy();
-    HandleType(Message("send_deploy", mSavesOfDeploy));
+    HandleType(Message("send_deploy", mSavesOfDeploy, slots));
     mStats.mDeployed = true;
     return true;
 }
@@ -357,8 +362,10 @@ int Player::LocalDeployRovuEnergy() {
     return saved;
 }
 
-void Player::RemoteDeploy(int saved) {
-    mBand->DeployRovuEnergy(mUser);
+// Those whom it has saved are known by their slots.
+void Player::RemoteDeploy(int saved, int slots) {
+    for (Player* player : mBand->GetActivePlayers())
+        if (const int slot = player->GetSlot(); slot >= 0 && slots >> slot & 1) player->Save(mUser);
     PerformDeployRovuEnergy(std::clamp<int>(saved, 0, RovuUserMgr::kNumSlots));
 }
 
@@ -377,6 +384,7 @@ void Player::Deploy() {
     if (mTrackType == kTrackDrum && !mInCoda) EnableDrumFills(false);
     if (TheGameMode->InMode("tutorial")) Offer(Message("deploy"));
     TheVenue->OnDeploy(true);
+    if (!mDeploying) TheVenue->OnDeploy(false); // the last shout of a song gets its cheer, and is over
 }
 
 void Player::StopDeployingRovuEnergy(bool silent) {
@@ -448,9 +456,6 @@ void Player::RemoteEnabledState(Args args) {
 
 void Player::LocalSetEnabledState(EnabledState state, int tick, RovuUser* by) {
     mSavePending = false;
-    const bool fromNet = by && by->GetPlayer() && by->GetPlayer()->IsNet();
-    if (state == kPlayerSaved && mEnabledState != kPlayerFailed && fromNet)
-        HandleType(Message("send_already_saved", static_cast<Yrn::Object*>(by)));
     if (state == kPlayerEnabled && mEnabledState == kPlayerFailed) mCrowd.SetDisplayValue(mParams.mSaveLevel);
     mFailedAtStart = mFailedAtStart && state == kPlayerFailed;
     mEnabledState = state;
@@ -461,10 +466,13 @@ void Player::LocalSetEnabledState(EnabledState state, int tick, RovuUser* by) {
             if (extent.end == -1) extent.end = tick;
         break;
     case kPlayerFailed:
+        BeginDisabled(tick);
+        break;
     case kPlayerDisconnected:
-        if (state == kPlayerDisconnected) mCrowd.SetDisplayValue(0);
-        SetEnergy(0);
-        if (ThePlayScreen->IsLoaded()) BeginDisabled(tick);
+        mCrowd.SetDisplayValue(0);
+        SetAutoOn(true); // the song goes on with that part,
+        BeginDisabled(tick);
+        GetRovuPerformer()->GetNumStarsFloatStore(true); // and less is asked of a smaller band
         break;
     case kPlayerSaved:
         BeginReturn(by);
@@ -472,18 +480,22 @@ void Player::LocalSetEnabledState(EnabledState state, int tick, RovuUser* by) {
     }
 }
 
+// A failure ends the energy of the whole band. Whoever leaves takes only their own along.
 void Player::BeginDisabled(int tick) {
+    SetEnergy(0);
+    if (!ThePlayScreen->IsLoaded()) return;
+    const bool fails = mEnabledState == kPlayerFailed;
     if (mFailedAtStart) {
         mTimesFailed = 0;
     } else {
         for (Player* player : mBand->GetActivePlayers())
-            if (player->mDeploying) player->StopDeployingRovuEnergy(true);
+            if (player->mDeploying && (fails || player == this)) player->StopDeployingRovuEnergy(true);
         ++mTimesFailed;
     }
     mFailMs = PollMs();
     DisablePlayer();
     mDisabledExtents.push_back({tick, -1});
-    TheSetlist->SetPlayerFailed();
+    if (fails) TheSetlist->SetPlayerFailed();
 }
 
 void Player::DisablePlayer() {
@@ -525,18 +537,25 @@ void Player::PollEnabledState() {
     case kPlayerDisconnected: // the crowd judges those who are still there
         break;
     case kPlayerFailed:
-        if (mTimesFailed < kTimesToFail) Hud().PlayerDisabled();
         // The meter sinks below the fail line, the faster the more there are who could have helped.
         if (!TheSetlist->GetNoCrowdMeter()) {
-            const float others = static_cast<float>(TheGame->NumActivePlayers() - 1);
-            mCrowd.SetDisplayValue(-mParams.mCrowdLoss * others * (PollMs() - mFailMs));
+            const auto others =
+                std::ranges::count_if(TheGame->GetActivePlayers(), [this](const Player* each) {
+                    return each != this && each->mEnabledState != kPlayerDisconnected;
+                });
+            mCrowd.SetDisplayValue(-mParams.mCrowdLoss * static_cast<float>(others) * (PollMs() - mFailMs));
         }
         break;
     case kPlayerSaved:
-        Hud().PlayerSaved();
         if (PollMs() >= mEnableMs) SetEnabledState(kPlayerEnabled, mUser);
         break;
     }
+}
+
+// Two at different machines may save the same player: the later one is told, and gets the energy back.
+void Player::Save(RovuUser* by) {
+    if (mNet || Saveable()) return SetEnabledState(kPlayerSaved, by);
+    HandleType(Message("send_already_saved", static_cast<Yrn::Object*>(by)));
 }
 
 bool Player::Saveable() const {
@@ -565,6 +584,13 @@ void Player::CheckCrowdFailure() {
 }
 
 // ---- Users who leave
+
+float Player::GetShareOfSong() const {
+    if (mEnabledState != kPlayerDisconnected) return 1;
+    if (mDisconnectedAtStart || mDisabledExtents.empty()) return 0;
+    const float leftMs = TickToMs(static_cast<float>(mDisabledExtents.back().start));
+    return std::clamp(leftMs / TheSongDB->GetSongDurationMs(), 0.0f, 1.0f);
+}
 
 DataNode Player::OnRemoteUserLeft(Args args) {
     if (!TheGameMode->InMode("h2h") && args.Obj<User>(0) == mUser) EnterDisconnectedState();

@@ -113,7 +113,7 @@ public:
     virtual void SetAutoplay(bool autoplay) = 0;
     virtual bool IsAutoplay() const = 0;
     virtual void SetAutoOn(bool) {} // the part sounds whatever the player does
-    virtual void SetSyncOffset(float) {}
+    float GetSyncOffset() const; // from the song's time on the screen to the one that the player answers to
     virtual void EnableController() {}
     virtual void DisableController() {}
     virtual void ResetController(bool /*disabled*/) {}
@@ -182,9 +182,10 @@ public:
     void SetEnabledState(EnabledState state, RovuUser* by);
     virtual void LocalSetEnabledState(EnabledState state, int tick, RovuUser* by);
     bool Saveable() const;
-    void Save(RovuUser* by) { SetEnabledState(kPlayerSaved, by); }
+    void Save(RovuUser* by);
     void CheckCrowdFailure();
     bool WasDisconnectedAtStart() const { return mDisconnectedAtStart; }
+    float GetShareOfSong() const; // until the player left the band; 1 for those who are there
     bool HasFailedAtStart() const { return mFailedAtStart; }
     void SetFailedAtStart(bool failed) { mFailedAtStart = failed; }
 
@@ -232,7 +233,7 @@ private:
     // What the other machines' messages may name
     void RemoteUnison(Args args, void (CommonPhraseCapturer::*operation)(Player*, int, int));
     void RemoteEnabledState(Args args);
-    void RemoteDeploy(int saved);
+    void RemoteDeploy(int saved, int slots);
     void RemoteAlreadySaved();
     DataNode OnRemoteUserLeft(Args args);
     DataNode SendNetGameplayMsg(Args args, int first, User* to);

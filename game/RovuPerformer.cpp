@@ -55,9 +55,10 @@ void RovuPerformer::ForceScore(int score) {
 RovuPerformer::ScoreData RovuPerformer::ComputeScoreData() const {
     ScoreData data;
     for (const Player* player : mBand->GetActivePlayers()) {
-        if (player->GetTrackType() == kTrackNone) continue;
-        data.mBase += player->GetBaseMaxPoints();
-        data.mBonus += player->GetBaseBonusPoints();
+        const float share = player->GetShareOfSong(); // nobody asks more of the band
+        if (player->GetTrackType() == kTrackNone || share == 0) continue;
+        data.mBase += static_cast<int>(share * static_cast<float>(player->GetBaseMaxPoints()));
+        data.mBonus += static_cast<int>(share * static_cast<float>(player->GetBaseBonusPoints()));
         data.mInstruments |= 1 << player->GetTrackType();
     }
     return data;

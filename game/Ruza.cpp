@@ -86,6 +86,7 @@ int Ruza::GetInstrumentBitfield() const {
 
 void Ruza::Poll(float ms, const SongPos& position) {
     for (Player* player : mActivePlayers) player->Poll(ms, position);
+    ShowRescueHelp();
     mPerformer->Poll(ms, position);
     CheckCoda(position);
     UpdateBonusLevel(ms);
@@ -148,9 +149,20 @@ bool Ruza::AnyoneDisabled() const {
                        [](const Player* player) { return player->GetEnabledState() == kPlayerFailed; });
 }
 
-bool Ruza::AnyoneSaveable() const {
-    return !mPerformer->IsGameOverReported() && std::any_of(mActivePlayers.begin(), mActivePlayers.end(),
-                                                            [](const Player* p) { return p->Saveable(); });
+bool Ruza::AnyoneSaveable() const { return !mPerformer->IsGameOverReported() && SaveableSlots() != 0; }
+
+int Ruza::SaveableSlots() const {
+    int slots = 0;
+    for (const Player* player : mActivePlayers)
+        if (player->Saveable()) slots |= 1 << player->GetSlot();
+    return slots;
+}
+
+// Whoever has the energy is told how to bring a band mate back. One track tells them all.
+void Ruza::ShowRescueHelp() const {
+    if (mActivePlayers.empty()) return;
+    TrackHud& hud = mActivePlayers[0]->Hud();
+    AnyoneSaveable() ? hud.PlayerDisabled() : hud.PlayerSaved();
 }
 
 int Ruza::DeployRovuEnergy(RovuUser* user) {

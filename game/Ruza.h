@@ -45,6 +45,7 @@ public:
     void SetMultiplierActive(bool active);
     bool AnyoneDisabled() const; // failed
     bool AnyoneSaveable() const;
+    int SaveableSlots() const;            // a bit each
     int DeployRovuEnergy(RovuUser* user); // saves all who can be; answers how many
 
     // The coda's bonus is paid when everybody hit their last gems. It is blown for all by the first who does
@@ -77,6 +78,7 @@ private:
     std::unique_ptr<Player> NewPlayer(BeatMaster* conductor, RovuUser* user);
     void NamePlayer(Player& player, RovuUser& user) const;
 
+    void ShowRescueHelp() const;
     void CheckCoda(const SongPos& position); // pays the bonus, once all have decided
     bool HasCodaBegun(const SongPos& position) const;
     bool IsEndOfCoda(int tick) const;

@@ -41,6 +41,7 @@ void Singer::Restart() {
     SetMicSpecialFx(false, false);
     mScreamStartMs = -1;
     mScreamed = false;
+    mPitch = mEnergy = mTarget = mShownTarget = mFrameScore = 0; // nobody listens before the song begins
     if (mCapture) mCapture->StartDetection();
     Jump();
 }

@@ -138,10 +138,12 @@ bool SongDB::IsInPhrase(BeatmatchPhraseType type, int track, int gem) const {
     return GetPhraseExtents(type, track, GetGem(track, gem).mTick, phrase);
 }
 
+// A track that the chart doesn't divide is everybody's.
 bool SongDB::IsActive(float ms, int track, int slot) const {
-    const int type = kPlayer0Phrase + slot;
-    return slot >= 0 && type < kNumPhraseTypes &&
-           mData.GetPhraseList(track, static_cast<BeatmatchPhraseType>(type)).IsMsInPhrase(ms);
+    const PhraseList &first = mData.GetPhraseList(track, kPlayer0Phrase),
+                     &second = mData.GetPhraseList(track, kPlayer1Phrase);
+    if (slot != 0 && slot != 1) return false;
+    return first.Phrases().empty() || second.Phrases().empty() || (slot == 0 ? first : second).IsMsInPhrase(ms);
 }
 
 float SongDB::GetPitchOffsetForTick(int tick) const {

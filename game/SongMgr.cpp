@@ -129,6 +129,12 @@ void AddMissingTracks(const DataArray& entry, DataArray& audio) {
     }
 }
 
+// What drummers hear of their own in fills and in the big ending: the game's kit, for want of the song's.
+void AddMissingDrums(DataArray& audio) {
+    if (!audio.FindArray("drum_solo"))
+        audio.Append(DataNode::Adopt(DataReadString("drum_solo (seqs ())", ScriptTrust::kOutside)));
+}
+
 } // namespace
 
 // The disc's catalogue is compiled like every script; that of a download is text.
@@ -165,6 +171,7 @@ void SongMgr::AddSongs(const DataArray* catalogue, Symbol pack) {
         if (!pack.Null()) {
             TellMistakes(entry, pack);
             AddMissingTracks(*entry, *audio);
+            AddMissingDrums(*audio);
         }
         mOrder.push_back(song);
         Number(song, entry->FindInt("song_id"));
@@ -540,8 +547,9 @@ int SongMgr::GetVocalTonicNote(Symbol song, const DataArray* entry) const {
 
 // ---- Songs that every machine of a session has
 
+// Whoever plays at this machine alone shares all of its songs, whatever a band before has agreed on.
 bool SongMgr::IsSongShared(Symbol song, const DataArray* entry) const {
-    return IsOnDisc(song, entry) || Contains(mSharedSongs, song);
+    return IsOnDisc(song, entry) || (TheSession->IsLocal() ? HasSong(song) : Contains(mSharedSongs, song));
 }
 
 void SongMgr::ResetSharedSongs() { mSharedSongs = mOrder; }

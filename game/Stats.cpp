@@ -66,6 +66,14 @@ void Stats::Streak() {
     mLongestSongStreak = std::max(mLongestSongStreak, ++mSongStreak);
 }
 
+// It may have begun in the song before.
+void Stats::FollowStreak(int streak) {
+    const int grown = streak - mCurrentStreak;
+    mSongStreak = grown > 0 ? mSongStreak + grown : streak;
+    mLongestSongStreak = std::max(mLongestSongStreak, mSongStreak);
+    SetCurrentStreak(streak);
+}
+
 void Stats::SetCurrentStreak(int streak) {
     mCurrentStreak = streak;
     mLongestStreak = std::max(mLongestStreak, streak);

@@ -32,7 +32,8 @@ public:
     void Hit() { ++mHitCount; }
     void Streak();
     void EndStreak() { mCurrentStreak = mSongStreak = 0; }
-    void SetCurrentStreak(int streak); // carried over from the song before, or from another machine
+    void SetCurrentStreak(int streak); // carried over from the song before
+    void FollowStreak(int streak);     // as another machine tells it
     void SetFinalized(bool finalized);
     void SetFillCount(int count);
     void UpdateBestSolo(int percent);

@@ -74,6 +74,7 @@ void Tambourine::SetTambourine(bool on) {
         mNext = std::max(
             mNext, static_cast<size_t>(std::lower_bound(gems.begin(), gems.end(), start) - gems.begin()));
         mSectionGems = CountGems(gems, start, start + lead.CalculateRemainingTambourineTicks());
+        mSectionEnd = mNext + mSectionGems;
         if (mSectionGems == 0) return;
     } else {
         mPlayer.PopupHelp("tambourine", false);
@@ -103,7 +104,7 @@ void Tambourine::LocalTambourineSoloEnd(int percent, int gems) {
 // ---- Strikes
 
 void Tambourine::PollTambourine(float now, float energy) {
-    if (!InSection() || mNext >= Gems().size()) return;
+    if (!HasGemsLeft()) return;
     if (mPlayer.IsNet())
         CheckRemoteTambourine(now);
     else
@@ -114,7 +115,7 @@ void Tambourine::CheckTambourine(float now, float energy) {
     const std::vector<int>& gems = Gems();
     const int tick = WholeTick(MsToTick(now - static_cast<float>(mOffsetMs)));
     if (IsStrike(energy)) TambourineSwing(tick);
-    if (mNext >= gems.size()) return;
+    if (!HasGemsLeft()) return;
     if (tick - gems[mNext] > mWindowTicks) {
         TambourineFail(static_cast<int>(mNext++), false);
         if (++mMissesInARow == kMissesToHelp) mPlayer.PopupHelp("tambourine", true);
@@ -140,10 +141,9 @@ bool Tambourine::IsStrike(float energy) {
 }
 
 void Tambourine::TambourineSwing(int tick) {
-    const std::vector<int>& gems = Gems();
-    if (!InSection() || mNext >= gems.size()) return;
+    if (!HasGemsLeft()) return;
     EndMisses();
-    const int late = tick - gems[mNext];
+    const int late = tick - Gems()[mNext];
     if (late < -mWindowTicks) return TambourineFail(-1, true);
     const int gem = static_cast<int>(mNext++);
     if (late > mWindowTicks)

@@ -31,6 +31,8 @@ public:
     void OnPlayTambourine(Symbol event); // the song's own tambourine
 
 private:
+    // Once the last gem of the section is judged, the singer may already sing the next verse.
+    bool HasGemsLeft() const { return InSection() && mNext < mSectionEnd; }
     bool IsStrike(float energy);
     void CheckTambourine(float now, float energy);
     void CheckRemoteTambourine(float now);
@@ -52,7 +54,8 @@ private:
     std::vector<int> mOwnGems; // when the singers take turns; empty: everybody's
     int mSoloPoints = 0;
 
-    size_t mNext = 0; // the gem to judge
+    size_t mNext = 0;       // the gem to judge
+    size_t mSectionEnd = 0; // the one after the section's last
     int mMissesInARow = 0;
     bool mSucceeding = true;
     int mSectionGems = 0;

@@ -27,9 +27,9 @@ public:
     virtual void StopDeploy() {}
     virtual void PopupHelp(Symbol /*topic*/, bool /*show*/) {}
     virtual void DisablePlayer(int /*timesFailed*/) {}
-    virtual void PlayerDisabled() {} // every frame while the player is failed
     virtual void SavePlayer() {}
-    virtual void PlayerSaved() {} // every frame while the player returns
+    virtual void PlayerDisabled() {} // every frame while somebody in the band can be saved
+    virtual void PlayerSaved() {}    // and while nobody can
     virtual void CodaFail(bool /*byThisPlayer*/) {}
     virtual void CodaSuccess() {}
     virtual void SoloStart() {}

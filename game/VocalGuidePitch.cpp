@@ -1,8 +1,8 @@
 #include "game/VocalGuidePitch.h"
 
 #include "beatmatch/TimeConversion.h"
+#include "core/Task.h"
 #include "core/TempoMap.h"
-#include "game/GameHost.h"
 #include "game/SongDB.h"
 #include "game/SongMgr.h"
 #include "synth/Synth.h"
@@ -53,9 +53,9 @@ void VocalGuidePitch::Release() {
     mSounding = 0;
 }
 
-void VocalGuidePitch::Poll(float songMs) {
+void VocalGuidePitch::Poll() {
     constexpr float kMaxOffset = 50, kFramesASecond = 60;
-    const float now = songMs - TheProfiles->GetSongToTaskMgrMs(0);
+    const float now = TheTaskMgr.Seconds(TaskMgr::kHeard) * 1000;
     const float offset = TheSongDB->GetPitchOffsetForTick(WholeTick(MsToTick(now)));
     if (std::abs(offset) <= kMaxOffset) mFineTune = offset;
     const VocalNoteList* part = mPaused ? nullptr : TheSongDB->GetVocalNoteList(mPart);

@@ -17,7 +17,7 @@ public:
     int GetGuideTrack() const { return mPart; }
     void Pause(bool pause);
     void ModifyPitch(int semitones);
-    void Poll(float songMs);
+    void Poll(); // once a frame
 
 private:
     void Press(int note, int glide);

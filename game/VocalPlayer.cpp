@@ -5,6 +5,7 @@
 #include "beatmatch/MidiParserMgr.h"
 #include "beatmatch/TimeConversion.h"
 #include "core/Config.h"
+#include "core/Task.h"
 #include "core/TempoMap.h"
 #include "game/Game.h"
 #include "game/GameConfig.h"
@@ -71,9 +72,7 @@ void VocalPlayer::ConfigureBehavior() {
     mBehavior.SetMaxMultiplier(4);
 }
 
-float VocalPlayer::GetCompensatedTime(float ms) const {
-    return ms + TheProfiles->GetSyncOffset(GetUser()->GetPad());
-}
+float VocalPlayer::GetCompensatedTime(float ms) const { return ms + GetSyncOffset(); }
 
 // ---- The life of a song
 
@@ -552,5 +551,5 @@ void VocalPlayer::OnButtonDown(Args args) {
         !message.GetUser() || message.GetUser() != GetUser()->GetLocalUser())
         return;
     mTambourine.TambourineSwing(
-        WholeTick(MsToTick(GetCompensatedTime(1000 * TheTaskMgr.Seconds(TaskMgr::kHeard)))));
+        WholeTick(MsToTick(GetCompensatedTime(1000 * TheTaskMgr.Seconds(TaskMgr::kSet)))));
 }

@@ -31,6 +31,7 @@ void EndingBonus::Reset() {
     mDisabled.fill(GameModeHas("has_song_sections"));
     ClearOutcomes();
     mUnisonActive = false;
+    mScore = 0;
 }
 
 void EndingBonus::StartAnew() {

@@ -162,6 +162,10 @@ void PitchArrow::SetupFx(RndGroup* effects) {
 
 void PitchArrow::Clear() {
     mLook = Look{.mVolume = 0, .mColorFade = 1};
+    mColor = kVocalNoColor;
+    ShowFrame(mColorAnim, 0);
+    if (mEffects) mEffects->SetOrder(0);
+    SetLocalPos(Vector3());
     Reset(nullptr);
 }
 

@@ -90,6 +90,7 @@ void RovuCrowdMeter::Reset() {
     Fire(mHidePeakArrow);
     for (const char* name : kInstrumentNames) ShowFrame(this, MakeString("%s.grp", name), start);
     Fire(mDisabledStop);
+    HandleType(Message("reset"));
 }
 
 // ---- The band

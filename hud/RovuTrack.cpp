@@ -129,6 +129,7 @@ void RovuTrack::Reset() {
     }
     if (!mResetTrig) mResetTrig = ThisDir()->TryFind<EventTrigger>("reset.trig");
     Fire(mResetTrig);
+    mCrowdWarning = false;
     TrackReset();
     StopDeploy();
     if (mStreakMeter) {
@@ -306,33 +307,40 @@ void RovuTrack::SetCrowdRating(float rating, CrowdMeterState state) {
     WarnOfCrowd(state);
 }
 
-// The whole picture tells a player who is about to fail. Beginners on easy are spared that.
+// Beginners on easy are spared that. Whoever has failed stays in danger until somebody brings them back.
 void RovuTrack::WarnOfCrowd(CrowdMeterState state) {
-    const bool warning = state == kCrowdMeterFailing;
-    if (warning == mCrowdWarning || state == kCrowdMeterFailed) return;
-    if (!mTrack || mTrack->IsNoFailActive()) return;
+    if (state == kCrowdMeterFailed || !mTrack || mTrack->IsNoFailActive()) return;
     if (mTrack->GetPlayerDifficulty() == kDifficultyEasy && !mTrack->InGameMode("tutorial")) return;
-    Fire(ThisDir(), warning ? "indv_player_warning.trig" : "indv_player_warning_off.trig");
-    SignalFilmLook(warning ? "crowd_good_to_bad" : "crowd_bad_to_good");
-    mCrowdWarning = warning;
+    const bool fails = state == kCrowdMeterFailing;
+    if (!fails || !mTrack->PlayerDisabled()) SetCrowdWarning(fails);
+}
+
+// The whole picture tells it, too, for as long as anybody is about to fail.
+void RovuTrack::SetCrowdWarning(bool on) {
+    if (on == mCrowdWarning) return;
+    mCrowdWarning = on;
+    Fire(ThisDir(), on ? "indv_player_warning.trig" : "indv_player_warning_off.trig");
+    if (!IsAnotherInDanger()) SignalFilmLook(on ? "crowd_good_to_bad" : "crowd_bad_to_good");
+}
+
+bool RovuTrack::IsAnotherInDanger() {
+    for (ObjDirItr<RovuTrack> track(ThisDir()->Dir(), false); track; ++track)
+        if (&*track != this && track->mCrowdWarning) return true;
+    return false;
 }
 
 // ---- Help
 
 void RovuTrack::PopupHelp(Symbol topic, bool on) {
-    if (topic == mLastPopup && on == mLastPopupShown) return;
-    if (!mPopup || !mTrack || mTrack->PlayerDisabled()) return;
+    if (on == (topic == mShownPopup) || !mPopup || !mTrack || (on && mTrack->PlayerDisabled())) return;
     Tell(mPopup, Message("help", topic, static_cast<int>(on), mInstrument));
-    mLastPopup = topic;
-    mLastPopupShown = on;
+    mShownPopup = on ? topic : Symbol();
 }
 
 void RovuTrack::ResetPopup() {
     if (!mPopup) return;
-    if (mLastPopupShown) PopupHelp(mLastPopup, false);
+    if (!mShownPopup.Null()) PopupHelp(mShownPopup, false);
     Fire(mPopup, "reset.trig");
-    mLastPopup = Symbol();
-    mLastPopupShown = false;
 }
 
 void RovuTrack::UpdatePopupHelp() {

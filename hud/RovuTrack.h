@@ -152,6 +152,8 @@ private:
     bool ShowMultiplier(int multiplier);
     void UpdatePopupHelp();
     void WarnOfCrowd(CrowdMeterState state);
+    void SetCrowdWarning(bool on);
+    bool IsAnotherInDanger();
     void ClearFinaleHelp();
     float MinFinaleHelpSeconds();
 
@@ -160,8 +162,7 @@ private:
     ObjPtr<RndDir> mFailedFeedback{this};
     ObjPtr<RndDir> mEndgameFeedback{this};
     ObjPtr<EventTrigger> mRetractTrig{this}, mDeployTrig{this}, mStopDeployTrig{this};
-    Symbol mLastPopup;
-    bool mLastPopupShown = false;
+    Symbol mShownPopup;        // the topic
     int64_t mFinaleStart = -1; // until its help is taken away; -1 for none
     DelayedMessage mDisconnectTask{this}, mFailedTask{this};
 };

@@ -13,6 +13,7 @@
 // A player who failed may still leave, and one who had failed before the song began is shown so each time.
 void RovuTrack::DisablePlayer(int timesFailed) {
     const bool disconnected = mTrack && mTrack->PlayerDisconnected();
+    if (disconnected) SetCrowdWarning(false);
     if (mDisabled && disconnected && mFailedFeedback) {
         TellType(mFailedFeedback, Message("reset"));
         mDisconnectTask.Send(mFailedFeedback, Message("disconnected"), 0);

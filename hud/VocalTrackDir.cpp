@@ -289,7 +289,7 @@ void VocalTrackDir::SpotlightPhraseSuccess() {
 // A failing singer is warned each time anew.
 void VocalTrackDir::RefreshCrowdRating(float rating, CrowdMeterState state) {
     if (state != kCrowdMeterFailing) return;
-    mCrowdWarning = false;
+    if (mCrowdWarning) Fire(this, "indv_player_warning.trig");
     SetCrowdRating(rating, state);
 }
 

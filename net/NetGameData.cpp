@@ -34,6 +34,7 @@ void RovuNetGameData::Reset() {
     TheRovuUserMgr->ResetSlots();
     TheGameConfig->Reset();
     if (TheNetSync) TheNetSync->Disable();
+    if (TheSessionMgr && TheSessionMgr->IsBandKept()) return;
     TheMenus->ResetInput();
     TheMenus->ClearSetlist();
 }

@@ -30,6 +30,7 @@ const Messages<NetSession> NetSession::kMessages = {
     {"is_local", &NetSession::IsLocal},
     {"num_users", &NetSession::NumUsers},
     {"num_open_slots", &NetSession::NumOpenSlots},
+    {"get_local_host", [](NetSession& session) -> Yrn::Object* { return session.GetLocalHost(); }},
     {"has_user", [](NetSession& session, Args args) { return session.HasUser(args.Obj<User>(0)); }},
     {"add_local_user", &NetSession::AddLocalUser},
     {"remove_local_user", &NetSession::RemoveLocalUser},

@@ -141,8 +141,10 @@ bool NetSync::AttemptTransition(UIScreen* screen, int depth) {
     const Raise allow(mAllowAll), hold(mHoldBroadcast);
     if (atBottom && pushed)
         TheUI->PushScreen(screen);
-    else if (atBottom || pushed)
+    else if (atBottom)
         TheUI->GotoScreen(screen, false, false);
+    else if (pushed)
+        TheUI->UIManager::GotoScreen(screen, false, false); // in place of the one that lies there
     else
         TheUI->PopScreen(screen);
     return true;

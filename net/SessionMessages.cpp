@@ -127,7 +127,7 @@ void EndGameMsg::Dispatch() { TheNetSession->OnMsg(*this); }
 // ---- Messages for objects
 
 DataArrayMsg::DataArrayMsg(const DataArray* array)
-    : mArray([array](BinStream& stream) { array->Save(stream); }) {}
+    : mArray([array](BinStream& stream) { array ? array->Save(stream) : DataArrayPtr()->Save(stream); }) {}
 
 // Empty, if it is damaged.
 static DataArrayPtr ReadArray(const NetBlock& block) {

@@ -24,6 +24,7 @@ const Messages<SessionMgr> SessionMgr::kMessages = {
     {"has_leader_user", [](SessionMgr& manager) { return manager.GetLeaderUser() != nullptr; }},
     {"set_leader_user", &SessionMgr::SetLeaderUser},
     {"is_leader_local", [](SessionMgr&) { return IsLeaderLocal(); }},
+    {"is_adding_user", &SessionMgr::IsAddingUser},
     {"is_preserving_session", &SessionMgr::IsPreservingSession},
     {"session_ready", &SessionMgr::OnSessionReady},
     {"add_user_result", &SessionMgr::OnAddUserResult},
@@ -221,10 +222,13 @@ void SessionMgr::RemoveLocalUser(LocalRovuUser* user) {
     const SavePlayer host = TakeNewHost(others, mLeader);
     if (mPending.mUser) TakePending();
     mSavedPlayers.clear();
-    if (host.mUser && !TheMenus->HasActiveTransitionEvent())
+    if (host.mUser && !TheMenus->HasActiveTransitionEvent()) {
+        mIsBandKept = TheNetSession->IsLocal();
         Rebuild(host, std::move(others));
-    else
+        mIsBandKept = false;
+    } else {
         TheNetSession->Clear();
+    }
 }
 
 void SessionMgr::Rebuild(const SavePlayer& host, std::vector<SavePlayer> others) {

@@ -33,6 +33,7 @@ public:
     void StartBand(const std::vector<LocalRovuUser*>& users);
     bool IsAddingUser() const { return mPending.mUser != nullptr; }
     bool IsPreservingSession() const { return mPending.mUser && mPendingKind == kRebuild; }
+    bool IsBandKept() const { return mIsBandKept; } // it only gets a new session, in the midst of what it does
 
     // ---- The leader
 
@@ -87,6 +88,7 @@ private:
     PendingKind mPendingKind = kFirstUser;
     std::vector<SavePlayer> mSavedPlayers; // to be added again after that
     std::vector<int> mAutoJoinPads;
+    bool mIsBandKept = false;
     RovuUser* mLeader = nullptr;
     BandSeats mSeats;
     std::unique_ptr<Matchmaker> mMatchmaker;

@@ -117,7 +117,7 @@ void Invitations::Terminate() {
 
 // What was under way when the connection went has failed.
 int Invitations::OnServerStatusChanged(bool connected) {
-    if (connected) {
+    if (connected && TheServer.IsConnected()) {
         TheServer.GetMessagingClient()->RegisterMessagingNotificationHandler(mHandler.get());
         return 1;
     }

@@ -58,7 +58,7 @@ const Messages<Leaderboard> Leaderboard::kMessages = {
 const Properties<Leaderboard> Leaderboard::kProperties;
 
 Leaderboard::Leaderboard(std::unique_ptr<LeaderboardData> data, unsigned player, Symbol emptyText)
-    : mData(std::move(data)), mPlayer(player), mEmptyText(emptyText) {}
+    : mData(std::move(data)), mPlayer(player), mSelf(player), mEmptyText(emptyText) {}
 
 bool Leaderboard::PollData(const LeaderboardData& data, const std::function<void()>& ask,
                            const std::function<bool()>& take) {
@@ -103,8 +103,8 @@ bool Leaderboard::OnEnumComplete() {
     return true;
 }
 
-// The player stands in the middle of the page, as far as there are rows on both sides. Whoever isn't on the
-// board sees its end, and how much would bring them in.
+// The player stands in the middle of the page, as far as there are rows on both sides. Who isn't on the board
+// sees its end, and how much would bring them in, also while looking at others.
 void Leaderboard::LayOutAroundPlayer(int pageSize) {
     const PlayerResultList& rows = mData->GetRows();
     const int received = NumReceived();
@@ -118,7 +118,7 @@ void Leaderboard::LayOutAroundPlayer(int pageSize) {
         mUserPos = mShown - 1;
     } else {
         const int place = static_cast<int>(found - rows.begin());
-        mLowScore = 0;
+        if (mPlayer == mSelf) mLowScore = 0;
         mOffset = std::clamp(place - pageSize / 2, 0, received - mShown);
         mUserPos = place - mOffset;
     }
@@ -184,8 +184,12 @@ void Leaderboard::InitData(RndDir* dir) {
                dir->TryFind<RndMat>("psychedelic.mat")};
 }
 
+// Who has as much as the row above shares its rank.
 void Leaderboard::Text(int, int data, UIListLabel* slot, UILabel* label) const {
-    ShowRow(label, RowOnPage(data), slot->MatchName());
+    const PlayerResultRow* row = RowOnPage(data);
+    if (row && slot->Matches("rank"))
+        for (int above = data - 1; above >= 0 && RowOnPage(above)->mScore == row->mScore; --above) row = RowOnPage(above);
+    ShowRow(label, row, slot->MatchName());
 }
 
 RndMat* Leaderboard::Mat(int, int data, UIListMesh* slot) const {
@@ -240,6 +244,7 @@ void LeaderboardLive::RequestPage() {
 }
 
 void LeaderboardLive::RequestNewPage(bool down) {
+    if (mData->GetEnumState() != LeaderboardData::kReady) return; // a held key asks again before the page has come
     const int pageSize = TheLeaderboards.GetPageSize();
     const bool isLast = mShown < pageSize || mFirstRank + pageSize > TheLeaderboards.GetBoardLimit();
     if (down ? isLast : mFirstRank <= 1) return;

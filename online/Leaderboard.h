@@ -90,6 +90,7 @@ private:
     const PlayerResultRow* Champion() const { return ChampionData().GetRowFromIndex(0); }
 
     ShortcutProvider mShortcuts{*this};
+    const unsigned mSelf;
     long long mLowScore = 0;
     const Symbol mEmptyText;
 

@@ -65,7 +65,7 @@ DataNode LeaderboardsMgr::Unanswered(DataArray* message, bool warn) {
 // One for each kind of board that there may be. The last is that of the players' scores.
 void LeaderboardsMgr::SetLimits(DataArray* limits) {
     constexpr int kScoreBoards = 4;
-    mBoardLimit = limits->Size() > kScoreBoards ? limits->Int(kScoreBoards) : std::numeric_limits<int>::max();
+    mBoardLimit = limits && limits->Size() > kScoreBoards ? limits->Int(kScoreBoards) : std::numeric_limits<int>::max();
 }
 
 const char* LeaderboardsMgr::GetTrackTypeChar() const {
@@ -94,6 +94,7 @@ void LeaderboardsMgr::Enumerate() {
         TheInvitations.EnumerateFriends(mFriends, this);
     } else {
         mFilter = kThisConsole;
+        mTakesDefaultFilter = true; // once there are others again
         mStep = kLocalBoard;
         mLocalBoard = MakeBoard<LeaderboardLocal>();
     }

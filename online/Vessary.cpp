@@ -142,7 +142,7 @@ int VessaryGateway::OnConnectionStatusChanged(bool connected) {
 int VessaryGateway::OnServerStatusChanged(bool connected) {
     if (!connected)
         OnDisconnected();
-    else if (!mProtocols)
+    else if (!mProtocols && TheServer.IsConnected())
         OnConnected();
     Export(ServerStatusChangedMsg(connected), false);
     return 1;

@@ -56,6 +56,7 @@ void EventsPump() {
 
 bool EventsQuitRequested() { return sQuitRequested; }
 void EventsRequestQuit() { sQuitRequested = true; }
+void EventsForgetQuit() { sQuitRequested = false; }
 
 void EventsAllowScreenSaver(bool allow) { sScreenSaverAllowed = allow; }
 void EventsResetDimmingCount() { sLastPlayedFrame = ClockFrame(); }

@@ -13,6 +13,7 @@ void EventsPump();
 // Somebody closed the window, the terminal interrupted the program, or FALWEN_FRAMES have passed.
 bool EventsQuitRequested();
 void EventsRequestQuit();
+void EventsForgetQuit(); // the players stay after all
 
 // The host may darken the screen once nobody has played for five minutes, unless that is forbidden. Keys and
 // controllers count as playing by themselves; whoever knows of other players resets the count.

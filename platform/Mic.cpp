@@ -121,7 +121,13 @@ int ReadDevice(Socket& socket, std::span<int16_t> samples) {
     return count;
 }
 
-// A device keeps its socket while it stays; a new one takes the first free socket.
+// Gone, though one of its name may be there again.
+bool IsLost(const Socket& socket) {
+    return socket.mDevice && SDL_GetAudioDeviceStatus(socket.mDevice) == SDL_AUDIO_STOPPED;
+}
+
+// A device keeps its socket while it stays, or when it comes back at once; a new one takes the first free
+// socket.
 void PlugDevices() {
     std::array<Socket, kMicSockets>& sockets = TheMics().mSockets;
     std::vector<std::string> names;
@@ -132,6 +138,9 @@ void PlugDevices() {
         const auto found = std::find(names.begin(), names.end(), sockets[i].mName);
         if (found != names.end()) {
             names.erase(found);
+            if (!IsLost(sockets[i])) continue;
+            MicStop(i);
+            MicStart(i);
         } else {
             MicStop(i);
             sockets[i].mName.clear();

@@ -65,8 +65,10 @@ bool Movie::Begin(const char* file, bool noSound, bool loop, bool preload, bool 
 
 void Movie::TakeSound(const char* name) {
     const String sound = name;
-    if (TheSynth && FileExists(MakeString("%s.mogg", sound)))
-        mSound.reset(TheSynth->NewStream(sound.c_str(), 0, 0, false, false));
+    if (!TheSynth || !FileExists(MakeString("%s.mogg", sound))) return;
+    mSound.reset(TheSynth->NewStream(sound.c_str(), 0, 0, false, false));
+    Fader* const volume = TheSynth->TryFind<Fader>("background_music_level.fade");
+    if (mSound && volume) mSound->Faders().Add(volume);
 }
 
 void Movie::End() {

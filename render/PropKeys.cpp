@@ -264,12 +264,14 @@ public:
     using TypedKeys::TypedKeys;
     Keys<Quat, Quat>* AsQuatKeys() override { return &mKeys; }
 
+    // The scale stays. A quaternion is never quite of length 1, which would add up over an evening.
     void SetFrame(float frame, float) override {
         if (!Ready() || mException != kTransQuat || mKeys.empty()) return;
         Vector3 scale;
         MakeScale(mTrans->LocalXfm().m, scale);
         Yrn::Matrix3 m;
         MakeRotMatrix(QuatAt(frame, mLastKeyIndex), m);
+        Normalize(m, m);
         ScaleRotation(scale, m);
         mTrans->SetLocalRot(m);
     }

@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <set>
 #include <string>
 #include <utility>
 
@@ -206,10 +207,22 @@ RndFont* RndText::GetDefiningFont(unsigned short ch, int& page) const {
     return nullptr;
 }
 
+// Once for characters that stand together, which are mostly of one script.
+void RndText::TellMissing(unsigned short ch) const {
+    static std::set<int> sTold;
+    if (!mFont || ch <= ' ' || !sTold.insert(ch >> 8).second) return;
+    String letter;
+    EncodeUTF8(letter, ch);
+    TheDebug.Tell(MakeString("There is no letter here to show \"%s\" in \"%s\"", letter, Text()));
+}
+
 // The defining font, with a mesh for its page.
 RndFont* RndText::SupportChar(unsigned short ch, int& page) {
     RndFont* const font = GetDefiningFont(ch, page);
-    if (!font) return nullptr;
+    if (!font) {
+        TellMissing(ch);
+        return nullptr;
+    }
     if (page >= static_cast<int>(mMeshInfos.size())) mMeshInfos.resize(page + 1);
     MeshInfo& info = mMeshInfos[page];
     if (!info.mesh) {

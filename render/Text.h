@@ -150,6 +150,7 @@ private:
 
     // Layout
     const char* ParseMarkup(const char* tag, Style& style, float baseSize) const;
+    void TellMissing(unsigned short ch) const;
     RndFont* SupportChar(unsigned short ch, int& page);
     void ComputeCharWidths(std::vector<float>& widths, const char* text, Style style);
     void WrapText(const char* text, const Style& style, std::vector<Line>& lines);

@@ -172,6 +172,8 @@ void V6Character::Enter() {
     SetState(GetDefaultGroup(), mPlayFlags, CharClip::kNoBlend, false, false); // until it is directed
     SetSinging(0);
     SetHeadLookatWeight(0);
+    SetCloningLeadVox(false);
+    if (CharLipSyncDriver* const lips = GetLipSyncDriver()) lips->SetProceduralBlinkEnabled(true);
 }
 
 void V6Character::Exit() {

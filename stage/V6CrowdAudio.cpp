@@ -144,7 +144,7 @@ void V6CrowdAudio::Poll() {
         if (loops->current && loops->current->IsStreaming()) StopAndClear(loops->previous);
         if (loops->fading && (!mOutFader || mOutFader->GetVal() <= kSilence)) StopAndClear(loops->fading);
     }
-    MaybeClap(SongSeconds() * 1000);
+    MaybeClap(TheTaskMgr.Seconds(TaskMgr::kHeard) * 1000);
 }
 
 void V6CrowdAudio::SetPaused(bool paused) {
@@ -295,9 +295,9 @@ bool V6CrowdAudio::StartLoop(Loops& loops, StreamClip& clip, const DataArray& en
 void V6CrowdAudio::AddFaders(StreamClip& clip, bool video) {
     for (Fader* const fader : {&mVolumeFader, &mOutroFader, &mDeployFader}) clip.AddFader(fader);
     if (mInFader) clip.AddFader(mInFader.get());
+    if (mOutFader) clip.RemoveFader(mOutFader.get()); // that of the venue before, where the clip was heard, too
     if (video) return;
     for (Fader* const fader : {&mLoadingFader, &mRealisticFader}) clip.AddFader(fader);
-    if (mOutFader) clip.RemoveFader(mOutFader.get());
 }
 
 // ---- Cues
@@ -333,7 +333,7 @@ void V6CrowdAudio::PlayCloseup() {
     PlaySequence(kCue);
 }
 
-// On the beat as it is heard: the cue takes a moment to sound.
+// The cue takes a moment to swell.
 void V6CrowdAudio::MaybeClap(float ms) {
     if (mState == kEnded) return;
     const int beat = Truncate(MsToBeat(ms + mSettings.mClapEarlyMs));

@@ -169,10 +169,14 @@ void V6Director::Enter() {
     for (const ObjPtrList<WorldDir>* const worlds : {&mVenueWorlds, &mOtherWorlds})
         for (WorldDir* const world : *worlds) world->Enter();
     mConfigurationChanged = true;
+    for (MemberLights& member : mMemberLights) member.on = false;
     mBodyStates.fill("idle");
     mAttention = {};
     GiveLips();
     mPendingShot = nullptr;
+    mTriggerGroups.clear();
+    mTriggerGroupsPending = false;
+    mLastTriggerGroup = Symbol();
     if (mStartTrigger) mStartTrigger->BasicReset();
     mStartTrigger = nullptr;
     EnterIntro();
@@ -256,6 +260,7 @@ void V6Director::ListDrawChildren(std::list<RndDrawable*>& children) {
 // ---- Triggers
 
 void V6Director::OnSetTriggerGroup(Symbol name) {
+    if (mLeaping) return;
     mTriggerGroups.push_back(name);
     mTriggerGroupsPending = true;
 }

@@ -203,6 +203,7 @@ private:
     ObjPtr<WorldDir> mCurWorld{this};
 
     bool mDisabled = false;         // the song's animation stands still
+    bool mLeaping = false;          // over a part of the song, in which nothing goes off
     bool mPickShotDisabled = false; // for as long as the venue's welcome lasts
     bool mDisablePicking = false;   // a shot was forced
     bool mSceneSyncRequested = false;

@@ -46,6 +46,7 @@ void V6Director::HandleLightingPresetModifierCommand(Symbol command) {
         action = each.action;
         break;
     }
+    if (mLeaping && action == &LightPresetManager::DoModifierOnce) return;
     if (auto* const preset = FindInWorld<LightPreset>(Symbol(std::string(name).c_str())))
         (mCurWorld->GetLightPresetManager().*action)(preset);
 }
@@ -61,6 +62,7 @@ void V6Director::ResetPostProc() {
         mWorldPostProc->Select();
     }
     mPostProcBlend = 0;
+    mPostProcBlendingEnabled = true;
     mCamPostProc = mForcePostProc = nullptr;
     mForcePostProcBlend = 0;
     mForcePostProcBlendRate = 1;

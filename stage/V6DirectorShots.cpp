@@ -20,10 +20,9 @@ void V6Director::OnSelectCamera() {
     constexpr float kFramesPerSecond = 30, kJustBegun = 0.000001f;
     if (!mDisabled && mSongAnim && !mPickShotDisabled) {
         const float frame = std::max(TheTaskMgr.Seconds(TaskMgr::kSet) * kFramesPerSecond, kJustBegun);
-        const bool leaps = std::abs(frame - mSongAnim->GetFrame()) > kFramesPerSecond;
-        const std::list<Symbol> waiting = mTriggerGroups;
+        mLeaping = std::abs(frame - mSongAnim->GetFrame()) > kFramesPerSecond;
         mSongAnim->SetFrame(frame, 1);
-        if (leaps) mTriggerGroups = waiting; // whatever the song has leapt over does not go off
+        mLeaping = false;
     }
     if (mSceneSyncRequested && !mPickShotDisabled) SyncSceneTrigger();
     if (mPendingShot) {

@@ -29,15 +29,18 @@ MicClientID MicClientMapper::GetClientIDForMicID(int mic) const {
 }
 
 // Slots are counted over the whole band, singers among themselves: with one singer any slot has the first
-// microphone.
+// microphone. Those whose own one is there keep it, and the others share out the rest in their order.
 int MicClientMapper::GetMicIDForPlayerID(int slot) const {
     if (slot < 0 || slot >= kPlayers) return -1;
-    if (Contains(mMics, mPreferred[size_t(slot)])) return mPreferred[size_t(slot)];
+    const auto hasOwn = [this](int singer) { return Contains(mMics, mPreferred[size_t(singer)]); };
+    const int singer = slot % mPlayers;
+    if (hasOwn(singer)) return mPreferred[size_t(singer)];
+    size_t before = 0;
+    for (int other = 0; other < singer; ++other) before += !hasOwn(other);
     std::vector<int> free;
     for (int mic : mMics)
         if (!Contains(mPreferred, mic)) free.push_back(mic);
-    const int singer = slot % mPlayers;
-    return singer < int(free.size()) ? free[size_t(singer)] : -1;
+    return before < free.size() ? free[before] : -1;
 }
 
 void MicClientMapper::SetNumberOfPlayers(int players) {

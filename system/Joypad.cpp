@@ -83,15 +83,17 @@ bool TellsWhichCymbal(const PadEvent& event) {
     return upOrDown && event.mDown && LanesOfStruckCymbals(sPads[event.mPad].mData) != 0;
 }
 
-// Tells of a controller that came, went, or was changed for another. On a locked pad each is the same one.
+// Tells of a controller that came, went, or was changed for another. On a locked pad it stays the same one
+// until it goes: then anything may take its place.
 void PollConnection(int index) {
     Pad& pad = sPads[index];
     const PadKind kind = PadsKind(index);
-    if (kind == pad.mKind) return;
+    const bool isConnected = kind != PadKind::None;
+    if (kind == pad.mKind && isConnected == pad.mData.mConnected) return;
     pad.mKind = kind;
-    const bool wasConnected = std::exchange(pad.mData.mConnected, kind != PadKind::None);
+    const bool wasConnected = std::exchange(pad.mData.mConnected, isConnected);
     if (pad.mLocked && wasConnected && pad.mData.mConnected) return;
-    if (!pad.mLocked && pad.mData.mConnected) SetControllerType(index);
+    if (pad.mData.mConnected) SetControllerType(index);
     JoypadSubscribers().Export(JoypadConnectionMsg(pad.mData.mUser, pad.mData.mConnected, index), false);
 }
 

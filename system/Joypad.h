@@ -86,7 +86,7 @@ inline void JoypadSetTovrinMode(int /*pad*/, int /*mode*/) {}
 bool JoypadTypeHasLeftyFlip(Symbol type);
 bool JoypadIsTovrinGuitar(int pad);
 
-// While locked, a pad keeps reporting the controller it had, whatever its user picks up.
+// While locked, a pad keeps reporting the controller it has until that one goes, whatever its user picks up.
 void LockWiiJoypad(int pad);
 void UnlockWiiJoypad(int pad);
 void UnlockAllWiiJoypads();

@@ -3,6 +3,7 @@
 #include "core/Config.h"
 #include "core/Debug.h"
 #include "core/HostFolder.h"
+#include "core/Slip.h"
 #include "platform/SC.h"
 
 #include <cstdlib>
@@ -47,7 +48,10 @@ private:
 
 // What is made here serves until the program ends.
 void OpenLogs() {
-    if (const char* const path = OptionStr("log", nullptr)) TheDebug.SetLog(new HostTextFile(path));
+    if (const char* const path = OptionStr("log", nullptr)) {
+        TheDebug.SetLog(new HostTextFile(path));
+        SetSlipListener([](const char* what) { TheDebug.Notify(what); });
+    }
     if (const char* const path = OptionStr("file_order", nullptr)) new FileOrder(*new HostTextFile(path));
     if (OptionBool("debug_arkorder", false)) new FileOrder(TheDebug);
 }

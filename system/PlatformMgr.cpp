@@ -176,7 +176,10 @@ DataNode PlatformMgr::OnDiskError(Args args) {
 
 void PlatformMgr::PollQuit() {
     if (!EventsQuitRequested()) return;
-    if (mBeforeQuit && !mStorageBusy) std::exchange(mBeforeQuit, nullptr)();
+    if (!mStorageBusy && mBeforeQuit && !mBeforeQuit()) {
+        VISetBlack(false);
+        return EventsForgetQuit();
+    }
     if (!mStorageBusy) return WiiShutdown(kQuitGame);
     VISetBlack(true);
     VIFlush();

@@ -100,8 +100,9 @@ public:
 
     bool IsRestarting() const { return mIsRestarting; }
     void SetIsRestarting(bool restarting) { mIsRestarting = restarting; }
-    // What remains to be done when the program is told to end, such as a last save.
-    void SetBeforeQuit(void (*beforeQuit)()) { mBeforeQuit = beforeQuit; }
+    // What remains to be done when the program is told to end, such as a last save. It is asked again once
+    // the storage is free. False: the program goes on until it is told to end anew.
+    void SetBeforeQuit(bool (*beforeQuit)()) { mBeforeQuit = beforeQuit; }
     // While the storage is written, a program that is to end waits behind a black screen.
     void SetStorageBusy(bool busy) { mStorageBusy = busy; }
     void WiiShutdown(QuitType type);
@@ -123,7 +124,7 @@ private:
     unsigned mSignedIn = 0; // one bit a pad
     unsigned mSigninChanged = 0;
     bool (*mIsOnline)() = nullptr;
-    void (*mBeforeQuit)() = nullptr; // once
+    bool (*mBeforeQuit)() = nullptr;
     bool mConnected = false;
     std::unique_ptr<NameLookup> mLookup; // while it is under way
     String mLookedUp;

@@ -23,7 +23,7 @@ void* Work(void*) {
     OSDisableInterrupts();
     while (true) {
         while (sCalls.empty() && !sStop) OSSleepThread(sQueue);
-        if (sStop) break;
+        if (sCalls.empty()) break;
         ThreadCallback* callback = sCalls.front();
         sCalls.pop_front();
         OSRestoreInterrupts(true);
@@ -73,7 +73,7 @@ void ThreadCallTerminate() {
         OSWakeupThread(sQueue);
     }
     OSJoinThread(sWorker);
-    sCalls.clear();
+    for (ThreadCallback* callback = nullptr; TakeCall(callback);) callback->ThreadStart();
     sResults.clear();
 }
 

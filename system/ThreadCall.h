@@ -12,7 +12,7 @@ public:
 
 void ThreadCallInit();
 void ThreadCallPoll();
-void ThreadCallTerminate(); // finishes the call that is running and drops the others
+void ThreadCallTerminate(); // once all work is done; nobody hears the results any more
 
 // The callback must live until its ThreadDone.
 void ThreadCall(ThreadCallback* callback);

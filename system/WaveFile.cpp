@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <climits>
 #include <cstring>
 
 using ChunkName = std::array<char, 4>;
@@ -28,11 +29,12 @@ WaveFile::WaveFile(BinStream& stream) : mStream(stream) {
         int size = 0;
         stream.Read(name.data(), int(name.size()));
         stream >> size;
-        if (size < 0 || stream.Fail()) break;
+        if (stream.Fail()) break;
         if (std::memcmp(name.data(), "data", name.size()) == 0) {
-            mDataSize = size;
+            mDataSize = size < 0 ? INT_MAX : size; // who writes into a pipe doesn't know it yet
             return;
         }
+        if (size < 0) break;
         const int start = stream.Tell();
         if (std::memcmp(name.data(), "fmt ", name.size()) == 0) ReadFormat(size);
         stream.Skip(size - (stream.Tell() - start));

@@ -19,3 +19,11 @@ inline std::filesystem::path Download(const std::string& name, int number) {
 }
 
 inline std::filesystem::path DownloadMoonlight() { return Download("moon", 20002); }
+
+// The pack that the project makes itself: it has a show of its own.
+inline void DownloadAttic() {
+    namespace fs = std::filesystem;
+    const fs::path content = NANDFolder() + "/content";
+    fs::create_directories(content);
+    fs::copy(FALWEN_BINARY_DIR "/packs/attic", content / "attic", fs::copy_options::recursive);
+}

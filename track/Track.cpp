@@ -104,8 +104,11 @@ void Track::SetNoOverdrive() {
     if (TrackScene* const hud = GetRovuTrack()) hud->SetNoOverdrive();
 }
 
-void Track::RefreshCrowdRating() const {
-    if (TrackScene* const hud = GetRovuTrack()) hud->RefreshCrowdRating(mCrowdRating, mCrowdState);
+void Track::RefreshCrowdRating() {
+    TrackScene* const hud = GetRovuTrack();
+    if (!hud) return;
+    if (const Player* const player = GetPlayer()) ShowCrowdRating(*player, *hud);
+    hud->RefreshCrowdRating(mCrowdRating, mCrowdState);
 }
 
 void Track::Poll(float songMs) {
@@ -118,7 +121,7 @@ void Track::Poll(float songMs) {
     if (PlayingIntro() && songMs > mIntroEndMs) mIntroEndMs = kNever;
 }
 
-void Track::ShowCrowdRating(Player& player, TrackScene& hud) {
+void Track::ShowCrowdRating(const Player& player, TrackScene& hud) {
     const CrowdRating& crowd = player.GetCrowd();
     if (crowd.GetDisplayValue() == mCrowdRating) return;
     mCrowdRating = crowd.GetDisplayValue();

@@ -63,13 +63,13 @@ protected:
     static constexpr float kNever = -std::numeric_limits<float>::max();
 
     bool PlayingIntro() const { return mIntroEndMs != kNever; }
-    void RefreshCrowdRating() const;                             // as it was sent last
+    void RefreshCrowdRating();                                   // even if it is shown already
     DataNode Unanswered(DataArray* message, bool warn) override; // goes to the scene
 
     TrackConfig mConfig;
 
 private:
-    void ShowCrowdRating(Player& player, TrackScene& hud);
+    void ShowCrowdRating(const Player& player, TrackScene& hud);
     void ShowStreak(const Player& player, TrackScene& hud);
 
     float mCrowdRating = -1;

@@ -223,6 +223,8 @@ void UIManager::PollTransitionPop() {
     }
     if (wanted.Ptr() == mCurrentScreen.Ptr())
         Offer(UITransitionCompleteMsg(mCurrentScreen, left));
+    else if (!mPushedScreens.empty())
+        UIManager::PopScreen(wanted); // which leaves nothing beneath
     else
         GotoScreenImpl(wanted, false, false);
 }
@@ -268,6 +270,10 @@ void UIManager::PushScreen(UIScreen* screen) {
 
 void UIManager::PopScreen(UIScreen* screen) {
     if (mPushedScreens.empty()) return;
+    if (mTransitionState == kTransitionPop) { // it is on its way out, and only leads elsewhere
+        if (screen) mTransitionScreen = screen;
+        return;
+    }
     GotoScreenImpl(nullptr, false, false);
     if (mTransitionScreen) return; // a handler has chosen another way
     mTransitionState = kTransitionPop;

@@ -203,14 +203,14 @@ void UIList::AutoScroll() {
     mNextAutoScroll = TheTaskMgr.UISeconds() + mAutoScrollPause;
 }
 
+// It stays for a while at each end, and at every row where only one is shown at a time.
 void UIList::ContinueAutoScroll() {
     const bool atEnd = Selected() == 0 || Selected() + NumDisplay() == mListState.Provider()->NumData();
-    if (!atEnd) {
+    if (atEnd) mAutoScrollDirection = -mAutoScrollDirection;
+    if (atEnd || NumDisplay() == 1)
+        mNextAutoScroll = TheTaskMgr.UISeconds() + mAutoScrollPause;
+    else
         mListState.Scroll(mAutoScrollDirection, false);
-        return;
-    }
-    mAutoScrollDirection = -mAutoScrollDirection;
-    mNextAutoScroll = TheTaskMgr.UISeconds() + mAutoScrollPause;
 }
 
 void UIList::PollAutoScroll() {

@@ -5,20 +5,6 @@
 
 #include <cmath>
 
-constexpr int kGlobalOptionsRevision = 13; // the record's own
-
-void GlobalOptionsRecord::Save(BinStream& stream) const {
-    const GlobalOptions& o = mOptions;
-    stream << kGlobalOptionsRevision << o.mMono << o.mSyncOffset << o.mSongToTaskMgrMs << o.mMusicVolume
-           << o.mFxVolume << o.mBassBoost << o.mCrowdVolume << o.mDolby << o.mSyncPreset;
-    stream << o.mPlayedBefore[kControllerGuitar] << o.mPlayedBefore[kControllerDrum]
-           << o.mPlayedBefore[kControllerMic];
-    stream << o.mOverscan << o.mSubtitles << o.mDefaultLeaderboardType << o.mHyperspeed << o.mVoiceChatVolume
-           << o.mBonusPhotosUnlocked << o.mKaraokeMode;
-    for (const GameplayOptions& set : mSets) stream << set;
-    stream << mUsername << mNetworkingDisabled;
-}
-
 // A volume indexes the tables of decibels, and the kind of leaderboard its titles.
 static void KeepInRange(GlobalOptions& options) {
     const GlobalOptions usual;
@@ -33,34 +19,46 @@ static void KeepInRange(GlobalOptions& options) {
     if (!std::isfinite(options.mSongToTaskMgrMs)) options.mSongToTaskMgrMs = usual.mSongToTaskMgrMs;
 }
 
-void GlobalOptionsRecord::Load(BinStream& stream) {
-    GlobalOptions& o = mOptions;
-    int revision;
-    stream >> revision;
-    if (revision < 0 || revision > kGlobalOptionsRevision) return stream.SetFail();
+// The order of the file
+void GlobalOptionsRecord::SyncFields(Record& record) {
+    constexpr int kRevision = 13; // the record's own
+    int revision = kRevision;
+    record(revision);
+    if (revision < 0 || revision > kRevision) return record.Stream().SetFail();
 
-    stream >> o.mMono >> o.mSyncOffset >> o.mSongToTaskMgrMs >> o.mMusicVolume;
-    if (revision < 9) stream.Skip(4);
-    stream >> o.mFxVolume;
-    if (revision < 9) stream.Skip(4);
-    stream >> o.mBassBoost >> o.mCrowdVolume >> o.mDolby >> o.mSyncPreset;
-    stream >> o.mPlayedBefore[kControllerGuitar] >> o.mPlayedBefore[kControllerDrum] >>
-        o.mPlayedBefore[kControllerMic];
-    stream >> o.mOverscan;
-    if (revision > 9) stream >> o.mSubtitles;
-    if (revision > 3) stream >> o.mDefaultLeaderboardType;
-    if (revision > 5) stream >> o.mHyperspeed;
-    if (revision > 6) stream >> o.mVoiceChatVolume;
-    if (revision >= 8) stream >> o.mBonusPhotosUnlocked;
-    if (revision > 8) stream >> o.mKaraokeMode;
-    if (revision == 9 || revision == 10) stream.Skip(1); // a mode that is no longer kept
+    GlobalOptions& o = mOptions;
+    record(o.mMono, o.mSyncOffset, o.mSongToTaskMgrMs, o.mMusicVolume);
+    if (revision < 9) record.Skip<int>();
+    record(o.mFxVolume);
+    if (revision < 9) record.Skip<int>();
+    record(o.mBassBoost, o.mCrowdVolume, o.mDolby, o.mSyncPreset);
+    for (const int controller : {kControllerGuitar, kControllerDrum, kControllerMic})
+        record(o.mPlayedBefore[controller]);
+    record(o.mOverscan);
+    if (revision > 9) record(o.mSubtitles);
+    if (revision > 3) record(o.mDefaultLeaderboardType);
+    if (revision > 5) record(o.mHyperspeed);
+    if (revision > 6) record(o.mVoiceChatVolume);
+    if (revision > 7) record(o.mBonusPhotosUnlocked);
+    if (revision > 8) record(o.mKaraokeMode);
+    if (revision == 9 || revision == 10) record.Skip<bool>(); // a mode that is no longer kept
     if (revision >= 2 && revision <= 4) {
-        stream.Skip(4);
-        stream.Skip(stream.ReadCount());
+        record.Skip<int>();
+        record.Skip<String>();
     }
     if (revision > 0)
-        for (GameplayOptions& set : mSets) set.Load(stream, FixedSizeSaveable::kVersion);
-    if (revision > 11) stream >> mUsername;
-    if (revision > 12) stream >> mNetworkingDisabled;
-    KeepInRange(o);
+        for (GameplayOptions& set : mSets) record(set);
+    if (revision > 11) record(mUsername);
+    if (revision > 12) record(mNetworkingDisabled);
+}
+
+void GlobalOptionsRecord::Save(BinStream& stream) {
+    Record record(stream, Record::kSave);
+    SyncFields(record);
+}
+
+void GlobalOptionsRecord::Load(BinStream& stream) {
+    Record record(stream, Record::kLoad);
+    SyncFields(record);
+    KeepInRange(mOptions);
 }

@@ -1,6 +1,7 @@
 #pragma once
 // The options that belong to the console and not to a player, as values, and how the save file keeps them.
 
+#include "core/Record.h"
 #include "core/Str.h"
 #include "game/GameplayOptions.h"
 
@@ -45,6 +46,9 @@ struct GlobalOptionsRecord {
     bool mNetworkingDisabled = false;
 
     void Load(BinStream& stream);
-    void Save(BinStream& stream) const;
+    void Save(BinStream& stream);
     static int SaveSize(const String& username) { return 106 + username.length(); }
+
+private:
+    void SyncFields(Record& record);
 };

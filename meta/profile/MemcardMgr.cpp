@@ -106,14 +106,10 @@ void MemcardMgr::ThreadDone(int outcome) {
     Report(result);
 }
 
-// The save screen waits for its answer even when something lies over it.
+// The save screen waits for its answer even when something lies over it, or nobody sees it.
 void MemcardMgr::Report(MCResult result) {
     Yrn::Object* const screen = ObjectDir::sMainDir->TryFind<Yrn::Object>("save_screen");
-    const DataNode* const active = screen ? screen->TryProperty("is_active") : nullptr;
-    if (active && active->NotNull() && TheUI->CurrentScreen() != screen)
-        screen->Offer(MCResultMsg(result));
-    else
-        TheUI->Offer(MCResultMsg(result));
+    (screen ? screen : TheUI)->Offer(MCResultMsg(result));
 }
 
 void MemcardMgr::WriteRecords(BinStream& stream, Profile& profile) {

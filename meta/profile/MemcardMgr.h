@@ -1,7 +1,7 @@
 #pragma once
 // Keeps everything that players have earned and set in one file, "v6game.dat" of the console's storage. A
 // save or a load is asked for and goes on beside the game; its outcome comes as "memcard_result", with an
-// MCResult, to the screen that shows it. It is the object "memcardmgr"; its listeners hear
+// MCResult, to the screen "save_screen". It is the object "memcardmgr"; its listeners hear
 // "save_load_all_complete_msg".
 //
 // The worker thread moves bytes and nothing else: records are made and read on the main thread. A file takes

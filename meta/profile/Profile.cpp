@@ -62,7 +62,6 @@ void Profile::SetSaveState(ProfileSaveState state) {
 }
 
 void Profile::SaveLoadComplete(ProfileSaveState state) {
-    for (auto& [slot, story] : mStories) story->SaveLoadComplete(state);
     SetSaveState(state);
     TheProfileMgr.Export(ProfileChangedMsg(this), false);
 }
@@ -204,6 +203,7 @@ int Profile::SaveSize(int version) {
 void Profile::Save(BinStream& stream) const {
     SaveEntries(stream, mStories, MaxStories(kVersion), 4 + StoryRecord::SaveSize(kVersion),
                 [&](const auto& story) { stream << story.first << story.second->GetRecord(); });
+    for (const auto& [slot, story] : mStories) story->SetDirty(false, StoryProgress::kDirtySave);
     SaveStd(stream, mLessons, kMaxLessons);
     SaveStd(stream, mUnlockedSongs, kMaxUnlockedSongs);
     stream << *mSongStatus;

@@ -272,11 +272,11 @@ int ProfileMgr::GetCareerScore(const RovuUser& user) const {
     const SongStatusMgr& scores = mProfile->GetSongStatusMgr();
     switch (user.GetControllerType()) {
     case kControllerDrum:
-        return scores.GetTotalScore(kScoreDrum, false);
+        return scores.GetCareerScore({kScoreDrum}, false);
     case kControllerGuitar:
-        return scores.GetTotalScore({kScoreGuitar, kScoreBass}, false);
+        return scores.GetCareerScore({kScoreGuitar, kScoreBass}, false);
     case kControllerMic:
-        return scores.GetTotalScore({kScoreVocals, kScoreHarmony}, false);
+        return scores.GetCareerScore({kScoreVocals, kScoreHarmony}, false);
     default:
         return 0;
     }
@@ -446,10 +446,8 @@ void ProfileMgr::PushToGame(float musicDb) {
     TheGame->SetVocalCueVolume(musicDb + (mOptions.mKaraokeMode ? SoundSetting("karaoke_db_offset") : 0));
     if (MasterAudio* audio = TheGame->GetAudio())
         audio->SetBaseCrowdFader(SliderIxToDb(mOptions.mCrowdVolume));
-    for (Player* player : TheGame->GetActivePlayers()) {
-        player->SetSyncOffset(GetSyncOffset(player->GetUser()->GetPad()));
+    for (Player* player : TheGame->GetActivePlayers())
         if (player->GetTrackType() == kTrackVocals) UpdateVocalVolume(player->GetUser()->GetLocalRovuUser());
-    }
 }
 
 void ProfileMgr::PushToSynth(float musicDb, float fxDb) {

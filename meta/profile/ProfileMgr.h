@@ -109,7 +109,7 @@ private:
     int GetCareerScore(const RovuUser& user) const override;
     bool IsSongUnlocked(Symbol song) const override;
     GameplayOptions* GetGameplayOptions(const RovuUser& user) override;
-    void OnGameLoaded() override { PushAllOptions(); }
+    void OnGameChanged() override { PushAllOptions(); }
 
     bool IsRealisticVenue() const;
     void PushToGame(float musicDb);

@@ -13,7 +13,8 @@
 
 // ---- The way through it
 
-// What each step shows, and where the answers lead. Where there is one answer, both lead there.
+// What each step shows, and where the answers lead. Where there is one answer, both lead there. Who merely
+// wants nothing written now turns nothing off: the game goes on to save by itself if it did so before.
 const SaveScreen::Step SaveScreen::kSteps[] = {
     {kAutosaveNotice, "update_autoload_autosave_warning", kAutoload, kAutoload},
     {kAutoload, "update_autoload_load", kIdle, kIdle},
@@ -24,7 +25,7 @@ const SaveScreen::Step SaveScreen::kSteps[] = {
     {kAutoloadCorrupt, "update_autoload_corrupt", kSave, kAutosaveDisabled},
     {kAutoloadObsolete, "update_autoload_obsolete", kSave, kAutosaveDisabled},
     {kAutoloadFuture, "update_autoload_future", kSave, kAutosaveDisabled},
-    {kConfirmOverwrite, "update_save_confirm_overwrite", kSave, kAutosaveDisabled},
+    {kConfirmOverwrite, "update_save_confirm_overwrite", kSave, kFinish},
     {kNoSpace, "update_save_not_enough_space_wii", kContinueWithoutSave, kIdle},
     {kNoInodes, "update_save_not_enough_inodes_wii", kContinueWithoutSave, kIdle},
     {kContinueWithoutSave, "update_confirm_continue_no_save_wii", kAutosaveDisabled, kIdle},
@@ -33,7 +34,7 @@ const SaveScreen::Step SaveScreen::kSteps[] = {
     {kUnknownFailure, "update_unknown_nand_failure", kAutosaveDisabled, kAutosaveDisabled},
     {kAutosaveDisabled, "update_autosave_disabled", kFinish, kFinish},
     {kConfirmLoad, "update_manualload_confirm_unsaved", kManualLoad, kFinish},
-    {kManualLoadNoFile, "update_manualload_no_file", kAutosaveDisabled, kAutosaveDisabled},
+    {kManualLoadNoFile, "update_manualload_no_file", kFinish, kFinish},
     {kManualLoadCorrupt, "update_manualload_corrupt", kAutosaveDisabled, kAutosaveDisabled},
 };
 
@@ -70,6 +71,7 @@ const Messages<SaveScreen> SaveScreen::kMessages = {
     {"is_reason_to_autoload", &SaveScreen::IsReasonToAutoload},
     {"is_reason_to_autosave", &SaveScreen::IsReasonToAutosave},
     {"save_unseen", &SaveScreen::SaveUnseen},
+    {"would_lose_by_quitting", &SaveScreen::WouldLoseByQuitting},
     {"can_back_out", &SaveScreen::CanBackOut},
     {"has_loaded",
      [](SaveScreen& self) { return self.mState == kManualLoad; }}, // at "update_manualload_done"
@@ -138,6 +140,11 @@ bool SaveScreen::IsReasonToAutosave() const {
 
 bool SaveScreen::HasUnsaved() const {
     return TheProfileMgr.GetProfile()->IsUnsaved() || TheProfileMgr.AreGlobalOptionsDirty();
+}
+
+bool SaveScreen::WouldLoseByQuitting() const {
+    const bool saves = TheProfileMgr.GetProfile()->GetSaveState() != kSaveStateNoAutosave && !mFailedUnseen;
+    return CanSave() && !saves && HasUnsaved();
 }
 
 void SaveScreen::SaveUnseen() {
@@ -238,6 +245,7 @@ void SaveScreen::Succeed() {
 
 // Saving takes its time to be read; a load goes on at once.
 void SaveScreen::OnResult(MCResult result) {
+    mFailedUnseen = mSavingUnseen && result != kMCNoError;
     if (std::exchange(mSavingUnseen, false)) {
         if (result == kMCNoError) SetSaveStates(kSaveStateAutosave);
         return;
@@ -259,6 +267,7 @@ void SaveScreen::ActOnResult(MCResult result) {
 
 void SaveScreen::Answer(bool first) {
     const Step* const step = FindStep(mState);
+    if (!step) return; // nothing was asked
     const State next = first ? step->mFirst : step->mSecond;
     if (next == kContinueWithoutSave) mQuestion = mState;
     if (next == kFinish) return Finish();

@@ -27,9 +27,10 @@ public:
 
     bool IsReasonToAutoload() const;
     bool IsReasonToAutosave() const;
-    // While several consoles are on one screen, where a failure is for the next save to show; and at the end of
-    // the program.
+    // While several consoles are on one screen, where a failure is for the next save to show; and at the end
+    // of the program.
     void SaveUnseen();
+    bool WouldLoseByQuitting() const;                 // as automatic saving is off, or has just failed
     const char* GetDialogTitle() const { return ""; } // its questions stand without a heading
 
 private:
@@ -120,6 +121,7 @@ private:
     State mQuestion = kIdle;   // that "continue without saving?" returns to
     bool mWaiting = false;     // for the storage
     bool mSavingUnseen = false;
+    bool mFailedUnseen = false; // the last time
     MCResult mResult = kMCNoError;
     ObjPtr<LocalRovuUser> mUser{this};       // whose data it is; null for everybody's
     ObjPtr<LocalRovuUser> mManualUser{this}; // who asked

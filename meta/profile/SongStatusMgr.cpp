@@ -22,6 +22,15 @@ void SongStatus::Save(BinStream& stream) const {
     stream << mFlags;
 }
 
+// What the best scores tell of a song that was finished before there were flags for it.
+static unsigned FlagsOf(const SongStatus::Result& result) {
+    if (result.mScore <= 0) return 0;
+    unsigned flags = kSongStatusFinished;
+    if (result.mNumPlayers >= 4) flags |= kSongStatusFourPlayers;
+    if (result.mBestStars >= 5 && result.mDifficulty >= kDifficultyHard) flags |= kSongStatusHardFiveStars;
+    return flags;
+}
+
 void SongStatus::Load(BinStream& stream, int version) {
     *this = SongStatus();
     stream >> mSongID;
@@ -35,6 +44,8 @@ void SongStatus::Load(BinStream& stream, int version) {
         if (version >= 57) stream >> result.mStoryScore;
     }
     stream >> mFlags;
+    if (!(mFlags & kSongStatusFinished))
+        for (const Result& result : mResults) mFlags |= FlagsOf(result);
 }
 
 // ---- Results
@@ -82,6 +93,13 @@ bool SongStatusMgr::UpdateSong(int song, ScoreType type, int score, Difficulty d
     return moreStars || higherScore;
 }
 
+bool SongStatusMgr::UpdatePartScore(int song, ScoreType type, int score) {
+    if (score <= Get(song, type).mStoryScore || song == 0) return false;
+    mSongs[song].mSongID = song;
+    mSongs[song].mResults[type].mStoryScore = score;
+    return true;
+}
+
 void SongStatusMgr::Clear() {
     CancelUpload();
     mSongs.clear();
@@ -92,17 +110,28 @@ void SongStatusMgr::Assign(Songs songs) {
     mSongs = std::move(songs);
 }
 
-int SongStatusMgr::GetTotalScore(std::initializer_list<ScoreType> types, bool includeDownloads) const {
+template <class Best> int SongStatusMgr::SumUp(bool includeDownloads, Best best) const {
     constexpr long long kMost = 2'000'000'000;
     long long total = 0;
     for (const auto& [id, status] : mSongs) {
         const Symbol song = mCatalogue.TryGetShortNameFromSongID(id);
-        if (!mCatalogue.HasSong(song) || (!includeDownloads && mCatalogue.IsDownload(song))) continue;
-        int best = 0;
-        for (ScoreType type : types) best = std::max(best, status.mResults[type].mScore);
-        total += best;
+        if (mCatalogue.HasSong(song) && (includeDownloads || !mCatalogue.IsDownload(song)))
+            total += best(status);
     }
     return static_cast<int>(std::min(total, kMost));
+}
+
+int SongStatusMgr::GetTotalScore(ScoreType type, bool includeDownloads) const {
+    return SumUp(includeDownloads, [type](const SongStatus& song) { return song.mResults[type].mScore; });
+}
+
+int SongStatusMgr::GetCareerScore(std::initializer_list<ScoreType> types, bool includeDownloads) const {
+    return SumUp(includeDownloads, [types](const SongStatus& song) {
+        int best = 0;
+        for (ScoreType type : types)
+            best = std::max({best, song.mResults[type].mScore, song.mResults[type].mStoryScore});
+        return best;
+    });
 }
 
 bool SongStatusMgr::SetSongStatusFlag(Symbol song, SongStatusFlagType flag) {

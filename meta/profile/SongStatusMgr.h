@@ -34,6 +34,9 @@ enum SongStatusFlagType : unsigned {
     kSongStatusExpertBassThreeStars = 0x8000,
     kSongStatusBassThreeStars = 0x10000,
     kSongStatusStoryThreeStars = 0x20000,
+    kSongStatusFinished = 0x40000,
+    kSongStatusFourPlayers = 0x80000,
+    kSongStatusHardFiveStars = 0x100000, // by everybody on hard or expert
 };
 
 struct SongStatus : FixedSizeSaveable {
@@ -42,13 +45,13 @@ struct SongStatus : FixedSizeSaveable {
         Difficulty mDifficulty = kDifficultyEasy;
         int mNumPlayers = 0;
         bool mNeedsUpload = false;
-        int mStars = 0;     // of the best score
-        int mBestStars = 0; // ever
-        int mStoryScore = 0;
+        int mStars = 0;      // of the best score
+        int mBestStars = 0;  // ever
+        int mStoryScore = 0; // of the part, also in the story and in a band
     };
 
     int mSongID = 0;
-    std::array<Result, kNumScoreTypes> mResults;
+    std::array<Result, kNumScoreTypes> mResults; // by the best score
     unsigned mFlags = 0;
 
     static constexpr int SaveSize(int version) { return version < 42 ? 92 : version < 57 ? 116 : 140; }
@@ -68,6 +71,7 @@ public:
     // Takes what is better than before; whether anything was.
     bool UpdateSong(int song, ScoreType type, int score, Difficulty difficulty, int numPlayers, int stars,
                     bool alreadyUploaded);
+    bool UpdatePartScore(int song, ScoreType type, int score); // one player's share, for the career
     void Clear();
 
     // 0 for a song that nobody has finished
@@ -78,11 +82,10 @@ public:
     int GetNumPlayers(int song, ScoreType type) const { return Get(song, type).mNumPlayers; }
     int GetStars(int song, ScoreType type) const { return Get(song, type).mStars; }
     int GetBestStars(int song, ScoreType type) const { return Get(song, type).mBestStars; }
-    // Of each song the best score of these types; at most 2,000,000,000
-    int GetTotalScore(std::initializer_list<ScoreType> types, bool includeDownloads) const;
-    int GetTotalScore(ScoreType type, bool includeDownloads) const {
-        return GetTotalScore({type}, includeDownloads);
-    }
+    // The best scores of all songs together; at most 2,000,000,000. A career also counts what somebody has
+    // played on any of these parts in a band.
+    int GetTotalScore(ScoreType type, bool includeDownloads) const;
+    int GetCareerScore(std::initializer_list<ScoreType> types, bool includeDownloads) const;
 
     bool SetSongStatusFlag(Symbol song, SongStatusFlagType flag); // whether it is new
     bool GetSongStatusFlag(Symbol song, SongStatusFlagType flags) const;
@@ -104,6 +107,7 @@ private:
     static constexpr int EntrySize(int version) { return 4 + SongStatus::SaveSize(version); }
 
     const SongStatus::Result& Get(int song, ScoreType type) const;
+    template <class Best> int SumUp(bool includeDownloads, Best best) const;
     bool FindNextUpload();
     void Upload();
     void CancelUpload();

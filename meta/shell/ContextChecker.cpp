@@ -1,13 +1,16 @@
 #include "meta/shell/ContextChecker.h"
 
 #include "core/DataFunc.h"
+#include "core/Dir.h"
 #include "core/MakeString.h"
 #include "core/Rand.h"
 #include "game/Game.h"
 #include "game/GameConfig.h"
 #include "game/GameMode.h"
 #include "game/RovuPerformer.h"
+#include "game/RovuUserMgr.h"
 #include "game/SongMgr.h"
+#include "meta/shell/KeyNames.h"
 #include "meta/songselect/MetaPerformer.h"
 
 #include <algorithm>
@@ -66,6 +69,16 @@ bool HasModeProperty(const DataArray& condition) {
     return value && *value == condition.Value(2);
 }
 
+// Whoever plays strings on a controller without a strum bar strikes them by the frets alone.
+bool SomebodyStrums() {
+    const auto* const names = ObjectDir::sMainDir->TryFind<KeyNames>("key_names");
+    return names && std::ranges::any_of(TheRovuUserMgr->GetLocalParticipants(), [=](LocalRovuUser* user) {
+               const bool strings =
+                   user->GetTrackType() == kTrackGuitar || user->GetTrackType() == kTrackBass;
+               return strings && names->Keys(user, "strum")->Size() > 0;
+           });
+}
+
 struct Condition {
     const char* mTag;
     bool (*mHolds)(const DataArray&);
@@ -85,6 +98,7 @@ constexpr Condition kConditions[] = {
      [](const DataArray& c) {
          return AnyListed(c, [](Symbol each) { return TheGameConfig->IsInstrumentUsed(each); });
      }},
+    {"strums", [](const DataArray& c) { return (c.Int(1) != 0) == SomebodyStrums(); }},
     {"song", [](const DataArray& c) { return IsListed(c, CurrentSong()); }},
     {"last_song",
      [](const DataArray& c) { return IsListed(c, MetaPerformer::Current()->GetCompletedSong()); }},

@@ -43,6 +43,14 @@ static const char* KeyboardKey(int pad, Symbol purpose, JoypadButton button) {
     return hasTwin ? MakeString(Localize("key_number_pad"), name) : name;
 }
 
+// The frets of a controller lie below the road from left to right. For whoever plays left-handed the road is
+// mirrored, and they are not.
+static bool AreMirrored(const LocalUser* user, const char* device, Symbol purpose) {
+    const bool frets = purpose == "frets" || purpose == "tapped";
+    const RovuUser* const player = dynamic_cast<const RovuUser*>(user);
+    return frets && player && Symbol(device) == "controller" && player->GetGameplayOptions()->GetLefty();
+}
+
 DataArrayPtr KeyNames::Keys(LocalUser* user, Symbol purpose) const {
     const int pad = PadInUse(user);
     const char* const device = PadsKeyboardPlayer(pad) >= 0               ? "keyboard"
@@ -50,13 +58,15 @@ DataArrayPtr KeyNames::Keys(LocalUser* user, Symbol purpose) const {
                                                                           : "controller";
     const DataArray* const purposes = TypeDef() ? TypeDef()->FindArray(device) : nullptr;
     const DataArray* const keys = purposes ? purposes->FindArray(purpose) : nullptr;
+    const bool mirrored = AreMirrored(user, device, purpose);
     DataArrayPtr names;
     for (int i = 1; keys && i < keys->Size(); ++i) {
         const char* const name = keys->Type(i) == kDataInt
                                      ? KeyboardKey(pad, purpose, JoypadButton(keys->Int(i)))
                                  : keys->Type(i) == kDataSymbol ? Localize(keys->Sym(i))
                                                                 : keys->Str(i);
-        if (*name || keys->Type(i) != kDataInt) names->Insert(names->Size(), DataNode(name));
+        if (!*name && keys->Type(i) == kDataInt) continue;
+        names->Insert(mirrored ? 0 : names->Size(), DataNode(name));
     }
     return names;
 }

@@ -56,15 +56,18 @@ void MicInputPanel::Terminate() {
 
 // ---- While it is up
 
+// In a band the singer has the third place; whoever plays alone has the first.
+static std::vector<int> SingersSlots() {
+    if (TheGameMode->InMode("h2h")) return {0, 1};
+    return {TheGameMode->Value("max_players") == 1 ? 0 : 2};
+}
+
 void MicInputPanel::Enter() {
     UIPanel::Enter();
     Mapper().AddSink(this, MicClientMappingDoneMsg::Type());
-    mSlots = TheGameMode->InMode("h2h") ? std::vector<int>{0, 1} : std::vector<int>{2};
+    mSlots = SingersSlots();
     if (TypeDef()) TypeDef()->FindData("needs_vocals_user", mNeedsVocalsUser);
     SetupMics(true);
-    if (Symbol(Name()) != "matchmaking_panel") return;
-    for (MondicMic* mic : mMics)
-        if (mic && mic->GetMyMic()) mic->GetMyMic()->Start();
 }
 
 void MicInputPanel::Exit() {
@@ -106,6 +109,7 @@ void MicInputPanel::SetupMics(bool force) {
         connected[client] = mic && mic->MicConnected();
         if (id == -1) UpdateArrow(client, 0);
     }
+    if (Symbol(Name()) == "matchmaking_panel") StartMics();
     const bool always = !hadMics || TheGameMode->InMode("h2h") || TheGameMode->InMode("tutorial");
     for (int client = 0; client < kNumMics; ++client)
         if (always || connected[client] != sWereConnected[client])
@@ -118,6 +122,11 @@ void MicInputPanel::SetupMics(bool force) {
     if (TypeDef()) TypeDef()->FindData("network_mic_setup", network);
     if (network && !TheGameMode->InMode("h2h"))
         TheNetSession->SendMsgToAll(SetUpMicsMsg(connected[0], connected[1], connected[2]), kPacketReliable);
+}
+
+void MicInputPanel::StartMics() {
+    for (MondicMic* mic : mMics)
+        if (mic && mic->GetMyMic()) mic->GetMyMic()->Start();
 }
 
 // The players of a duel have a microphone each.

@@ -27,6 +27,7 @@ private:
     using Connected = std::array<bool, kNumMics>;
 
     void SetupMics(bool force);
+    void StartMics();
     bool HaveLocalVocalist() const;
     bool MicBelongsToPlayer(int client, int slot) const;
     void MicConnectChange(int client, bool connected);

@@ -91,17 +91,22 @@ void QuickPlayPanel::QuitWithHelp() const {
     TheDebug.Exit(EXIT_FAILURE, true);
 }
 
+// Only a song from the command line ends the program with it.
+
 void QuickPlayPanel::QuitUnplayable() const {
+    if (!mWanted) return;
     std::printf("%s cannot be played\n", Printable(TheSongMgr->SongName(mSong)).c_str());
     TheDebug.Exit(EXIT_FAILURE, true);
 }
 
 void QuickPlayPanel::QuitEarly() const {
+    if (!mWanted || !TheGame) return;
     PrintResults("Left");
     TheDebug.Exit(EXIT_FAILURE, true);
 }
 
 void QuickPlayPanel::QuitWithResults() const {
+    if (!mWanted || !TheGame) return;
     PrintResults(TheGame->GetMainPerformer()->IsLost() ? "Lost" : "Played");
     TheDebug.Exit(EXIT_SUCCESS, true);
 }

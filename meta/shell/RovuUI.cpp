@@ -151,9 +151,13 @@ bool RovuUI::IsBlockingTransition() {
     return TheNetSync->IsBlockingTransition() && !TheNetSync->HasPendingScreen();
 }
 
+// What lies beneath a pushed screen is left as well: nobody would ever come back to it.
 void RovuUI::GotoScreen(UIScreen* screen, bool force, bool back) {
     if (!TheNetSync->IsTransitionAllowed(screen)) return;
-    UIManager::GotoScreen(screen, force, back);
+    if (CurrentScreen() == BottomScreen() || CurrentScreen() == screen)
+        UIManager::GotoScreen(screen, force, back);
+    else
+        UIManager::PopScreen(screen);
     NetGotoScreenMsg message(screen, force, back);
     TheNetSync->SendStartTransitionMsg(message);
 }

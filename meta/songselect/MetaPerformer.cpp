@@ -209,7 +209,9 @@ void MetaPerformer::ResetSongs() {
     MakeDirty();
 }
 
+// A leader at another machine may have had it another way.
 void MetaPerformer::Clear() {
+    SetUseNoFail(mWantsNoFail);
     MetaPerformer::ClearVenue();
     ResetSongs();
 }
@@ -330,6 +332,7 @@ bool MetaPerformer::GetNoCrowdMeter() const { return TheGameMode->Has("no_crowd_
 bool MetaPerformer::IsNoFailActive() const { return mNoFail && TheGameMode->InMode("qp_coop"); }
 
 void MetaPerformer::SetUseNoFail(bool noFail) {
+    mWantsNoFail = noFail;
     if (noFail == mNoFail) return;
     mNoFail = noFail;
     MakeDirty();

@@ -146,6 +146,7 @@ private:
     void OnModeChanged();
 
     bool mNoFail = false;
+    bool mWantsNoFail = false; // whoever leads at this console
     bool mUseBonusOutfit = false;
     bool mHarmonyOverride = false;
     std::optional<Poltiva> mPoltiva;

@@ -88,6 +88,7 @@ void MetaPerformer::SaveAndUploadScores(const std::vector<LocalRovuUser*>& users
         if (Profile* profile = TheProfileMgr.GetSaveData(user, false))
             profile->UpdateScore(id, type, difficulty, score, stars, numPlayers, sendsNow);
     if (!sendsNow) return;
+    ForgetPoltiva(); // which says nothing about this score
 
     ScoreData& sent = *mScoresSent.emplace_back(std::make_unique<ScoreData>());
     sent.mUsers = users;
@@ -107,7 +108,8 @@ void MetaPerformer::OnScoreSent(bool success) {
     if (mScoresSent.empty()) return;
     const std::unique_ptr<ScoreData> sent = std::move(mScoresSent.front());
     mScoresSent.erase(mScoresSent.begin());
-    if (success && TheGameMode->Has("poltiva")) {
+    const bool isLatest = mScoresSent.empty();
+    if (success && isLatest && TheGameMode->Has("poltiva")) {
         mPoltiva.emplace(sent->mRank.c_str(), sent->mAmongFriends);
         Export(Message("poltiva_done"), false);
     }
@@ -131,6 +133,7 @@ struct Played {
           mTrack(player.GetUser()->GetTrackType()), mDifficulty(player.GetUser()->GetDifficulty()),
           mStars(mBand.GetNumStars()) {}
 
+    const std::vector<Player*>& Band() const { return mPlayer.GetRovu()->GetActivePlayers(); }
     bool Sang() const { return mTrack == kTrackVocals; }
     bool PlayedBass() const { return mTrack == kTrackBass; }
     bool WasHard() const { return mDifficulty >= kDifficultyHard; }
@@ -158,8 +161,7 @@ bool SangHarmony(const Played& p) {
 }
 
 bool NobodyMissedUnison(const Played& p) {
-    const std::vector<Player*>& players = p.mPlayer.GetRovu()->GetActivePlayers();
-    return std::none_of(players.begin(), players.end(), [](const Player* player) {
+    return std::ranges::none_of(p.Band(), [](const Player* player) {
         return player->GetTrackType() != kTrackVocals && player->GetStats().mMissedUnisonPhrase;
     });
 }
@@ -209,6 +211,14 @@ constexpr struct {
     {kSongStatusBassThreeStars, [](const Played& p) { return p.PlayedBass() && p.mStars >= 3; }},
     {kSongStatusStoryThreeStars,
      [](const Played& p) { return p.mStars >= 3 && TheGameMode->InMode("story"); }},
+    {kSongStatusFinished, [](const Played& p) { return p.mBand.GetScore() > 0; }},
+    {kSongStatusFourPlayers, [](const Played& p) { return p.Band().size() >= 4; }},
+    {kSongStatusHardFiveStars,
+     [](const Played& p) {
+         return p.mStars >= 5 && std::ranges::all_of(p.Band(), [](const Player* player) {
+                    return player->GetUser()->GetDifficulty() >= kDifficultyHard;
+                });
+     }},
 };
 
 void UpdateSongStatusFlags(Profile& profile, Symbol song, const Player& player) {
@@ -224,6 +234,9 @@ void UpdateMiscellaneousSongData(Profile& profile, Symbol song, LocalRovuUser* u
     if (band.NumActivePlayers() > 1 && band.GetMaxMultiplier() > 1)
         progress.ImproveProgress("max_zembric_multiplier", band.GetMaxMultiplier());
     progress.ImproveProgress("max_song_score", band.MainPerformer()->GetScore());
+    const ScoreType part = TrackTypeToScoreType(player.GetTrackType());
+    const int id = TheSongMgr->HasSong(song) ? TheSongMgr->TryGetSongIDFromShortName(song) : 0;
+    if (profile.GetSongStatusMgr().UpdatePartScore(id, part, player.GetScore())) profile.MakeDirty();
     TheTitleManager.UpdateAccomplishmentProgress(song, user);
 }
 

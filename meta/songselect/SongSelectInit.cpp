@@ -7,6 +7,7 @@
 #include "meta/profile/ProfileMgr.h"
 #include "meta/profile/SaveScreen.h"
 #include "meta/profile/UploadErrorMgr.h"
+#include "meta/shell/UIEventMgr.h"
 #include "meta/songselect/MetaPerformer.h"
 #include "meta/songselect/SongPreview.h"
 #include "meta/songselect/SongSelectPanel.h"
@@ -20,9 +21,15 @@
 static std::unique_ptr<Story> sStory;
 
 // Whoever closes the window keeps what they have earned since the last save, such as the song just played.
-static void SaveTheRest() {
+// Where nothing is saved any more they are asked first; who closes it again has answered.
+static bool MayQuit() {
+    constexpr char kQuestion[] = "quit_game";
     auto* const screen = ObjectDir::sMainDir->TryFind<SaveScreen>("save_screen");
-    if (screen) screen->SaveUnseen();
+    if (screen && !screen->WouldLoseByQuitting()) screen->SaveUnseen();
+    if (!screen || !screen->WouldLoseByQuitting() || TheUIEventMgr->CurrentEvent() == kQuestion) return true;
+    ThePlatformMgr.Export(FocusLostMsg(), false); // a song waits for the answer
+    TheUIEventMgr->TriggerEvent(kQuestion);
+    return TheUIEventMgr->CurrentEvent() != kQuestion;
 }
 
 void SongSelectInit() {
@@ -36,7 +43,7 @@ void SongSelectInit() {
     MetaPerformer::Init();
     TheProfileMgr.Init();
     TheMemcardMgr.Init();
-    ThePlatformMgr.SetBeforeQuit(SaveTheRest);
+    ThePlatformMgr.SetBeforeQuit(MayQuit);
     TheUploadErrorMgr.Init();
     SongSortMgr::Init();
     TheSongPreview.Init();

@@ -220,7 +220,7 @@ void SongSortNode::Custom(const UIListCustom& slot, Yrn::Object* object) const {
     const bool shown =
         (TheGameMode->InMode("qp_coop") || TheGameMode->InMode("h2h_score_duel")) && GetBestScore() > 0;
     stars->SetShowing(shown);
-    if (shown) stars->SetValues(GetBestStars(), 5);
+    if (shown) stars->SetValues(GetBestStars(), 5, GetBestStars()); // and none of another difficulty
 }
 
 // ---- Headers

@@ -219,8 +219,8 @@ private:
             {"guitar_career_score", kScoreGuitar}};
         const SongStatusMgr& results = profile.GetSongStatusMgr();
         for (const auto& [name, type] : kCareers)
-            if (key == name) return results.GetTotalScore(type, true);
-        if (key == "vocal_career_score") return results.GetTotalScore({kScoreVocals, kScoreHarmony}, true);
+            if (key == name) return results.GetCareerScore({type}, true);
+        if (key == "vocal_career_score") return results.GetCareerScore({kScoreVocals, kScoreHarmony}, true);
         return profile.GetAccomplishmentProgress().GetProgress(key);
     }
 

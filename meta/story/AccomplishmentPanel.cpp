@@ -119,8 +119,8 @@ const Messages<AccomplishmentPanel> AccomplishmentPanel::kMessages = {
     {"set_other_user_to_view",
      [](AccomplishmentPanel& panel, Args args) { panel.mOtherUser = args.Obj<LocalRovuUser>(0); }},
     {"get_user", &AccomplishmentPanel::GetUser},
-    {"num_accomplishments", [](AccomplishmentPanel& panel) { return panel.mRows->NumData(); }},
-    {"num_earned", [](AccomplishmentPanel& panel) { return panel.mRows->NumEarned(); }},
+    {"num_accomplishments", [](AccomplishmentPanel& panel) { return panel.mRows ? panel.mRows->NumData() : 0; }},
+    {"num_earned", [](AccomplishmentPanel& panel) { return panel.mRows ? panel.mRows->NumEarned() : 0; }},
     {"can_navigate_list", &AccomplishmentPanel::CanNavigateList},
     {"is_navigating_list", [](AccomplishmentPanel& panel) { return panel.mNavigatingEntries; }},
     {"start_navigating_list", &AccomplishmentPanel::StartNavigatingList},
@@ -251,5 +251,6 @@ void AccomplishmentPanel::StopNavigatingList() {
 
 void AccomplishmentPanel::FocusList(const char* name, const char* triggerName) {
     if (UIList* const list = FindList(name)) SetFocusComponent(list);
-    if (auto* const trigger = LoadedDir()->TryFind<EventTrigger>(triggerName)) trigger->Trigger();
+    auto* const trigger = LoadedDir() ? LoadedDir()->TryFind<EventTrigger>(triggerName) : nullptr;
+    if (trigger) trigger->Trigger();
 }

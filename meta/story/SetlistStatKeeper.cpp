@@ -5,6 +5,7 @@
 #include "game/RovuUserMgr.h"
 #include "game/SongMgr.h"
 #include "game/Stats.h"
+#include "meta/story/StoryChapter.h"
 
 #include <algorithm>
 
@@ -83,7 +84,7 @@ void SetlistStatKeeper::AddSongStats(Symbol song) {
         if (!band) band = player->GetRovuPerformer();
     }
     if (band) {
-        play.mStars = band->GetNumStars();
+        play.mStars = std::min(band->GetNumStars(), StoryChapter::MaxStarsPerSong());
         play.mCrowdWasBad = !band->CrowdWasNeverBad();
     }
     AddSongStats(song, play);

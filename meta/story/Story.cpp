@@ -68,10 +68,17 @@ const Messages<Story> Story::kMessages = {
     {"should_skip_to_song_select", &Story::ShouldSkipToSongSelect},
     {"should_return_to_challenges", &Story::ShouldReturnToChallenges},
     {"is_story_complete", [](Story& story) { return story.LastSet().mFinishedStory; }},
-    {"should_play_credits", [](Story& story) { return story.LastSet().mFinishedStory; }},
+    {"should_play_credits",
+     [](Story& story) {
+         const StoryProgress* const progress = story.GetProgress();
+         return progress && progress->IsBonusItemNew(StoryProgress::kEndCredits);
+     }},
     {"handle_credits_finished",
      [](Story& story) {
-         if (StoryProgress* const progress = story.GetProgress()) progress->ClearLastSetState();
+         StoryProgress* const progress = story.GetProgress();
+         if (!progress) return;
+         progress->HandleBonusItemViewed(StoryProgress::kEndCredits);
+         progress->ClearLastSetState();
      }},
     {"should_force_loading_tip", &Story::ShouldForceLoadingTip},
     {"should_force_voiceover", &Story::ShouldForceVoiceover},
@@ -280,7 +287,7 @@ String Story::GetStoryOwnerName() const {
 }
 
 void Story::ApplyStoryOwnerName(UILabel* label) const {
-    label->SetTokenFmt("rovu_chooser_profile_header", GetStoryOwnerName());
+    if (label) label->SetTokenFmt("rovu_chooser_profile_header", GetStoryOwnerName());
 }
 
 // ---- Where the way goes on

@@ -129,8 +129,9 @@ void ChapterChallengeProvider::Text(int, int data, UIListLabel* slot, UILabel* l
     if (slot->Matches("challenge")) return mChallenges[data]->ApplyChapterName(label);
     if (slot->Matches("new")) return label->SetTextToken(IsPlayed(challenge) ? "" : "story_song_new");
     if (slot->Matches("memo") && IsPlayed(challenge)) {
-        const int memos = TheStory->GetProgress()->GetMemoUnlockedForSymbol(challenge);
-        return label->SetIcon(memos == 0 ? 't' : memos == 1 ? 'T' : '\0');
+        const StoryProgress& progress = *TheStory->GetProgress();
+        const bool hasAny = progress.GetMemoUnlockedForSymbol(challenge) > 0;
+        return label->SetIcon(progress.GetMemoTotalForSymbol(challenge) == 0 ? '\0' : hasAny ? 'T' : 't');
     }
     label->SetTextToken(Symbol());
 }

@@ -43,6 +43,16 @@ void StoryChapterSetCompletePanel::FinishLoad() {
 
 void StoryChapterSetCompletePanel::StartTriggers(float delay) {
     mNextTriggerTime = TheTaskMgr.UISeconds() + delay;
+    ShowCredits();
+}
+
+// Without those that are still to come
+void StoryChapterSetCompletePanel::ShowCredits() {
+    const StoryProgress* const progress = TheStory->GetProgress();
+    if (!progress) return;
+    int credits = progress->GetCreditsBanked();
+    for (const SetCompleteTrigger& trigger : mQueue) credits -= trigger.mCredits;
+    HandleType(Message("credits_updated", DataNode(credits)));
 }
 
 void StoryChapterSetCompletePanel::Poll() {
@@ -64,29 +74,18 @@ float StoryChapterSetCompletePanel::GetNextTriggerTime(const SetCompleteTrigger&
     return TheTaskMgr.UISeconds() + trigger.mDelay * (mFast ? 1.0f / 6 : 1.0f);
 }
 
-static void PayCredits(int credits) {
-    if (StoryProgress* const progress = TheStory->GetProgress(); progress && credits != 0)
-        progress->AddCreditsEarned(credits);
-}
-
-void StoryChapterSetCompletePanel::TriggerUnlock(const SetCompleteTrigger& trigger) const {
+void StoryChapterSetCompletePanel::TriggerUnlock(const SetCompleteTrigger& trigger) {
     const char* const name = MakeString(mFast ? "%s_fast.trig" : "%s.trig", trigger.mName);
     auto* const event = LoadedDir() ? LoadedDir()->TryFind<EventTrigger>(name) : nullptr;
-    PayCredits(trigger.mCredits);
+    ShowCredits();
     if (event) event->Trigger();
 }
 
-// What is shown now jumps to its fast form, unless that would pay it twice.
+// What is shown now jumps to its fast form, unless it has counted something.
 void StoryChapterSetCompletePanel::EnableFastUnlock() {
     if (std::exchange(mFast, true)) return;
     if (!mCurrent.mName.empty() && mCurrent.mCredits == 0) TriggerUnlock(mCurrent);
     if (mNextTriggerTime != 0) mNextTriggerTime = std::min(mNextTriggerTime, GetNextTriggerTime(mCurrent));
-}
-
-// A band that leaves early has earned them all the same.
-void StoryChapterSetCompletePanel::Exit() {
-    for (const SetCompleteTrigger& trigger : std::exchange(mQueue, {})) PayCredits(trigger.mCredits);
-    UIPanel::Exit();
 }
 
 // ---- What the script asks, to decide what to show

@@ -1,12 +1,13 @@
 #pragma once
-// Shows what a set of the story has brought: triggers of its scene fire one after another, and the credits of
-// each are paid as it fires. The panel's script queues them:
+// Shows what a set of the story has brought: triggers of its scene fire one after another. The band has its
+// credits already; here they are counted up to what it owns, those of each thing as its trigger fires. The
+// panel's script queues them:
 //
-//     {$this queue_trigger new_song 1.5 10}    fires "new_song.trig", pays 10 credits, waits 1.5 seconds
+//     {$this queue_trigger new_song 1.5 10}    fires "new_song.trig", counts 10 credits, waits 1.5 seconds
 //     {$this start_triggers 0.5}
 //
-// Whoever is in a hurry gets them six times as fast, as "new_song_fast.trig". After the last one the panel
-// tells itself "refresh_helpbar".
+// It hears the number to show as "credits_updated". Whoever is in a hurry gets all six times as fast, as
+// "new_song_fast.trig". After the last one the panel tells itself "refresh_helpbar".
 
 #include "ui/UIPanel.h"
 
@@ -20,7 +21,6 @@ class StoryChapterSetCompletePanel : public UIPanel {
 public:
     void FinishLoad() override;
     void Poll() override;
-    void Exit() override; // pays what is still queued
 
 private:
     struct SetCompleteTrigger {
@@ -34,7 +34,8 @@ private:
     }
     void StartTriggers(float delay);
     void EnableFastUnlock();
-    void TriggerUnlock(const SetCompleteTrigger& trigger) const;
+    void TriggerUnlock(const SetCompleteTrigger& trigger);
+    void ShowCredits();
     float GetNextTriggerTime(const SetCompleteTrigger& trigger) const;
     StoryMemorabilia* FindMemoFor(Symbol owner, const char* prefix) const;
     bool GetUnlockState(Symbol state, Symbol item) const;

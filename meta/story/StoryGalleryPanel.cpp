@@ -85,7 +85,7 @@ void StoryGalleryPanel::Unload() {
 
 void StoryGalleryPanel::Enter() {
     UIPanel::Enter();
-    SelectFirst();
+    if (mRows) SelectFirst();
     HideCloseup();
 }
 

@@ -105,15 +105,9 @@ bool StoryPerformer::IsCurrentChapterUnplayed() const {
     return CurChapter() && GetProgress() && GetProgress()->IsChapterUnplayed(*CurChapter());
 }
 
-static bool HasRestarted() {
-    const Ruza* const band = TheGame ? TheGame->GetRovu(0) : nullptr;
-    return band && band->MainPerformer()->GetNumRestarts() > 0;
-}
-
-// A challenge travels once, a chapter is entered once.
+// Once in a town, and once each time that a challenge is chosen, however often it starts over.
 bool StoryPerformer::ShouldPlayVenueIntro() const {
-    if (InChapterChallenge()) return !HasRestarted() && IsFirstSong();
-    return CurChapter() && GetProgress() &&
+    return CurChapter() && GetProgress() && (IsFirstSong() || !InChapterChallenge()) &&
            !GetProgress()->HasSeenChapterVenueIntro(CurChapter()->ChapterNumber());
 }
 
@@ -187,6 +181,7 @@ void StoryPerformerLocal::SetCurrentChallenge(Symbol name) {
     const StoryChapter* const chapter = TheStory->FindChapter(name);
     if (!chapter) return;
     SetChapter(chapter);
+    if (mProgress) mProgress->MarkChapterVenueIntroAsSeen(chapter->ChapterNumber(), false);
     std::vector<Symbol> songs = chapter->Songs();
     std::erase_if(songs, [this](Symbol song) { return !CanPlaySong(song); });
     StartSet(name, std::move(songs));

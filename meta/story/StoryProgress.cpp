@@ -74,6 +74,8 @@ const Messages<StoryProgress> StoryProgress::kMessages = {
     {"add_collectible_credits", &StoryProgress::AddCreditsEarned},
     {"credits_earned", &StoryProgress::GetCreditsEarned},
     {"credits_banked", &StoryProgress::GetCreditsBanked},
+    {"credits_for_star", [](StoryProgress&) { return sCreditsForStar; }},
+    {"credits_for_item", [](StoryProgress&) { return sCreditsForItem; }},
     {"add_credits_watcher", &StoryProgress::AddCreditsWatcher},
     {"remove_credits_watcher", &StoryProgress::RemoveCreditsWatcher},
 };
@@ -87,12 +89,16 @@ const Properties<StoryProgressFalwen> StoryProgressFalwen::kProperties;
 
 // ---- The save
 
+int StoryProgress::sCreditsForStar = 0;
+int StoryProgress::sCreditsForItem = 0;
 float StoryProgress::sDisplayCreditsIncrementRate = -1;
 
 void StoryProgress::Init(const DataArray* config) {
     int maxStars = StoryChapter::MaxStarsPerSong();
     config->FindData("max_stars_per_song", maxStars);
     StoryChapter::SetMaxStarsPerSong(maxStars);
+    config->FindData("credits_for_star", sCreditsForStar);
+    config->FindData("credits_for_item", sCreditsForItem);
     config->FindData("credit_display_change_rate", sDisplayCreditsIncrementRate);
 }
 
@@ -103,6 +109,7 @@ StoryProgress::StoryProgress() {
 
 void StoryProgress::Assign(const StoryRecord& record) {
     StoryRecord::operator=(record);
+    SetDirty(false, kDirtySave);
     ShowBankedCredits();
 }
 
@@ -286,10 +293,13 @@ int StoryProgress::GetVenueChallengeCompletionCount(Symbol venue) {
     });
 }
 
+// A song that lacks the part of somebody here is no duty, as it is none on the way.
 bool StoryProgress::StoryHasEnoughPlayers(int players, bool downloadsToo) {
+    const StoryPerformer* const performer = TheStory->GetPerformer();
     const auto lacksPlayers = [&](const StoryChapter& chapter) {
         if (chapter.IsDownload() && !downloadsToo) return false;
         return std::any_of(chapter.Songs().begin(), chapter.Songs().end(), [&](Symbol song) {
+            if (performer && !performer->CanPlaySong(song)) return false;
             const int parts = kNumPlayedTracks - TheSongMgr->MissingPartsCount(song);
             return GetNumPlayersForSong(chapter, song) < std::min(players, parts);
         });
@@ -354,8 +364,12 @@ const StoryHint* StoryProgress::GetFirstUnseenReadyHint() const {
     return nullptr;
 }
 
-void StoryProgress::MarkChapterVenueIntroAsSeen(int chapterNumber) {
-    mVenueIntrosSeen.insert(chapterNumber);
+void StoryProgress::MarkChapterVenueIntroAsSeen(int chapterNumber, bool seen) {
+    if (seen == HasSeenChapterVenueIntro(chapterNumber)) return;
+    if (seen)
+        mVenueIntrosSeen.insert(chapterNumber);
+    else
+        mVenueIntrosSeen.erase(chapterNumber);
     Changed();
 }
 

@@ -25,9 +25,6 @@ public:
         if (mask & kDirtySave) mDirty = dirty;
     }
     bool IsDirtySave() const { return mDirty; }
-    void SaveLoadComplete(ProfileSaveState state) {
-        if (state == kSaveStateAutosave) mDirty = false;
-    }
 
 private:
     bool mDirty = true;
@@ -126,6 +123,8 @@ public:
     std::vector<Symbol> GetUnlockedMedia() const; // by name
     bool IsBonusItemNew(Symbol name) const { return mNewItems.contains(name); }
     bool HandleBonusItemViewed(Symbol name); // whether it was new
+    // The film that ends the story is new as well until the band has seen it, be it another day.
+    static constexpr char kEndCredits[] = "end_credits";
 
     // ---- Seen once
 
@@ -135,9 +134,9 @@ public:
     bool HasSeenChapterVenueIntro(int chapterNumber) const {
         return mVenueIntrosSeen.contains(chapterNumber);
     }
-    void MarkChapterVenueIntroAsSeen(int chapterNumber);
+    void MarkChapterVenueIntroAsSeen(int chapterNumber, bool seen = true);
 
-    // ---- Credits. They are earned, and open challenges, but never spent.
+    // ---- Credits. They are earned, and open challenges, but never spent. A set pays as it ends.
 
     void AddCreditsEarned(int credits); // below 0 as well, as long as the bank holds them
     int GetCreditsEarned() const { return mCreditsEarned; }
@@ -162,6 +161,8 @@ private:
     void MarkCompleted(const StoryChapter& chapter);
     void UpdateStoryCompletion();
     void HandleChapterFinished(const StoryChapter& chapter);
+    int WorthOfLastSet() const;
+    void PayForLastSet(const StoryChapter& chapter);
     void UnlockMemoAndPrizes(const StoryChapter& chapter);
     void UnlockMemorabilia(Symbol name);
     void UnlockBonusSong(Symbol song);
@@ -169,6 +170,7 @@ private:
 
     void ShowBankedCredits();
 
+    static int sCreditsForStar, sCreditsForItem;
     static float sDisplayCreditsIncrementRate; // a second; below 0: at once
     int mDisplayedCredits = 0;                 // go towards those in the bank
     float mExactDisplayedCredits = 0;

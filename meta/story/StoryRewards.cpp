@@ -38,10 +38,28 @@ void StoryProgress::HandleCompleteSongSet(const StoryChapter& chapter, Symbol so
 
     if (mStoryComplete && !wasStoryComplete) {
         mLastSet.mFinishedStory = true;
-        if (GetOwner()) TheTitleManager.CheckForStoryCompletedAccomplishments(*this);
+        mNewItems.insert(kEndCredits);
     }
+    // Again after each set: a song may have needed another go with the whole band.
+    if (mStoryComplete && GetOwner()) TheTitleManager.CheckForStoryCompletedAccomplishments(*this);
     if (isCompleted && !wasCompleted) HandleChapterFinished(chapter);
+    PayForLastSet(chapter);
     Changed();
+}
+
+int StoryProgress::WorthOfLastSet() const {
+    const int items = mLastSet.GetNumUnlocks() + mLastSet.mUnlockedChapter;
+    return mLastSet.mStars * sCreditsForStar + items * sCreditsForItem;
+}
+
+// Some prizes come for credits, and are worth some themselves.
+void StoryProgress::PayForLastSet(const StoryChapter& chapter) {
+    for (int paid = 0; paid < WorthOfLastSet();) {
+        const int due = WorthOfLastSet() - paid;
+        AddCreditsEarned(due);
+        paid += due;
+        UnlockMemoAndPrizes(chapter);
+    }
 }
 
 // The stars of each difficulty for themselves; the players with the highest difficulty that was played.

@@ -3,6 +3,7 @@
 #include "core/Config.h"
 #include "core/DataArray.h"
 #include "core/MakeString.h"
+#include "game/GameMode.h"
 #include "game/Player.h"
 #include "game/RovuPerformer.h"
 #include "game/RovuUser.h"
@@ -67,8 +68,13 @@ void TitleAccomplishments::UpdateAccomplishmentProgress(Symbol song, LocalRovuUs
     if (track == kTrackVocals && !TheStory->FindChapter(song))
         progress.AddProgress("vocal_career_overdrives", player->GetStats().mDeployCount);
 
+    // Who takes turns has played half of the notes, and all of a streak.
+    const auto counts = [](int (*value)(const Player&)) {
+        return value == LongestStreak || !TheGameMode->Has("separate_parts");
+    };
     for (const auto& rule : kSongRules)
-        if (track == rule.mTrack && user->GetDifficulty() >= rule.mLowest && IsAbout(rule.mCounter, song))
+        if (track == rule.mTrack && user->GetDifficulty() >= rule.mLowest && counts(rule.mValue) &&
+            IsAbout(rule.mCounter, song))
             progress.ImproveProgress(rule.mCounter, rule.mValue(*player));
     for (const char* rule : kAloneRules)
         if (alone && player->GetNumStars() >= 3 && IsAbout(rule, song))

@@ -106,6 +106,7 @@ void CalibrationPanel::GiveUpWithoutController() {
 // ---- The test
 
 void CalibrationPanel::OnInitializeContent() {
+    if (!LoadedDir()) return;
     mProgress = ProgressFilter();
     SetFrame("prog_bar_tab.tnm", 0);
     SetFrame("bone_prog_bar.tnm", 0);

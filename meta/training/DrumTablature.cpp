@@ -2,6 +2,7 @@
 
 #include "core/Dir.h"
 #include "core/MakeString.h"
+#include "core/TempoMap.h"
 #include "game/SongDB.h"
 
 #include <algorithm>
@@ -41,9 +42,12 @@ void DrumTablature::Forget() {
 void DrumTablature::PopulateTabData(const BeatData& beat, bool fill) {
     constexpr int kSlack = 5; // ticks
     mMarks.clear();
+    mMeasures = 0;
     const int from = beat.mStartTick + (fill ? beat.mFillStart : 0),
               to = fill ? beat.mStartTick + beat.mFillEnd : beat.mEndTick;
     if (to <= from) return;
+    const int measure = 4 * kTicksPerBeat * beat.mNumerator / beat.mDenominator;
+    mMeasures = (to - from + kSlack) / measure;
     for (int i = 0; i < TheSongDB->GetTotalGems(kAuthoredTrack); ++i) {
         const GameGem& gem = TheSongDB->GetGem(kAuthoredTrack, i);
         if (gem.mTick <= from - kSlack || gem.mTick >= to + kSlack) continue;
@@ -118,15 +122,14 @@ void DrumTablature::DrawMarks(bool lefty) {
     }
 }
 
-// Two measures a column.
+// Each half of a column has a number where it is a measure; otherwise the first tells where to begin.
 void DrumTablature::DrawNumbers(bool twoColumns) {
-    for (int i = 0; i < static_cast<int>(mNumbers.size()); ++i) {
+    const int halves = twoColumns ? 4 : 2;
+    for (int i = 0; i < (mMeasures == halves ? halves : 1); ++i) {
         const bool second = i >= 2;
-        if (second && !twoColumns) break;
         SetFrame(mShift, twoColumns ? kColumns[second] : kOnlyColumn);
         Show(mNumbers[i], true);
         ::Draw(mNumbers[i]);
     }
-    for (const ObjPtr<UILabel>& number : mNumbers)
-        Show(number, !twoColumns && (number == mNumbers[0] || number == mNumbers[1]));
+    for (const ObjPtr<UILabel>& number : mNumbers) Show(number, false);
 }

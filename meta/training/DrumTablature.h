@@ -31,6 +31,7 @@ private:
     void DrawNumbers(bool twoColumns);
 
     std::vector<TabData> mMarks;
+    int mMeasures = 0; // that they are of
 
     ObjPtr<RndGroup> mKick{nullptr}, mNote{nullptr};
     ObjPtr<RndAnimatable> mColor{nullptr}, mInfo{nullptr}, mLane{nullptr}, mKickTime{nullptr},

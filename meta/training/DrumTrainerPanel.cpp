@@ -242,7 +242,7 @@ void DrumTrainerPanel::LoopBeat() {
     TheSongDB->CopyGems(beat.mStartTick, beat.mEndTick, mPassStart, passes, kDifficultyEasy, kPlayedTrack,
                         kAuthoredTrack, LoopJumpTick(), mPlayer->GetUserGuid());
     RebuildGems();
-    if (beat.HasFill() && std::exchange(mFillSamplesActive, false)) HandleType(Message("reset_samples"));
+    if (std::exchange(mFillSamplesActive, false)) HandleType(Message("reset_samples"));
 }
 
 void DrumTrainerPanel::RebuildGems() {
@@ -287,11 +287,10 @@ void DrumTrainerPanel::HandleLooping() {
     } else if (IsPassComplete()) {
         PlayDrumSamples(tick);
         mPassStart += CurrentBeat()->Length();
-        LoopBeat();
-        HandleType(Message("beat_pattern_complete"));
-        if (!CurrentBeat()) return;
         mPassEnd += CurrentBeat()->Length();
+        LoopBeat();
         mLastGem = LastGemBefore(mPassEnd);
+        HandleType(Message("beat_pattern_complete")); // who may begin it anew, and faster
     }
 }
 
@@ -346,14 +345,15 @@ void DrumTrainerPanel::PlayDrumSamples(int tick) {
 }
 
 void DrumTrainerPanel::HandleMetronome(int tick) {
-    const MBT place = TheSongDB->GetMBT(WholeTick(AdjustForAVOffset(tick)));
+    const int heard = WholeTick(AdjustForAVOffset(tick));
+    const MBT place = TheSongDB->GetMBT(heard);
     if (place.mBeat == mLastMetronomeBeat) return;
     mLastMetronomeBeat = place.mBeat;
     if (!IsMetronomeOn() || !HasFocus()) return;
     const int measure = TheSongDB->GetBeatsPerMeasure(tick) * kTicksPerBeat;
-    if (tick >= mPassStart)
+    if (heard >= mPassStart)
         HandleType(Message("play_metronome", place.mBeat));
-    else if (tick >= mPassStart - measure)
+    else if (heard >= mPassStart - measure)
         HandleType(Message("play_count_in", place.mBeat));
 }
 

@@ -18,7 +18,7 @@ PracticePanel* ThePracticePanel = nullptr;
 const Messages<PracticePanel> PracticePanel::kMessages = {
     // The song
     {"set_pitch_shift_ratio", &PracticePanel::SetPitchShiftRatio},
-    {"set_play_all_tracks", [](PracticePanel& panel, Args args) { panel.mPlayAllTracks = args.Bool(0); }},
+    {"set_play_all_tracks", &PracticePanel::SetPlayAllTracks},
     {"get_play_all_tracks", &PracticePanel::PlayAllTracks},
     {"fade_song_out", [](PracticePanel& panel, Args args) { panel.FadeSong(-96, args.Float(0)); }},
     {"fade_song_in", [](PracticePanel& panel, Args args) { panel.FadeSong(0, args.Float(0)); }},
@@ -85,11 +85,19 @@ template <class T> static T* FirstPlayer() {
     return TheGame ? dynamic_cast<T*>(TheGame->GetActivePlayer(0)) : nullptr;
 }
 
+// It sings the practised sections alone, and its last note needs a moment to end.
+static bool IsGuideDue() {
+    constexpr float kEndMs = 100;
+    const VocalPlayer* const singer = FirstPlayer<VocalPlayer>();
+    if (!singer) return false;
+    const std::optional<ExtentMs> section = singer->SongSectionOnly();
+    const float now = 1000 * TheTaskMgr.Seconds(TaskMgr::kHeard);
+    return !section || (now >= section->start && now < section->end + kEndMs);
+}
+
 void PracticePanel::Poll() {
     UIPanel::Poll();
-    const VocalPlayer* const singer = FirstPlayer<VocalPlayer>();
-    if (!mExited && singer && singer->IsScoringActive())
-        mGuide.Poll(1000 * TheTaskMgr.Seconds(TaskMgr::kSet));
+    if (!mExited && IsGuideDue()) mGuide.Poll();
 }
 
 // ---- The song
@@ -97,6 +105,12 @@ void PracticePanel::Poll() {
 void PracticePanel::SetPitchShiftRatio(float ratio) {
     mPitchShiftRatio = ratio;
     if (GemPlayer* const player = FirstPlayer<GemPlayer>()) player->SetPitchShiftRatio(ratio);
+}
+
+// Takes effect at once: the rest of the band is silent exactly while the metronome clicks.
+void PracticePanel::SetPlayAllTracks(bool all) {
+    mPlayAllTracks = all;
+    SetPitchShiftRatio(mPitchShiftRatio);
 }
 
 void PracticePanel::PracticeMetronome(Symbol kind) {

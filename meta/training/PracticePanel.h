@@ -28,6 +28,7 @@ public:
 private:
     void FadeSong(float db, float seconds) { mSongFader.DoFade(db, 1000 * seconds); }
     void SetPitchShiftRatio(float ratio);
+    void SetPlayAllTracks(bool all);
     void PracticeMetronome(Symbol kind);
     static void StopMics();
     static void SetUsesHarmony(bool uses);

@@ -140,12 +140,14 @@ void TutorialPanel::PlayVO(Symbol name) {
 
 bool TutorialPanel::IsLefty() const { return mUser && mUser->GetGameplayOptions()->GetLefty(); }
 
+// Drummers' pads count as they lie: the script knows which lanes are mirrored.
 void TutorialPanel::SetupJoypadMapping() {
     mController.reset();
     if (!mUser || !TheGameConfig) return;
+    const bool lefty = IsLefty() && mUser->GetControllerType() != kControllerDrum;
     const Symbol type = TheGameConfig->GetController(mUser);
     if (const DataArray* const config = SystemConfig("beatmatcher", "controller", type))
-        mController.reset(NewController(mUser, config, this, false, false));
+        mController.reset(NewController(mUser, config, this, false, lefty));
 }
 
 void TutorialPanel::EnableController() {

@@ -1,6 +1,5 @@
 #include "meta/training/VocalsTutorialPanel.h"
 
-#include "core/Task.h"
 #include "game/Game.h"
 #include "game/VocalPlayer.h"
 #include "synth/Synth.h"
@@ -37,7 +36,7 @@ void VocalsTutorialPanel::Exit() {
 
 void VocalsTutorialPanel::Poll() {
     TutorialPanel::Poll();
-    mGuide.Poll(TheTaskMgr.Seconds(TaskMgr::kSet) * 1000);
+    mGuide.Poll();
 }
 
 // ---- The guide
@@ -73,9 +72,10 @@ Singer* VocalsTutorialPanel::FindSinger(const std::function<bool(const Singer&)>
     return found;
 }
 
+// Whoever has not been heard yet has the first microphone.
 bool VocalsTutorialPanel::IsTutorialUsers(const Singer& singer) const {
-    const MicClientMapper& mapper = *TheSynth->GetMicClientMapper();
-    return mapper.GetMicIDForClientID(singer.GetMicClientID()) == mapper.GetMicIDForClientID(mMicClient);
+    constexpr MicClientID kFirst{0};
+    return singer.GetMicClientID() == (mMicClient == sNullMicClientID ? kFirst : mMicClient);
 }
 
 void VocalsTutorialPanel::AutoplayPart(int part) {

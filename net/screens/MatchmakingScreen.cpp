@@ -84,6 +84,11 @@ void MatchmakingScreen::SetTypeDef(DataArray* def) {
 
 // ---- While it is up
 
+static bool IsPlayers(int pad) {
+    const std::vector<LocalRovuUser*> band = TheRovuUserMgr->GetLocalParticipants();
+    return std::ranges::find(band, pad, &LocalRovuUser::GetPadNum) != band.end();
+}
+
 static std::vector<int> ConnectedPads() {
     std::vector<int> pads;
     for (int pad = 0; pad < kNumPads; ++pad)
@@ -91,10 +96,12 @@ static std::vector<int> ConnectedPads() {
     return pads;
 }
 
+// Null once they have gone.
 static LocalRovuUser* LastToPress() {
     HelpBarPanel* const bar = TheRovuUI->GetHelpBar(); // which follows them
-    const DataNode* const user = bar ? bar->TryProperty("user") : nullptr;
-    return user ? dynamic_cast<LocalRovuUser*>(user->GetObj()) : nullptr;
+    const DataNode* const property = bar ? bar->TryProperty("user") : nullptr;
+    auto* const user = property ? dynamic_cast<LocalRovuUser*>(property->GetObj()) : nullptr;
+    return user && user->IsJoypadConnected() ? user : nullptr;
 }
 
 void MatchmakingScreen::Enter(UIScreen* from) {
@@ -138,6 +145,8 @@ void MatchmakingScreen::Exit(UIScreen* to) {
     TheSessionMgr->RemoveSink(this);
     TheSessionMgr->ClearPossibleAutoJoinPads();
     mAutoJoinPads.clear();
+    // A player's pad may be somebody else's by the time the band comes back.
+    std::erase_if(mKnownPads, [](int pad) { return IsPlayers(pad); });
     TellAll("exit");
     if (TheUIEventMgr->CurrentEvent() == "matchmaking_pad_lost") TheUIEventMgr->DismissEvent();
     AutoloadScreen::Exit(to);
@@ -301,9 +310,8 @@ DataNode MatchmakingScreen::OnButtonDown(Args args) {
     MatchmakingSlot* target = FindSlot(user);
     for (size_t i = 0; !target && i < mSlots.size(); ++i)
         if (mSlots[i]->AllowButtonMsg(user)) target = mSlots[i].get();
-    const bool joins = press.GetAction() == kActionConfirm || press.GetAction() == kActionStart;
     const bool waits = target && !target->GetUser() && TheSessionMgr->GetMatchmaker()->IsFinding();
-    if (!target || (waits && joins)) return OnButtonWithoutPlace(user, press.GetAction());
+    if (!target || waits) return OnButtonWithoutPlace(user, press.GetAction());
     const UIComponent* focus = target->GetPanelDir()->FocusComponent();
     if (focus && focus->GetState() == UIComponent::kSelecting) return DataNode(0);
     const JoypadAction renamed = ActionFor(press.GetButton(), user);
@@ -465,10 +473,18 @@ void MatchmakingScreen::GoBack() {
         TheUI->GotoScreen(ObjectDir::sMainDir->Find<UIScreen>(back->Str()), false, true);
 }
 
+// The one who holds the session goes last: the others would only get a new one to leave.
+void MatchmakingScreen::RemovePlayers(std::vector<LocalRovuUser*> users) {
+    std::ranges::stable_partition(
+        users, [](const LocalRovuUser* user) { return TheNetSession->GetLocalHost() != user; });
+    for (const LocalRovuUser* user : users)
+        if (MatchmakingSlot* slot = FindSlot(user)) slot->RemovePlayer();
+}
+
 void MatchmakingScreen::AbandonSession() {
     mAbandonPending = TheNetSession->IsBusy();
     if (mAbandonPending) return;
-    for (const auto& slot : mSlots) slot->RemovePlayer();
+    RemovePlayers(TheRovuUserMgr->GetLocalParticipants());
     UpdateAll();
     const Symbol event = TheUIEventMgr->CurrentEvent();
     if (event == "matchmaking_pad_lost" || event == "disband") TheUIEventMgr->DismissEvent();
@@ -493,14 +509,10 @@ DataNode MatchmakingScreen::OnRemoteUserLeft(Args args) {
     return DataNode::Unhandled();
 }
 
-// The one who holds the session goes last: the others would only get a new one to leave.
 DataNode MatchmakingScreen::OnSigninChanged() {
     std::vector<LocalRovuUser*> users = TheRovuUserMgr->GetLocalParticipants();
     std::erase_if(users, [](const LocalRovuUser* user) { return ThePlatformMgr.IsUserSignedIn(user); });
-    std::ranges::stable_partition(
-        users, [](const LocalRovuUser* user) { return TheNetSession->GetLocalHost() != user; });
-    for (const LocalRovuUser* user : users)
-        if (MatchmakingSlot* slot = FindSlot(user)) slot->RemovePlayer();
+    RemovePlayers(std::move(users));
     return DataNode::Unhandled();
 }
 

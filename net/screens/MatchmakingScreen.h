@@ -75,6 +75,7 @@ private:
     DataNode OnSessionBusy();
     DataNode OnRemoteUserLeft(Args args);
     DataNode OnSigninChanged();
+    void RemovePlayers(std::vector<LocalRovuUser*> users);
     void AbandonSession();
     Yrn::Object* GetUserWithInvalidController();
 

@@ -308,6 +308,7 @@ DataNode MatchmakingSlot::OnCancel(LocalRovuUser* user) {
         mScreen.Offer(Message("on_confirm_abandon"));
     } else {
         RemovePlayer();
+        Tell(Message("on_player_left"));
     }
     return DataNode(0);
 }

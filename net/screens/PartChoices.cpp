@@ -90,7 +90,10 @@ const Style kStyles[] = {
          user.GetGameplayOptions()->SetVocalStyle(still ? kVocalStatic : kVocalScrolling);
      }},
     {{"one_voice", "harmonies"},
-     [](const RovuUser& user) { return Sings(user) && TheSongMgr->HasVocalHarmony(TheSetlist->Song()); },
+     [](const RovuUser& user) {
+         return Sings(user) && TheGameMode->Has("allow_vocal_harmony") &&
+                TheSongMgr->HasVocalHarmony(TheSetlist->Song());
+     },
      [](const RovuUser& user) { return int(user.GetPreferredScoreType() == kScoreHarmony); },
      [](RovuUser& user, int harmony) { user.SetPreferredScoreType(harmony ? kScoreHarmony : kScoreVocals); }},
     {{"voice_aloud", "voice_soft", "voice_silent"}, // over the speakers, which a microphone may hear again

@@ -99,8 +99,9 @@ public:
     std::string mHeard;
 };
 
-// Plays a song with one parser and answers the messages that it sends, each followed by its beat.
-std::string Send(const char* type, const std::function<void(MidiWriter&)>& write) {
+// Plays a song with one parser and answers the messages that it sends, each after its beat. The song may jump
+// to where it begins.
+std::string Send(const char* type, const std::function<void(MidiWriter&)>& write, float from = 0) {
     Song song;
     const std::string text = std::string("(track_name EVENTS) ") + type;
     const DataNode def = DataNode::Adopt(DataReadString(text.c_str(), ScriptTrust::kDisc));
@@ -113,7 +114,8 @@ std::string Send(const char* type, const std::function<void(MidiWriter&)>& write
     song.mChart.Track("PART GUITAR").Note(0, 480, 96);
     song.Load();
     std::string heard;
-    for (float beat = 0; beat < 20; beat += 0.25f) {
+    if (from > 0) parser.Reset(from);
+    for (float beat = from; beat < 20; beat += 0.25f) {
         TheTaskMgr.SetSecondsAndBeat(beat / 2, beat, false);
         parser.Poll();
         if (stage.mHeard.empty()) continue;
@@ -163,6 +165,15 @@ TEST(BeatMatch, LetsScriptsConvertTimes) {
         "{beat_to_ms 3} {seconds_to_beat 2} {beat_to_seconds 5} {ms_to_tick 250}", ScriptTrust::kDisc));
     const float kExpected[] = {1500, 4, 2.5f, 240};
     for (int i = 0; i < 4; ++i) EXPECT_FLOAT_EQ(answers->Float(i), kExpected[i]);
+}
+
+TEST(MidiParser, SaysAgainAfterAJumpWhatStillHolds) {
+    const auto chart = [](MidiWriter& track) {
+        track.Text(480, "[shot far]").Text(960, "[light chorus]").Text(1440, "[shot drums]");
+        track.Text(1920, "[hit]").Text(4800, "[shot bass]");
+    };
+    EXPECT_EQ(Send("(lasting shot light) (text {$this add_message $mp.data})", chart, 8),
+              "8: light chorus, shot drums, 10: shot bass, ");
 }
 
 TEST(MidiParser, FillsGapsWithIdleEvents) {

@@ -278,6 +278,28 @@ TEST(DrumJudging, Fills) {
         "pass2@6110");
 }
 
+// Whoever leaves a fill without its crash, or starts over in it, has nothing in hand for the next one.
+TEST(DrumJudging, AFillCountsItsOwnHits) {
+    for (const bool startsOver : {false, true}) {
+        Scene scene("drum", "drum");
+        for (const int start : {1920, 5760})
+            scene.mSong.mChart.Note(start, start + 1920, 120).Note(start, start + 1920, 124);
+        scene.mSong.mChart.Note(4800, 4820, kTom);
+        scene.Load();
+        scene.mMatcher->SetFillsEnabled(true);
+        EXPECT_EQ(scene.Play("2200 p0 2500 p0 3000 p0 5000 p2", 5100),
+                  "fill10@0 fill20@0 fill30@0 hit0@5000");
+        if (startsOver) {
+            scene.mMatcher->Jump(0);
+            scene.mMatcher->SetFillsEnabled(true);
+            scene.mFrame = 0;
+            EXPECT_EQ(scene.Play("4000 p4", 4010), "fill14@0 complete1@3840 reset0@0");
+        } else {
+            EXPECT_EQ(scene.Play("8000 p4", 8010), "fill14@0 complete1@7680 reset0@0");
+        }
+    }
+}
+
 TEST(DrumJudging, AFillThatRunsIsLeftOut) {
     Scene scene("drum", "drum");
     scene.mSong.mChart.Note(1920, 3840, 120).Note(5760, 7680, 120).Note(2880, 2900, kSnare);
@@ -296,7 +318,8 @@ TEST(JoypadJudging, PutsChordsTogether) {
         const char* heard;
     } kCases[] = {
         {"1000 p0 1040 p1", "hit0@1040"},
-        {"1000 p0 1070 p1", "miss0@1060 pass0@1110 miss0@1130"},
+        {"1090 p0 1120 p1", "hit0@1120"}, // begun in time
+        {"1000 p0 1070 p1", "miss0@1060 miss0@1130 pass0@1140"},
         {"1000 p0 1040 p2", "miss0@1040 pass0@1110"},
     };
     for (const auto& test : kCases) {

@@ -153,6 +153,37 @@ TEST_F(MasterAudioTest, GivesASecondPlayerTheSecondRecording) {
     EXPECT_EQ(mAudio->Level(5, "mute"), -96);
 }
 
+// Songs that players make themselves often have one recording for everybody.
+TEST(MasterAudioOfOneRecording, PlaysItOnceForWhoeverIsThere) {
+    constexpr float kForeground = -5, kBackground = -7, kGuide = -30;
+    const struct {
+        std::vector<const char*> mParts;
+        float mLevel;
+        bool mFallsSilent; // at a miss
+    } kCases[] = {{{"guitar"}, kForeground, true},
+                  {{"guitar", "bass"}, kForeground, true},
+                  {{"vocals", "guitar"}, kForeground, true},
+                  {{"vocals"}, kBackground - 2, false}};
+    for (const auto& row : kCases) {
+        SCOPED_TRACE(row.mParts.front() + std::to_string(row.mParts.size()));
+        Song song;
+        const std::string apart = "((drum (0 1 2 3)) (bass (4)) (guitar (5 6)) (vocals (7)))";
+        song.mEntry.replace(song.mEntry.find(apart), apart.size(), "((vocals (5 6)) (bass (5 6)) (guitar (5 6)))");
+        for (const char* track : {"PART BASS", "PART GUITAR"}) song.mChart.Track(track).Note(960, 1000, 96);
+        song.mChart.Track("PART VOCALS");
+        int players = 0;
+        for (const char* part : row.mParts) song.AddPlayer(++players, part);
+        TestAudio audio(SystemConfig("beatmatcher", "audio"), players, song.mMaster.get(), song.mData.get());
+        song.Load();
+        ASSERT_TRUE(audio.Load(song.mSong.LiteralArray(), &song.mPlayers));
+        audio.SetForegroundVolume(kForeground);
+        audio.SetBackgroundVolume(kBackground);
+        audio.SetVocalCueFader(kGuide);
+        EXPECT_EQ(audio.Channels().At(5).mFaders.GetVal(), row.mLevel);
+        EXPECT_EQ(audio.Level(5, "mute") == 0, row.mFallsSilent);
+    }
+}
+
 TEST_F(MasterAudioTest, BendsThePlayersOwnPart) {
     mSong.mChart.Track("PART GUITAR").Note(960, 1900, 96);
     mSong.AddPlayer(1, "guitar");

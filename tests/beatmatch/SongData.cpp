@@ -160,6 +160,15 @@ TEST(VocalNoteList, GivesEachPlayerTheTambourineOfTheirPhrases) {
     EXPECT_EQ(gems, std::vector({2400, 4320}));
 }
 
+TEST(VocalNoteList, IsEverybodysWhereTheChartNamesOneSinger) {
+    Song song;
+    song.mChart.Track("PART VOCALS").Note(0, 1920, 105).Note(1920, 3840, 105);
+    Sing(song.mChart, {{0, 480, 60}, {2400, 480, 60}});
+    song.AddPlayer(1, "vocals");
+    for (const VocalNote& note : song.Load().GetVocalNoteList(0)->Notes())
+        EXPECT_TRUE(note.PlayableBy(0) && note.PlayableBy(1)) << note.mTick;
+}
+
 TEST(VocalNoteList, FindsRoomToImprovise) {
     Song song;
     song.mChart.Track("PART VOCALS").Note(0, 19200, 105);

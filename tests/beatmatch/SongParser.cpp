@@ -63,6 +63,17 @@ public:
     std::vector<std::string> mLines;
 };
 
+// Whoever else listens to the chart.
+struct Receiver : MidiReceiver {
+    void OnNewTrack(unsigned char) override {}
+    void OnEndOfTrack() override {}
+    void OnAllTracksRead() override {}
+    void OnMidiMessage(int, unsigned char, unsigned char, unsigned char) override {}
+    void OnText(int, const char* text, unsigned char) override { mTexts.push_back(text); }
+
+    std::vector<std::string> mTexts;
+};
+
 class SongParserTest : public testing::Test {
 protected:
     SongParserTest() {
@@ -80,6 +91,7 @@ protected:
         BufStream stream(file.data(), int(file.size()), kBigEndian);
         SongParser parser(mSink, 4, true, suffix, mTempoMap, mMeasureMap);
         parser.SetNumPlayers(players);
+        parser.AddReceiver(&mReceiver);
         parser.SetSectionBounds(mBoundsStart, mBoundsEnd);
         const DataNode tracks = DataNode::Adopt(DataReadString(kTracks, ScriptTrust::kDisc));
         parser.ReadMidiFile(stream, "test.mid", tracks.LiteralArray());
@@ -91,6 +103,7 @@ protected:
     DataNode mConfig = DataNode::Adopt(DataReadString(kConfig, ScriptTrust::kDisc));
     MidiWriter mChart;
     Sink mSink;
+    Receiver mReceiver;
     int mBoundsStart = -1, mBoundsEnd = -1;
     bool mFailed = false;
     std::shared_ptr<TempoMap> mTempoMap;
@@ -102,6 +115,17 @@ TEST_F(SongParserTest, NumbersThePartsInTheSongsOrder) {
     mChart.Track("PART GUITAR EASY").Track("PART DRUMS").Track("BEAT").On(0, 12).On(480, 13);
     EXPECT_EQ(Parse(), (Lines{"beat 0 1", "beat 480 0", "track 0 PART DRUMS drum drums",
                               "track 1 PART GUITAR guitar", "track 2 PART VOCALS vocals"}));
+}
+
+TEST_F(SongParserTest, TakesTheWaysOfOtherPrograms) {
+    mChart = MidiWriter(); // without a track for the tempo at its beginning
+    mChart.Track("EVENTS").Text(0, "[section a]").Text(10, "events", kMidiTrackName).Text(960, "[end]");
+    mChart.Track("PART VOCALS").Note(0, 1920, 105).Note(960, 1440, 60).Lyric(960, "żółć-");
+    mChart.Track("conductor").Tempo(480, 1000000).Tempo(0, 500000);
+    EXPECT_EQ(Parse(), (Lines{"track 0 PART VOCALS vocals", "phrase 0 0", "text 960 żółć-",
+                              "note 960+480 60-60 'żółć-'", "phrase end 0 1920"}));
+    EXPECT_EQ(mReceiver.mTexts, (Lines{"EVENTS", "[section a]", "[end]", "conductor", "PART VOCALS", "żółć-"}));
+    EXPECT_EQ(mTempoMap->TickToTime(960), 1500);
 }
 
 TEST_F(SongParserTest, PrefersThePartsWithTheWantedSuffix) {

@@ -58,6 +58,7 @@ TEST(ScriptText, Tokens) {
         {"a ) b", "(a)"},
         {"(a (b", "((a (b)))"},
         {"", "()"},
+        {"\uFEFFtune", "(tune)"},
     };
     for (const Case& c : cases) EXPECT_STREQ(Reprinted(c.text).c_str(), c.printed) << c.text;
     const DataArrayPtr minusZero(DataReadString("-.", ScriptTrust::kDisc));

@@ -7,6 +7,7 @@
 #include "game/SongMgr.h"
 #include "meta/profile/ProfileMgr.h"
 #include "meta/story/AccomplishmentManager.h"
+#include "meta/story/SetlistStatKeeper.h"
 
 namespace {
 
@@ -78,6 +79,11 @@ void ShowThem(bool widescreen) {
     deeds.Look("accomplishments_earned");
     for (const char* earned : {"acc_anythingexpert", "acc_perfectsolo_easy"})
         EXPECT_TRUE(profile.HasAccomplishment(earned)) << earned;
+    for (const SongStatusFlagType flag : {kSongStatusFinished, kSongStatusHardFiveStars})
+        EXPECT_TRUE(profile.GetSongStatusMgr().GetSongStatusFlag("gaslight", flag));
+    SetlistStatKeeper stats;
+    stats.AddSongStats("gaslight");
+    EXPECT_EQ(stats.GetSongStats("gaslight")->mStars, 5) << "golden ones are no more";
 
     deeds.GotoScreen("start_screen");
     deeds.Open("accomplishments_some");

@@ -2,6 +2,7 @@
 #include "tests/flow/Hud.h"
 #include "tests/flow/Session.h"
 
+#include "core/MakeString.h"
 #include "game/Game.h"
 #include "game/Player.h"
 #include "game/RovuPerformer.h"
@@ -9,7 +10,9 @@
 #include "hud/GemTrackDir.h"
 #include "hud/VocalTrackDir.h"
 #include "render/Cam.h"
+#include "render/MultiMesh.h"
 #include "render/Part.h"
+#include "synth/WiiFX.h"
 
 #include <gtest/gtest.h>
 
@@ -211,6 +214,33 @@ TEST(Hud, TheCrowdMeterWarnsOfAPlayerAndShowsTheRescue) {
     EXPECT_TRUE(OnHud<RndDir>({"star_meter_multiplier"}).Showing());
 }
 
+TEST(Hud, NamesTheEffectThatAGuitarSoundsThrough) {
+    Session session;
+    const auto named = [&] {
+        for (int i = 0; i < 5; ++i) {
+            const auto& label = OnHud<UILabel>({"guitar_effects", MakeString("guitar_fx_%d.lbl", i)});
+            if (label.GetState() == UIComponent::kFocused) return std::string(label.DisplayText());
+        }
+        return std::string();
+    };
+    session.Play("gaslight", {{"guitar"}});
+    session.UntilSongMs(1000);
+    constexpr std::pair<const char*, WiiFX::FX> kEffects[] = {
+        {"Chorus", WiiFX::kChorus}, {"Flanger", WiiFX::kFlanger}, {"Echo", WiiFX::kEcho},
+        {"Wah", WiiFX::kReverb},    {"Clean", WiiFX::kNone},      {"Chorus", WiiFX::kChorus}};
+    for (const auto& [name, effect] : kEffects) {
+        session.Tap(0, kPadRight);
+        session.Frames(2);
+        EXPECT_EQ(named(), name);
+        EXPECT_EQ(TheWiiFX.GetFX(kFXCore1), effect) << name;
+    }
+    session.GotoScreen("start_screen");
+    session.UntilScreen("start_screen");
+    session.Play("gaslight", {{"drum"}, {"guitar"}});
+    session.UntilSongMs(1000);
+    EXPECT_EQ(TheWiiFX.GetFX(kFXCore1), WiiFX::kNone) << "for another guitarist, who has touched nothing";
+}
+
 TEST(Hud, TheBigEndingCountsUpAndIsWon) {
     Session session({.mWidescreen = false});
     session.Play("gaslight", {{"guitar"}, {"drum"}, {"bass"}, {"vocals"}});
@@ -234,6 +264,21 @@ TEST(Hud, TheBigEndingCountsUpAndIsWon) {
     EXPECT_GT(bonus, 0);
     EXPECT_GE(ShownScore("scoreboard"), before + bonus);
     EXPECT_FALSE(OnHud<UILabel>({"vocals", "shout.lbl"}).Showing());
+}
+
+// There the words stand still, and have the only line.
+TEST(Hud, HasRoomForWhatASingerAtAnotherMachineDoes) {
+    Session session({.mWidescreen = false});
+    session.Play("gaslight", {{"vocals"}, {"guitar"}});
+    VocalTrackDir& track = OnHud<VocalTrackDir>({"vocals"});
+    track.SetProperty("simulated_net", DataNode(1));
+    track.UpdateConfiguration();
+    EXPECT_FALSE(OnHud<RndMultiMesh>({"vocals", "tambourine_gems.mm"}).Showing()) << "they would cross them";
+    auto& shout = OnHud<UILabel>({"vocals", "shout.lbl"});
+    session.Until("the singer's cue", [&] { return shout.Showing(); });
+    session.Frames(20);
+    session.TakePicture("ending_begins_elsewhere");
+    ExpectApart({Around("shout", shout.WorldXfm().v, 170, 50), Card("vocals", "card.mesh", 216)}, 640);
 }
 
 TEST(Hud, WhatALostSongMovedIsBackForTheNextTry) {

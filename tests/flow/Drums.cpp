@@ -74,6 +74,7 @@ TEST_F(Drums, TheTrainerRepeatsABeatAndGoesFasterAfterCleanPasses) {
     mVisit.TakePicture("trainer_faster");
     EXPECT_TRUE(TheProfileMgr.GetProfile()->IsBeatComplete("first_rock", 2));
     EXPECT_FALSE(TheProfileMgr.GetProfile()->IsBeatComplete("first_rock", 3));
+    EXPECT_EQ(Script("{drum_trainer_panel get_num_notes 2}").Int(), 8) << "hard hits are notes, too";
     mVisit.Tap(0, kPadStart);
     mVisit.UntilScreen("beat_screen");
     Choose("beat.lst", 4);
@@ -115,6 +116,23 @@ TEST_F(Drums, TheTrainerNeverEnds) {
     Play(15); // with the same time to prepare
     EXPECT_GE(UserAt(0).GetPlayer()->GetTotalHits(), hits);
     EXPECT_GT(hits, 10);
+}
+
+// Whoever misses nothing gets to the fastest step without a word of blame, also where a beat ends in a fill.
+TEST_F(Drums, TheTrainerLeadsFromTheSlowestStepToTheFastest) {
+    constexpr int kFirstFill = 9;
+    GoTo("drum_trainer", "beat_screen");
+    Choose("beat.lst", kFirstFill);
+    Choose("how.lst", 0);
+    mVisit.UntilScreen("trainer_screen");
+    int seconds = 0;
+    while (!TheProfileMgr.GetProfile()->IsBeatComplete("first_fill", 5) && seconds < 100) {
+        Play(1);
+        ++seconds;
+        EXPECT_NE(Shown("drum_trainer_panel", {"pass.lbl"}), "Again") << "after " << seconds << " seconds";
+    }
+    EXPECT_LT(seconds, 100);
+    EXPECT_EQ(Script("{drum_trainer_panel get tempo_step}").Int(), 4);
 }
 
 TEST_F(Drums, PadsSoundUntilTheBeatComes) {

@@ -112,7 +112,7 @@ void TurnBackWhileLoading(bool first) {
         ChooseParts(game);
         if (first) LeadOn(game);
         game.UntilScreen("loading_screen");
-        game.Tap(0, first || !hurries ? kPadEast : kPadSouth);
+        game.Tap(0, first || !hurries ? kPadStart : kPadSouth);
         if (!first && !hurries) game.Frames(20);
         if (!first) game.TakePicture(hurries ? "loading_hurry" : "loading_back");
     }
@@ -170,14 +170,6 @@ void LeaveWhileChoosing(bool first) {
     game.Frames(120);
     LeadOn(game);
     game.UntilScreen("song_select_screen");
-}
-
-void AddSongWithWordsAlone() {
-    const DataArrayPtr catalogue(DataReadString(
-        "(serenade (name Serenade) (song_id 77) (rank (vocals 300)) (song (name songs/serenade) "
-        "(tracks ((vocals (0)))) (pans (0)) (vols (0)) (cores (-1))))",
-        ScriptTrust::kDisc));
-    TheSongMgr->AddSongs(catalogue, Symbol());
 }
 
 // The guest looks at the list of players when the leader wants to go on, and then a friend joins them.

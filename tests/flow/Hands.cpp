@@ -89,12 +89,18 @@ public:
                 FAIL() << "no way home from " << mVisit.Screen();
             }
             const int pad = SomePad();
+            if (Script("{event_dialog_panel is_up}").Int()) { // asks whether to leave, or the like
+                mVisit.Taps(pad, {kPadUp, kPadSouth});
+                mVisit.Frames(75);
+                continue;
+            }
             const bool wantsBack = OneIn(3);
             if (!wantsBack)
                 for (int row = Any(4); row > 0; --row) mVisit.Tap(pad, kPadDown);
             mVisit.Tap(pad, wantsBack ? kPadEast : OneIn(2) ? kPadStart : kPadSouth);
             mVisit.Frames(75);
         }
+        EXPECT_EQ(Script("{ui pushed_screens}").Int(), 0) << "something lies beneath the menus";
     }
 
 private:

@@ -499,6 +499,17 @@ TEST(Highway, AFailingPlayerIsWarnedGoesDarkAndIsSaved) {
     EXPECT_EQ(failing.Mood(session.TakePicture("highway_back")), "plain");
     EXPECT_FALSE(failing.Shows("failed_feedback", "card.grp"));
     EXPECT_FALSE(helping.Shows("popup_object", "card.grp"));
+
+    player.Send(Message("fail")); // once more, and then the player leaves the band
+    helping.GetPlayer().SetEnergy(0.6f);
+    session.Frames(80);
+    EXPECT_EQ(failing.Mood(session.TakePicture("highway_failed_again")), "dark");
+    EXPECT_TRUE(failing.Shows("failed_feedback", "card.grp"));
+    EXPECT_TRUE(helping.Shows("popup_object", "card.grp"));
+    player.Send(Message("remote_user_left", static_cast<Yrn::Object*>(player.GetUser())));
+    session.Frames(20);
+    session.TakePicture("highway_gone");
+    EXPECT_FALSE(helping.Shows("popup_object", "card.grp")) << "nobody is left to be saved";
 }
 
 } // namespace

@@ -1,12 +1,14 @@
 // The lessons as somebody takes them who has never played.
 #include "beatmatch/TimeConversion.h"
 #include "core/Config.h"
+#include "core/DataFile.h"
 #include "core/DataUtl.h"
 #include "game/Game.h"
 #include "game/RovuUser.h"
 #include "game/SongDB.h"
 #include "game/VocalPlayer.h"
 #include "meta/profile/ProfileMgr.h"
+#include "meta/shell/ContextChecker.h"
 #include "meta/training/TutorialPanel.h"
 #include "platform/Clock.h"
 #include "platform/PadSources.h"
@@ -23,6 +25,7 @@
 #include <cmath>
 #include <fstream>
 #include <set>
+#include <utility>
 
 namespace {
 
@@ -66,10 +69,15 @@ public:
             PlayNotes();
         }
     }
+    void Rest() {
+        Hold(0);
+        Set(kPadUp, false);
+        Set(kPadSelect, false);
+    }
 
 private:
     void PlayNotes() {
-        const float now = TheGame->GetSongMs();
+        const float now = Script("{current_game judged_ms}").Float();
         const GameGemList& gems = TheSongDB->GetGemList(ThePupil().GetTrackNum());
         if (now < mLast) mNext = 0; // the song has jumped back
         mLast = now;
@@ -100,9 +108,12 @@ private:
 
 class Pupil : public Session {
 public:
-    explicit Pupil(const char* instrument, const Machine& machine = {})
+    explicit Pupil(const char* instrument, const Machine& machine = {}, bool onKeyboard = true)
         : Session(machine), mInstrument(instrument) {
-        StartKeyboardPads();
+        if (onKeyboard)
+            StartKeyboardPads();
+        else
+            PadsConnect(PadKind::Guitar, PadSource::Controller);
         Frames(2);
     }
 
@@ -119,6 +130,18 @@ public:
         }
         Tap(0, kPadSouth);
         UntilScreen("tutorial_screen");
+    }
+    // To the menu of the pause, and on with its row, by number
+    void Pause(int row = 0) {
+        Tap(0, kPadStart);
+        UntilScreen("pause_screen");
+        Frames(30);
+        while (row-- > 0) {
+            Tap(0, kPadDown);
+            Frames(15);
+        }
+        Tap(0, kPadSouth);
+        Frames(30);
     }
     // Asked in every frame, it takes a picture of all that is said, once that has been there for a while.
     void Look() {
@@ -174,11 +197,20 @@ class Lessons : public testing::TestWithParam<Level> {};
 TEST_P(Lessons, ArePassedByPlaying) {
     const Level& level = GetParam();
     Pupil pupil(level.mInstrument);
+    TheProfileMgr.SetExcessAudioLag(150 * static_cast<float>(level.mNumber));
     pupil.Begin(level.mNumber);
     const bool drums = std::string(level.mInstrument) == "drum";
     Hands hands(drums);
     bool hasSpoken = false;
+    int tried = 0; // for so many frames
     pupil.Until("the last lesson", [&] {
+        tried = State() == "challenge" ? tried + 1 : 0;
+        if (tried == 60) { // nobody has to begin anew after a pause
+            hands.Rest();
+            pupil.Frames(2);
+            pupil.Pause();
+            EXPECT_EQ(State(), "challenge");
+        }
         if (State() == "challenge") hands.Frame();
         pupil.Look();
         if (Said() == "your_turn") {
@@ -277,6 +309,11 @@ void ComeIn(MenuVisit& visit) {
 TEST(Lesson, CanBeLeftAtAnyMoment) {
     MenuVisit visit;
     ComeIn(visit);
+    visit.Frames(20);
+    visit.Keys({kEnter});
+    visit.UntilScreen("loading_screen");
+    visit.Keys({kEscape});
+    visit.UntilScreen("lesson_screen");
     for (const char* moment : {"enter", "script", "challenge", "timeline"}) {
         if (std::string(moment) == "timeline") visit.Keys({kDown}); // the next level shows something first
         visit.Frames(20);
@@ -334,6 +371,83 @@ TEST(Lesson, RepeatsWhatADrillAsksFor) {
     pupil.Tap(0, kPadSouth);
     pupil.Until("the next try", [] { return State() == "challenge"; });
     EXPECT_EQ(Said(), "d_try");
+}
+
+// Whoever has passed the last lesson needn't stay for the goodbye, and may try it once more.
+TEST(Lesson, StaysPassedWhateverHappensInTheGoodbye) {
+    Pupil pupil("guitar");
+    pupil.Begin(1);
+    const auto hurryTo = [&](const char* state) {
+        pupil.Until(state, [=] {
+            if (State() != state)
+                Script(State() == "script" ? "{guitar_lessons next_step}" : "{guitar_lessons skip_state}");
+            return State() == state;
+        });
+    };
+    const auto lesson = [] { return std::string(Ask("get_lesson").GetObj()->Name()); };
+    hurryTo("level_outro");
+    EXPECT_TRUE(IsFinished("guitar_2"));
+    pupil.Pause(1);
+    pupil.Until("the last lesson", [] { return State() == "script"; });
+    EXPECT_EQ(lesson(), "lesson_chords");
+    hurryTo("level_outro");
+    pupil.Pause(2);
+    pupil.UntilScreen("lesson_screen");
+    EXPECT_TRUE(IsFinished("guitar_2"));
+    pupil.Frames(20);
+    pupil.Tap(0, kPadSouth);
+    pupil.UntilScreen("tutorial_screen");
+    hurryTo("level_outro");
+    pupil.UntilScreen("lesson_screen");
+    EXPECT_TRUE(IsFinished("guitar_1"));
+    pupil.Frames(20);
+    pupil.Tap(0, kPadSouth);
+    pupil.UntilScreen("tutorial_screen");
+    pupil.Until("the first words after a level that has ended", [] { return State() == "script"; });
+}
+
+TEST(Lesson, LeavesThePupilTheirOwnMicrophone) {
+    const TempFolder folder;
+    Pupil pupil("vocals", {.mMicrophones = SilentMicrophone(folder)});
+    pupil.Begin(1);
+    pupil.Until("the microphone's check", [] { return State() == "challenge"; });
+    Script("{vocal_lessons skip_lesson}");
+    pupil.Until("the harmony", [] { return State() == "challenge"; });
+    const auto& player = dynamic_cast<const VocalPlayer&>(ThePupil());
+    EXPECT_EQ(player.GetSinger(0)->GetAutoplayToPart(), -1);
+    EXPECT_EQ(player.GetSinger(1)->GetAutoplayToPart(), 1);
+}
+
+// A controller strikes its notes by the frets alone, and its buttons lie below the road from left to right.
+TEST(Lesson, NamesWhatIsInThePupilsHands) {
+    Pupil pupil("guitar", {}, false);
+    Script("{profile_mgr set_performance_mode 1}"); // to play by heart is for those who know how
+    pupil.Begin(0, true);
+    pupil.Until("the tuning", [] { return Ask("is_tuning").Int() == 1; });
+    EXPECT_EQ(KeysShown(), "A RT RB LB LT ");
+    const uint8_t* const socket = pupil.TakePicture("lefty_controller").At(517, 367);
+    EXPECT_GT(socket[1], socket[0] + 50) << "green, on the right";
+    PadsSetButton(0, kPadL2, true); // LT
+    pupil.Frames(2);
+    EXPECT_EQ(Script("{elem {guitar_lessons get touched} 0}").Int(), 4) << "orange, on the left";
+    PadsSetButton(0, kPadL2, false);
+
+    const std::string said = Script(R"({do ($said "")
+        {foreach $level {guitar_lessons get levels}
+           {foreach $name {{object $level} get lessons}
+              {do ($lesson {object $name})
+                 {if {guitar_lessons has_keys {$lesson get needs}}
+                    {set $said {sprint $said {localize {guitar_lessons caption_of {$lesson get hint}}} "\n"}}
+                    {foreach $step {$lesson get steps}
+                       {if {guitar_lessons has_keys {elem $step 1}}
+                          {set $said {sprint $said {localize {guitar_lessons caption_of {elem $step 0}}} "\n"}}}}}}}}
+        $said})")
+                                 .Str();
+    EXPECT_GT(std::ranges::count(said, '\n'), 20);
+    EXPECT_EQ(said.find("trum"), std::string::npos) << said;
+    const DataArrayPtr tips(
+        DataReadString("tips (tip_strum (strums 1)) (tip_hit (strums 0))", ScriptTrust::kDisc));
+    EXPECT_EQ(RandomContextSensitiveItem(tips), "tip_hit");
 }
 
 TEST(Lesson, BeginsAgainWithItsTimelinesReadAnew) {
@@ -397,11 +511,15 @@ bool SingLevel(const Level& level, Voice& voice, const std::string& path) {
     pupil.Begin(level.mNumber);
     Keys keys;
     const size_t known = voice.size();
-    bool learns = false;
+    bool learns = false, hasPaused = false;
     int spoken = 0;
     pupil.Until("the last lesson", [&] {
         pupil.Look();
         if (!TheTutorialPanel) return true;
+        if (State() == "challenge" && !std::exchange(hasPaused, true)) { // which listens on after it
+            pupil.Pause();
+            EXPECT_EQ(State(), "challenge");
+        }
         if (State() != "challenge") {
             EXPECT_TRUE(learns || State() != "post_fail") << Ask("get_lesson").GetObj()->Name();
             return learns || State() == "post_fail";

@@ -3,9 +3,14 @@
 // can read.
 #include "tests/flow/Session.h"
 
+#include "core/DataFile.h"
 #include "game/RovuUserMgr.h"
+#include "game/SongMgr.h"
+#include "platform/AX.h"
+#include "platform/OS.h"
 #include "platform/PadSources.h"
 #include "platform/SoundFile.h"
+#include "tests/Samples.h"
 #include "tests/Script.h"
 #include "tests/TempFolder.h"
 #include "ui/UILabel.h"
@@ -52,6 +57,25 @@ inline std::string SilentMicrophone(const TempFolder& folder) {
     const std::filesystem::path file = folder.Path() / "silence.wav";
     SoundFileWriter(file, 1, 16000).Write(std::vector<float>(100));
     return file;
+}
+
+// By the menu of the pause
+inline void LeaveSong(Session& game) {
+    game.Tap(0, kPadStart);
+    game.UntilScreen("pause_screen");
+    game.Frames(70);
+    Script("{pause_screen leave_song}");
+    game.UntilScreen("song_select_screen");
+    game.Frames(30);
+}
+
+// In which nobody but a singer has a part.
+inline void AddSongWithWordsAlone() {
+    const DataArrayPtr catalogue(DataReadString(
+        "(serenade (name Serenade) (song_id 77) (rank (vocals 300)) (song (name songs/serenade) "
+        "(tracks ((vocals (0)))) (pans (0)) (vols (0)) (cores (-1))))",
+        ScriptTrust::kDisc));
+    TheSongMgr->AddSongs(catalogue, Symbol());
 }
 
 class MenuVisit : public Session {
@@ -102,6 +126,18 @@ public:
     }
     static void Highlight(const std::string& song) {
         Script("{with song_select_panel {song.lst set_selected_simulate_scroll " + song + "}}");
+    }
+
+    // Of the next second
+    double Loudness() {
+        constexpr int kSamples = kRate / 60;
+        Samples heard;
+        for (int frame = 0; frame < 60; ++frame) {
+            Frames();
+            heard.resize(heard.size() + 2 * kSamples);
+            AXMix(heard.data() + heard.size() - 2 * kSamples, kSamples, OSGetTime());
+        }
+        return Level(heard);
     }
 
     void Look(const std::string& name) {

@@ -249,6 +249,16 @@ TEST(Online, WhoGoesOfflineStaysThereUntilTheySaySo) {
     session.Tap(0, kPadEast);
     session.UntilScreen("online_screen");
     EXPECT_STREQ(Script("{gamemode get mode}").Sym().Str(), "qp_coop");
+    // The way back is the way that led there.
+    Choose(session, "online_panel", "leaderboards");
+    session.UntilScreen("song_select_screen");
+    session.Frames(30);
+    session.Tap(0, kPadEast);
+    session.UntilScreen("online_screen");
+    Choose(session, "online_panel", "change_name");
+    session.Until("the keyboard", [] { return TheVirtualKeyboard.IsShown(); });
+    PressKey(SDLK_ESCAPE);
+    session.UntilScreen("online_screen");
     Choose(session, "online_panel", "go_offline");
     session.UntilScreen("start_screen");
     session.Frames(60);
@@ -333,6 +343,15 @@ TEST(Online, ASongsScoreGoesUpAndIsOnTheBoard) {
     EXPECT_STREQ(Script("{meta_performer get_poltiva}").Str(), "You are the 1st of all players!");
     session.TakePicture("ranked");
 
+    for (const JoypadButton button : {kPadDown, kPadSouth}) session.Tap(0, button);
+    session.UntilScreen("play_screen");
+    session.UntilSongMs(3000);
+    Script("{{current_game main_performer} lose}");
+    session.UntilScreen("results_screen");
+    session.Frames(120);
+    session.TakePicture("lost_after_a_rank");
+    EXPECT_EQ(Shown("results_panel", {"rank.lbl"}), "");
+    session.Tap(0, kPadUp);
     session.Tap(0, kPadSouth);
     session.UntilScreen("song_select_screen");
     Script("{with song_select_panel {song.lst set_selected_simulate_scroll gaslight}}");
@@ -818,6 +837,53 @@ TEST(Online, TheKeysOfTheLobbySearchAndGiveUp) {
     session.Tap(0, kPadSouth);
     session.Until("a session of one's own",
                   [] { return TheNetSession->GetState() == NetSession::kInSession; });
+}
+
+TEST(Online, WhoeverComesAndGoesAtOnceLeavesTheLobbyInOrder) {
+    Lobby::Name();
+    MenuVisit session;
+    Lobby lobby;
+    SignIn(session);
+    session.UseKeyboard();
+    OpenBand(session);
+    for (int frames = 1; frames < 12; frames += 2) {
+        for (int press = 0; press < 2; ++press) { // comes, and goes
+            session.Keys({SDL_SCANCODE_F2});
+            session.Frames(frames);
+        }
+        session.Frames(180);
+        EXPECT_FALSE(Script("{|| {network_busy_panel is_up} {session is_busy}}").Int()) << frames;
+        EXPECT_EQ(TheNetSession->NumUsers(), 1) << frames;
+    }
+    session.Tap(0, kPadEast);
+    session.Until("the place to be free", [] { return TheNetSession->NumUsers() == 0; });
+}
+
+// Three have a band, and a fourth controller has no place in it.
+TEST(Online, ABystanderEndsNoBandUnaskedAndItEndsForEverybodyHere) {
+    Lobby::Name();
+    MenuVisit session;
+    Lobby lobby;
+    SignIn(session);
+    OpenBand(session);
+    const int kit = session.Plug(PadKind::Drums, PadSource::Instrument);
+    const int second = session.Plug(PadKind::Guitar, PadSource::Instrument);
+    for (const int pad : {kit, second}) session.Join(pad);
+    const int bystander = session.Plug(PadKind::Guitar, PadSource::Instrument);
+    session.Tap(0, kPadNorth);
+    session.Frames(5);
+    EXPECT_TRUE(Script("{matchmaker is_finding}").Int());
+    for (const bool leaves : {false, true}) {
+        session.Tap(bystander, kPadEast);
+        session.Frames(30);
+        EXPECT_EQ(TheUIEventMgr->CurrentEvent(), "abandon_band");
+        EXPECT_EQ(TheNetSession->NumUsers(), 3);
+        session.Taps(bystander, {leaves ? kPadUp : kPadDown, kPadSouth});
+        session.Frames(60);
+    }
+    session.UntilScreen("online_screen");
+    EXPECT_EQ(TheNetSession->NumUsers(), 0);
+    EXPECT_FALSE(TheNetSession->IsBusy());
 }
 
 TEST(Online, ARankedDuellistChoosesAPartAndLooksForSomebody) {

@@ -3,12 +3,17 @@
 #include "tests/flow/MenuVisit.h"
 
 #include "core/MakeString.h"
+#include "core/MemStream.h"
 #include "game/Game.h"
 #include "game/Player.h"
 #include "game/SongDB.h"
 #include "hud/GemTrackDir.h"
+#include "meta/profile/ProfileMgr.h"
 #include "track/Track.h"
 
+#include <algorithm>
+#include <cstdlib>
+#include <fstream>
 #include <functional>
 
 namespace {
@@ -106,4 +111,79 @@ TEST(Options, AreMetInTheNextSong) {
         Choose(visit, option.mScreen, option.mRow, option.mWay == kPadLeft ? kPadRight : kPadLeft,
                option.mSteps);
     }
+}
+
+// ---- Another day
+
+namespace {
+
+constexpr const char* kScreens[] = {"audio_screen", "mic_screen", "gameplay_screen"};
+
+// These are for one evening: another one has other singers, and other moods.
+bool IsKept(const std::string& name) {
+    constexpr const char* kForgotten[] = {"mic_gain_0", "mic_gain_1", "mic_gain_2", "play_by_heart",
+                                          "realistic_crowd"};
+    return std::ranges::find(kForgotten, name) == std::end(kForgotten);
+}
+
+std::string Value(int row) { return Shown("settings_panel", {MakeString("value%d.lbl", row)}); }
+
+// Each row of each screen of settings, highlighted
+void ForEachSetting(MenuVisit& menus, const std::function<void(const std::string& name, int row)>& visit) {
+    for (const char* screen : kScreens) {
+        Choose(menus, screen, 0, kPadDown, 0);
+        const int rows = Script("{size {settings_panel get settings}}").Int();
+        EXPECT_GT(rows, 0) << screen;
+        for (int row = 0; row < rows; ++row) {
+            visit(Script(MakeString("{elem {elem {settings_panel get settings} %d} 0}", row)).Sym().Str(),
+                  row);
+            menus.Tap(0, kPadDown);
+        }
+    }
+}
+
+void ChangeEverything(const std::string& storage, const std::string& notes) {
+    MenuVisit visit({.mStorage = storage});
+    visit.Plug(PadKind::Plain, PadSource::Controller);
+    visit.Tap(0, kConfirm);
+    visit.UntilScreen("save_screen");
+    visit.Frames(30);
+    visit.Tap(0, kConfirm);
+    visit.UntilScreen("start_screen");
+    std::ofstream changed(notes);
+    ForEachSetting(visit, [&](const std::string& name, int row) {
+        const std::string before = Value(row);
+        MemStream saved(kLittleEndian);
+        TheProfileMgr.SaveGlobalOptions(saved);
+        for (const JoypadButton way : {kPadRight, kPadLeft})
+            if (Value(row) == before) visit.Tap(0, way);
+        EXPECT_NE(Value(row), before) << name;
+        EXPECT_EQ(TheProfileMgr.AreGlobalOptionsDirty(), IsKept(name)) << name;
+        changed << name << ' ' << Value(row) << '\n';
+    });
+    TheProfileMgr.MakeGlobalOptionsDirty(); // as before the first look at them
+    visit.GotoScreen("options_screen");
+    visit.Frames(150);
+    visit.UntilScreen("options_screen");
+}
+
+} // namespace
+
+TEST(Options, AreFoundAgainAnotherDay) {
+    const TempFolder folder;
+    const std::string storage = folder.Path() / "storage", notes = folder.Path() / "notes";
+    EXPECT_EXIT((ChangeEverything(storage, notes), std::exit(testing::Test::HasFailure())),
+                testing::ExitedWithCode(0), "");
+
+    MenuVisit visit({.mStorage = storage});
+    visit.Plug(PadKind::Plain, PadSource::Controller);
+    visit.Tap(0, kConfirm); // the film
+    visit.UntilScreen("start_screen");
+    std::ifstream changed(notes);
+    ForEachSetting(visit, [&](const std::string& name, int row) {
+        std::string was, value;
+        changed >> was >> value;
+        EXPECT_EQ(was, name);
+        EXPECT_EQ(Value(row) == value, IsKept(name)) << name;
+    });
 }

@@ -3,7 +3,11 @@
 #include "tests/flow/MenuVisit.h"
 
 #include "meta/shell/UIEventMgr.h"
+#include "meta/songselect/MetaPerformer.h"
+#include "synth/Sequence.h"
+#include "synth/Synth.h"
 
+#include <map>
 #include <set>
 
 namespace {
@@ -90,6 +94,59 @@ TEST_F(Party, EverybodyReadsWhatTheirOwnKeysDo) {
     Press(kUp);
     EXPECT_EQ(Shown("helpbar", {"confirm_text.lbl"}), "Go on") << "the first player is in the band";
     mVisit.TakePicture("lobby_own_keys");
+    Press(SDL_SCANCODE_M);
+    Press(kJoinsSecond); // leaves with the last word
+    mVisit.Frames(60);
+    EXPECT_TRUE(Script("{with helpbar {confirm.grp get showing}}").Int());
+}
+
+// Three drummers wait for one place, and their names take turns there.
+TEST(Names, ThatTakeTurnsAreEachReadAndMakeNoSound) {
+    MenuVisit visit;
+    for (int drummer = 0; drummer < 3; ++drummer) visit.Plug(PadKind::Drums, PadSource::Instrument);
+    visit.Tap(0, kConfirm);
+    visit.UntilScreen("matchmaking_screen");
+    visit.Frames(60);
+    std::map<int, int> frames; // that each of them is shown for
+    for (int frame = 0; frame < 900; ++frame) {
+        visit.Frames();
+        EXPECT_FALSE(TheSynth->Find<Sequence>("button_scroll")->IsPlaying());
+        ++frames[Script("{{{{matchmaking_panel loaded_dir} find slot1} find user_name.lst} first_showing}").Int()];
+    }
+    for (int drummer = 0; drummer < 3; ++drummer) EXPECT_GT(frames[drummer], 90) << drummer;
+}
+
+TEST_F(Party, GuitaristsSwapTheirPartsAndWarmUpWithoutThrowingAnybodyOut) {
+    constexpr SDL_Scancode kSecondsRed = SDL_SCANCODE_X, kSecondsStrum = SDL_SCANCODE_M;
+    GoToTheLobby();
+    for (const SDL_Scancode key : {kEnter, kJoinsSecond, kEnter}) Press(key);
+    mVisit.UntilScreen("song_select_screen");
+    MenuVisit::Highlight("gaslight");
+    Press(kEnter);
+    mVisit.UntilScreen("part_screen");
+    const auto parts = [] { return std::pair(UserAt(0).GetTrackSym(), UserAt(3).GetTrackSym()); };
+    for (const SDL_Scancode key : {kEnter, kSecond}) Press(key);
+    EXPECT_EQ(parts(), std::pair(Symbol("guitar"), Symbol("bass")));
+    for (const SDL_Scancode key : {kEscape, kSecondsRed, kDown, kEnter, kSecond}) Press(key);
+    EXPECT_EQ(parts(), std::pair(Symbol("bass"), Symbol("guitar")));
+
+    for (int tap = 0; tap < 3; ++tap) Press(kSecondsRed); // the third takes the question back
+    EXPECT_EQ(mVisit.Screen(), "part_screen");
+    EXPECT_TRUE(TheUIEventMgr->CurrentEvent().Null());
+    Press(kSecondsRed);
+    EXPECT_EQ(TheUIEventMgr->CurrentEvent(), "leave_parts");
+    mVisit.Look("parts_leave");
+    Press(kSecond);
+    EXPECT_EQ(mVisit.Screen(), "part_screen") << "who answers without looking stays";
+
+    while (mVisit.Screen() == "part_screen")
+        for (const SDL_Scancode key : {kSecond, kEnter}) Press(key);
+    mVisit.UntilScreen("loading_screen");
+    for (const SDL_Scancode key : {kSecondsRed, kSecondsStrum, SDL_SCANCODE_2}) mVisit.Keys({key});
+    EXPECT_EQ(mVisit.Screen(), "loading_screen");
+    mVisit.TakePicture("loading_keys");
+    Press(kEscape);
+    EXPECT_EQ(mVisit.Screen(), "part_screen");
 }
 
 TEST_F(Party, WhoeverGoesBetweenSongsHoldsNobodyUp) {
@@ -109,14 +166,11 @@ TEST_F(Party, WhoeverGoesBetweenSongsHoldsNobodyUp) {
     Press(kJoinsSecond); // and is back
     EXPECT_TRUE(TheUIEventMgr->CurrentEvent().Null());
     Press(kJoinsSecond);
-    Press(kEnter); // without
-    mVisit.UntilScreen("matchmaking_screen");
-    mVisit.Frames(15);
+    Press(kEnter); // keeps waiting
+    EXPECT_EQ(TheRovuUserMgr->GetNumParticipants(), 3);
+    for (const SDL_Scancode key : {kUp, kEnter}) Press(key); // without
+    EXPECT_EQ(mVisit.Screen(), "song_select_screen");
     EXPECT_EQ(TheRovuUserMgr->GetNumParticipants(), 2);
-    mVisit.Look("lobby_without");
-    Press(kEnter);
-    mVisit.UntilScreen("song_select_screen");
-    mVisit.Frames(15);
     Press(kEnter);
     mVisit.UntilScreen("part_screen");
 
@@ -125,11 +179,10 @@ TEST_F(Party, WhoeverGoesBetweenSongsHoldsNobodyUp) {
     EXPECT_EQ(TheUIEventMgr->CurrentEvent(), "pad_lost");
     EXPECT_EQ(Note(), "Drums: plug it in again, or press a button on a spare one");
     mVisit.Look("parts_pad_lost");
-    Press(kEnter);
-    mVisit.UntilScreen("matchmaking_screen");
-    mVisit.Frames(15);
-    EXPECT_EQ(TheRovuUserMgr->GetNumParticipants(), 1) << "drums that are gone are not ready";
-    Press(kEnter);
+    for (const SDL_Scancode key : {kUp, kEnter}) Press(key);
+    EXPECT_EQ(mVisit.Screen(), "part_screen");
+    EXPECT_EQ(TheRovuUserMgr->GetNumParticipants(), 1);
+    while (mVisit.Screen() == "part_screen") Press(kEscape);
     mVisit.UntilScreen("song_select_screen");
     mVisit.Frames(15);
 
@@ -163,6 +216,64 @@ TEST(Songs, ShowTheScoreThatABassistHasJustMade) {
     visit.Tap(0, kPadWest);
     visit.Look("songs_guitar_scores");
     EXPECT_EQ(shown(), 0) << "nothing was played on the guitar";
+}
+
+// The one who opened the band goes home after the first song of three, and the second is lost.
+TEST(Songs, ASetGoesOnWithoutWhoeverLeavesAndAfterALoss) {
+    MenuVisit visit;
+    visit.Plug(PadKind::Guitar, PadSource::Controller);
+    const int kit = visit.Plug(PadKind::Drums, PadSource::Instrument);
+    visit.Tap(0, kConfirm);
+    visit.UntilScreen("matchmaking_screen");
+    visit.Join(0);
+    visit.Join(kit);
+    visit.Tap(0, kConfirm);
+    visit.UntilScreen("song_select_screen");
+    for (const char* row : {"make_a_setlist", "lanterns", "gaslight", "oddsocks", "play_setlist"}) {
+        visit.Frames(30);
+        MenuVisit::Highlight(row);
+        visit.Tap(0, kConfirm);
+    }
+    visit.UntilScreen("part_screen");
+    const auto begin = [&](std::initializer_list<int> pads, const char* song) {
+        while (visit.Screen() == "part_screen")
+            for (const int pad : pads) visit.Tap(pad, kConfirm);
+        visit.UntilScreen("play_screen");
+        EXPECT_EQ(MetaPerformer::Current()->Song(), song);
+    };
+    const auto end = [&](const char* result) {
+        visit.UntilSongMs(500);
+        Script(std::string("{session end_game ") + result + "}");
+        visit.UntilScreen("results_screen");
+        visit.Frames(120);
+    };
+    begin({0, kit}, "lanterns");
+    end("2");
+    PadsDisconnect(0);
+    visit.Frames(15);
+    visit.Tap(kit, kConfirm);
+    visit.UntilScreen("pause_screen");
+    visit.Frames(60); // hands that still play are not heard
+    visit.Look("pause_without_player");
+    visit.Taps(kit, {kPadDown, kConfirm});
+    visit.UntilScreen("part_screen");
+    visit.Frames(30);
+    EXPECT_EQ(TheUIEventMgr->CurrentEvent(), "pad_lost");
+    visit.Tap(kit, kConfirm); // keeps waiting
+    visit.Frames(30);
+    visit.Look("parts_without_player");
+    visit.Taps(kit, {kPadUp, kConfirm});
+    visit.Frames(30);
+    EXPECT_EQ(visit.Screen(), "part_screen");
+    EXPECT_EQ(TheRovuUserMgr->GetNumParticipants(), 1);
+    visit.Look("parts_without");
+    begin({kit}, "gaslight");
+    end("1");
+    visit.Look("lost_within_set");
+    Script("{with results_panel {next.lst set_selected next_song}}");
+    visit.Tap(kit, kConfirm);
+    visit.UntilScreen("play_screen");
+    EXPECT_EQ(MetaPerformer::Current()->Song(), "oddsocks");
 }
 
 TEST(Songs, ALongSetShowsWhatIsChosenNow) {

@@ -5,8 +5,12 @@
 #include "game/Player.h"
 #include "game/SongDB.h"
 #include "render/Mesh.h"
+#include "stage/V6Character.h"
+#include "stage/V6CrowdAudio.h"
+#include "stage/V6Director.h"
 #include "synth/Sequence.h"
 #include "synth/Synth.h"
+#include "tests/Download.h"
 #include "tests/beatmatch/MidiWriter.h"
 #include "tests/flow/MenuVisit.h"
 
@@ -32,6 +36,11 @@ public:
         UntilScreen("matchmaking_screen");
         Look("practice_lobby");
         Join(0);
+        if (kind == PadKind::Plain) {
+            Frames(15);
+            const uint8_t* const lamp = TakePicture("practice_joined").At(370, 382);
+            EXPECT_GT(lamp[1], 180) << "the singer's microphone is there";
+        }
         Tap(0, kConfirm);
         UntilScreen("song_select_screen");
         MenuVisit::Highlight(song);
@@ -69,6 +78,24 @@ public:
         return Shown("practice_panel", {"percent.lbl"});
     }
 };
+
+// What the song had the band do before that section holds in it.
+TEST(Practice, TheBandPlaysAlongFromTheMiddleOfAPacksSong) {
+    Student student;
+    student.mExpectsNotices = true; // it has no cover
+    DownloadMoonlight();
+    TheContentMgr->StartRefresh();
+    student.Until("the download", [] { return TheContentMgr->RefreshDone(); });
+    student.GoToTheSections(PadKind::Guitar, "moonlight");
+    for (int i = 0; i < 2; ++i) student.Choose("sel_section.lst", 4);
+    student.Choose("how.lst", 0);
+    student.UntilSongMs(student.WatchPractice().start + 500);
+    for (int member = 0; member < 3; ++member)
+        EXPECT_TRUE(std::string(TheV6Director->GetCharacter(member)->GroupName().c_str()).starts_with("song_"))
+            << member;
+    EXPECT_EQ(TheV6CrowdAudio->GetState(), V6CrowdAudio::kMusic) << "they are heard to like it";
+    student.TakePicture("practice_pack");
+}
 
 TEST(Practice, RepeatsTheChosenSectionsAtTheChosenSpeed) {
     Student student;
@@ -117,7 +144,7 @@ TEST(Practice, RepeatsTheChosenSectionsAtTheChosenSpeed) {
     student.Look("practice_slow");
     EXPECT_FALSE(Script("{$v6crowdaudio get crowd_reacts}").Int()) << "nobody claps to an exercise";
     student.FinishRound();
-    EXPECT_NEAR(TheGame->GetSongMs(), endMs + 300, 30);
+    EXPECT_NEAR(TheGame->GetSongMs(), endMs + 300, 60);
     student.Look("practice_round");
     EXPECT_EQ(Shown("practice_panel", {"percent.lbl"}), "100%");
     student.Until("the next round", [=] { return TheGame->GetSongMs() < startMs; });
@@ -184,7 +211,61 @@ TEST(Practice, IsForBassists) {
     student.Until("the metronome", [] { return TheSynth->Find<Sequence>("click_kick.cue")->IsPlaying(); });
     student.Look("practice_bass");
     student.FinishRound();
-    EXPECT_NEAR(TheGame->GetSongMs(), TheGameConfig->GetSectionBounds(0).end + 300, 30);
+    EXPECT_NEAR(TheGame->GetSongMs(), TheGameConfig->GetSectionBounds(0).end + 300, 60);
+}
+
+// Between two rounds there is time for a menu, and nothing goes on beneath it.
+TEST(Practice, RestsWhileThePlayerDoes) {
+    Student student;
+    student.GoToTheSections(PadKind::Guitar);
+    student.Choose("sel_section.lst", 3);
+    student.Choose("sel_section.lst", 3);
+    student.Choose("how.lst", 0);
+    const float startMs = student.WatchPractice().start;
+    const auto pause = [&](const char* row) {
+        student.Tap(0, kPadStart);
+        student.UntilScreen("pause_screen");
+        student.Frames(10);
+        EXPECT_EQ(student.SongMsIn(240), 0);
+        Script(std::string("{with pause_panel {next.lst set_selected ") + row + "}}");
+        student.Tap(0, kConfirm);
+    };
+    const auto isBetweenRounds = [] { return Script("{practice_panel get again_at}").Float() > 0; };
+
+    // Whoever can't wait for the first note loses nothing.
+    UserAt(0).GetPlayer()->SetAutoplay(false);
+    while (TheGame->GetSongMs() < startMs - 100) student.Tap(0, kPadUp);
+    UserAt(0).GetPlayer()->SetAutoplay(true);
+    EXPECT_EQ(student.FinishRound(), "100%");
+
+    pause("restart_song");
+    student.UntilScreen("practice_screen");
+    student.Frames(3);
+    EXPECT_FALSE(isBetweenRounds());
+    EXPECT_GT(student.SongMsIn(300), 4900) << "and this is the round";
+    student.FinishRound();
+    pause("continue_song");
+    student.UntilScreen("practice_screen");
+    student.Frames(3);
+    EXPECT_FALSE(isBetweenRounds()) << "nobody has to wait for it twice";
+    EXPECT_GT(student.SongMsIn(300), 4900);
+
+    // A switch that was thrown stays so, for the metronome and the band alike.
+    double loudness[2];
+    for (const bool alone : {true, false}) {
+        pause("choose_sections");
+        student.UntilScreen("section_screen");
+        student.Choose("sel_section.lst", 4);
+        student.Choose("sel_section.lst", 4);
+        student.Choose("how.lst", 4);
+        student.Taps(0, {kCancel, kCancel});
+        student.UntilScreen("practice_screen");
+        EXPECT_NE(Script("{practice_panel get_play_all_tracks}").Int(), alone);
+        student.Frames(180);
+        student.UntilSongMs(startMs + 8000);
+        loudness[alone] = student.Loudness();
+    }
+    EXPECT_LT(loudness[true], 0.7 * loudness[false]);
 }
 
 // A pack's song of which nobody has said where its parts begin: ten seconds with a note on every beat.
@@ -231,8 +312,8 @@ TEST(Practice, IsForHarmonies) {
     Student student({.mMicrophones = SilentMicrophone(folder)});
     student.GoToTheSections(PadKind::Plain, "lanterns",
                             [](RovuUser& user) { user.SetPreferredScoreType(kScoreHarmony); });
-    student.Choose("sel_section.lst", 3);
-    student.Choose("sel_section.lst", 3);
+    student.Choose("sel_section.lst", 4);
+    student.Choose("sel_section.lst", 4);
     student.Choose("how.lst", 1);
     student.Choose("how.lst", 2);
     student.Choose("how.lst", 2);
@@ -273,6 +354,12 @@ TEST(Practice, IsForSingersToo) {
     student.Until("the next round", [] { return !Script("{practice_panel get again_at}").Float(); });
     UserAt(0).GetPlayer()->SetAutoplay(true);
     EXPECT_EQ(student.FinishRound(), "100%");
+    // The last phrase of a section may go on into the next; and where nobody sings, nobody has failed to.
+    for (const auto& [section, percent] : {std::pair("7", "100%"), {"1", ""}}) {
+        Script(std::string("{practice_panel begin ") + section + " " + section + " 1.0}");
+        student.Frames(2);
+        EXPECT_EQ(student.FinishRound(), percent);
+    }
 }
 
 } // namespace

@@ -16,6 +16,8 @@
 #include <sys/resource.h>
 
 #include <csignal>
+#include <cstdlib>
+#include <filesystem>
 
 namespace {
 
@@ -121,6 +123,36 @@ private:
     rlimit mBefore;
 };
 
+// Where nothing is saved by itself, whoever closes the window is asked, be it in the midst of a song.
+TEST(SavedGame, IsNotGivenUpWithoutAWord) {
+    Session session;
+    const auto closeWindow = [&] {
+        EventsRequestQuit();
+        session.Frames(30);
+        return Script("{ui_event_mgr current_event}").Sym() == "quit_game";
+    };
+    session.Play("gaslight", {{"guitar"}});
+    session.UntilSongMs(500);
+    TheProfileMgr.GetProfile()->SetSaveState(kSaveStateNoAutosave);
+    Script("{profile_mgr set_music_volume 3}");
+    for (int time = 0; time < 2; ++time) {
+        EXPECT_TRUE(closeWindow());
+        EXPECT_EQ(session.Screen(), "pause_screen");
+        EXPECT_TRUE(
+            Shown("event_dialog_panel", {"note.lbl"}).starts_with("Some of your progress is not saved"));
+        session.TakePicture("quit_unsaved");
+        session.Tap(0, kPadSouth); // the game goes on
+        session.Frames(30);
+        EXPECT_FALSE(Script("{ui_event_mgr has_active_dialog_event}").Int());
+    }
+    session.GotoScreen("start_screen");
+    session.UntilScreen("start_screen");
+    const FullStorage full;
+    session.mExpectsNotices = true;
+    TheProfileMgr.GetProfile()->SetSaveState(kSaveStateAutosave);
+    EXPECT_TRUE(closeWindow()) << "the last save fails";
+}
+
 // What goes wrong is told once; then nobody is asked again until somebody saves in the options.
 TEST(SavedGame, WhenItCannotBeWrittenThePlayersDecideHowToGoOn) {
     Session session;
@@ -170,6 +202,33 @@ TEST(SavedGame, WhenItCannotBeWrittenThePlayersDecideHowToGoOn) {
     session.UntilScreen("start_screen");
 }
 
+// Who doesn't want the old file replaced now has said nothing about the rest of the evening.
+TEST(SavedGame, IsWrittenLaterByWhoeverDoesNotWantItNow) {
+    Session session;
+    const auto title = [] {
+        return Script("{{{save_panel loaded_dir} find title.lbl} get text_token}").Sym();
+    };
+    const auto answer = [&](const char* mode, const char* question) {
+        Script(std::string("{use_save_screen ") + mode + "}");
+        session.Until(question, [&] { return title() == question; });
+        session.Frames(15);
+        session.Tap(0, kPadSouth);
+        session.UntilScreen("start_screen");
+    };
+    const auto savesByItself = [&](int volume) {
+        Script("{profile_mgr set_music_volume " + std::to_string(volume) + "}");
+        Script("{autosave}");
+        session.Frames(150);
+        session.UntilScreen("start_screen");
+        return !TheProfileMgr.AreGlobalOptionsDirty();
+    };
+    answer("2", "save_exists");
+    EXPECT_TRUE(savesByItself(3));
+    std::filesystem::remove(std::filesystem::path(std::getenv("FALWEN_STORAGE")) / "v6game.dat");
+    answer("3", "load_no_file");
+    EXPECT_TRUE(savesByItself(4));
+}
+
 // It concerns everybody at this console: they read who wants it, and the question goes with that player.
 TEST(SavedGame, IsLoadedOverChangesByWhoeverStaysToConfirmIt) {
     MenuVisit visit;
@@ -180,13 +239,6 @@ TEST(SavedGame, IsLoadedOverChangesByWhoeverStaysToConfirmIt) {
     };
     visit.GotoScreen("data_screen");
     visit.UntilScreen("data_screen");
-    visit.Tap(0, kConfirm);
-    visit.Until("the old file", [&] { return isAsked("save_exists"); });
-    visit.Tap(0, kConfirm); // which stays
-    visit.Until("what follows", [&] { return isAsked("autosave_off"); });
-    visit.Tap(0, kConfirm);
-    visit.UntilScreen("data_screen");
-
     Script("{profile_mgr set_music_volume 3}");
     visit.Keys({SDL_SCANCODE_M, SDL_SCANCODE_Z});
     visit.Until("the question", [&] { return isAsked("load_unsaved"); });

@@ -17,6 +17,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <sstream>
 #include <stdexcept>
 
 Session::Session(const Machine& machine)
@@ -34,8 +35,9 @@ Session::Session(const Machine& machine)
     SetSlipListener([](const char* what) { ADD_FAILURE() << what; });
     mArguments = machine.mSongOptions;
     mArguments.insert(mArguments.begin(), "falwen");
+    mLog = TheDebug.SetLog(this);
     mApp = StartFalwen(static_cast<int>(mArguments.size()), const_cast<char**>(mArguments.data()));
-    mLog = TheDebug.SetLog(this); // until now it told how far the start was
+    CheckStartUp();
     if (!machine.mSongOptions.empty())
         UntilScreen("play_screen");
     else if (mStorageStays)
@@ -52,7 +54,17 @@ Session::~Session() {
 }
 
 void Session::Print(const char* text) {
-    if (!mExpectsNotices && *text != '\n') ADD_FAILURE() << text;
+    if (!mApp)
+        mStartUp += text;
+    else if (!mExpectsNotices && *text != '\n')
+        ADD_FAILURE() << text;
+}
+
+// Among the lines that tell how far the start is, a notice is one too many.
+void Session::CheckStartUp() const {
+    std::istringstream lines(mStartUp);
+    for (std::string line; std::getline(lines, line);)
+        if (!line.starts_with("After ") && line != "Started") ADD_FAILURE() << line;
 }
 
 // The game says first that it saves by itself.

@@ -69,6 +69,7 @@ public:
 
 private:
     void Print(const char* text) override;
+    void CheckStartUp() const;
     void PassNotice();
 
     std::filesystem::path mStorage;
@@ -76,4 +77,5 @@ private:
     std::vector<const char*> mArguments;
     std::optional<App> mApp;
     TextStream* mLog;
+    std::string mStartUp; // what was said until then
 };

@@ -122,6 +122,8 @@ TEST(Singer, ShakesTheTambourineForABonus) {
     session.TakePicture("singer_tambourine_result");
     EXPECT_TRUE(OnHud<RndGroup>({"vocals", "feedback", "result.grp"}).Showing());
     EXPECT_EQ(OnHud<UILabel>({"vocals", "feedback", "solo_rating.lbl"}).TextToken(), "solo_perfect");
+    session.Until("the next verse", [&] { return singer.GetIndividualMultiplier() == 4; });
+    EXPECT_FALSE(singer.GetStats().mTambourineFailed) << "a voice that sets in is no stroke";
 }
 
 // ---- Words, through whole songs, on the narrow screen and at the largest size
@@ -196,7 +198,8 @@ TEST(Singer, KeepsTheScreenFromDimming) {
 
 TEST(Singer, ShakesTheTambourineSoftlyBetweenTheStrokesThatCount) {
     Session session;
-    session.Play("oddsocks", {{"vocals"}});
+    session.Play("oddsocks", {{"vocals", kDifficultyExpert, true,
+                               [](RovuUser& user) { user.SetPreferredScoreType(kScoreHarmony); }}});
     // Each stroke plays a copy of its sound.
     const auto copies = [](const char* sample) { return TheSynth->Find<SynthSample>(sample)->Refs().size(); };
     for (const char* sample : {"percussion.cue.smp", "percussion1.cue.smp", "percussion.cue.smp"}) {

@@ -24,6 +24,7 @@
 #include "render/Anim.h"
 #include "render/Cam.h"
 #include "render/Dir.h"
+#include "render/Env.h"
 #include "render/Group.h"
 #include "render/Part.h"
 #include "stage/V6Character.h"
@@ -60,6 +61,8 @@ TEST(Stage, MovesToTheBeatAndShinesForAHappyCrowd) {
     session.UntilSongMs(20'000);
     EXPECT_NEAR(Stage().Find<ObjectDir>("fan0")->Find<RndAnimatable>("hop.filt")->GetFrame(),
                 TheTaskMgr.Beat(), 0.05f);
+    EXPECT_EQ(Stage().Find<RndDir>("fan0")->Environ(), Stage().Find<RndEnviron>("fan.env"))
+        << "which the lights change with the crowd's mood";
 
     const auto lampsAt = [&](float rating, const char* name) {
         for (int frame = 0; frame < 150; ++frame) {
@@ -75,6 +78,13 @@ TEST(Stage, MovesToTheBeatAndShinesForAHappyCrowd) {
                 bored = lampsAt(0.1f, "stage_bored");
     EXPECT_GT(happy, 1.2f * calm);
     EXPECT_GT(calm, 2 * bored);
+
+    // A fill ends with a flash of two lamps, and the others shine on.
+    lampsAt(1, "stage_before_flash");
+    TheV6Director->SetProperty("lighting_preset_modifier", Symbol("flash.pst"));
+    session.Frames(8);
+    EXPECT_GT(Lamps(), 0.8f * happy);
+    session.TakePicture("stage_flash");
 }
 
 TEST(Stage, TheBandStandsAsideForALoneRoad) {
@@ -178,6 +188,12 @@ TEST(Stage, ALostSongsShowIsOver) {
     session.Play("gaslight", {{"guitar"}});
     session.UntilSongMs(30'000);
     TheGame->GetMainPerformer()->Send(Message("lose"));
+    session.Frames(2);
+    const float lost = TheTaskMgr.Seconds(TaskMgr::kSet);
+    session.Frames(60);
+    EXPECT_NEAR(TheTaskMgr.Seconds(TaskMgr::kSet), lost + 1, 0.05) << "they are seen to lose";
+    EXPECT_STREQ(TheV6Director->GetCharacter(1)->GetLipSyncDriver()->LipSync()->Name(), "silent.lipsync");
+    session.TakePicture("stage_lost");
     session.UntilScreen("results_screen");
     session.Frames(600);
     EXPECT_GT(TheTaskMgr.Seconds(TaskMgr::kSet), 35);
@@ -235,7 +251,9 @@ TEST(Stage, SparksFlyAtAChorus) {
     const auto* const sparks = Stage().Find<RndParticleSys>("sparks0.part");
     session.UntilSongMs(1000);
     TheGame->Jump(40'000, true);
-    session.DrawnFrames(50);
+    session.DrawnFrames(3);
+    EXPECT_EQ(TheV6Director->Property("lighting_preset_modifier")->Sym(), Symbol()) << "nor does a fill flash";
+    session.DrawnFrames(47);
     EXPECT_EQ(sparks->NumParticles(), 0) << "the first chorus was leapt over";
     TheGame->Jump(29'000, true);
     session.UntilSongMs(31'000);
@@ -294,6 +312,12 @@ TEST(Stage, TheAudienceSwellsForEnergyAndClapsWithTheSong) {
         session.Tap(0, kPadStart);
         session.UntilScreen("play_screen");
     }
+
+    const Fader& music = *TheSynth->Find<Fader>("background_music_level.fade");
+    EXPECT_EQ(music.GetVal(), -6) << "the band is heard from where the crowd is";
+    session.GotoScreen("start_screen");
+    session.UntilScreen("start_screen");
+    EXPECT_EQ(music.GetVal(), 0);
 }
 
 namespace {
@@ -385,6 +409,15 @@ TEST(Stage, MusiciansPlayWhenTheirPartsDo) {
     EXPECT_EQ(plays(2), "sit");
     session.UntilSongMs(30'000);
     for (int member = 0; member < 3; ++member) EXPECT_TRUE(plays(member).starts_with("song_")) << member;
+
+    // A song may have anybody mouth what the singer sings.
+    const auto follows = [] {
+        return TheV6Director->GetCharacter(0)->GetLipSyncDriver()->Property("song_owner")->GetObj();
+    };
+    TheV6Director->SetProperty("vox_clone_rudhallex_enabled", 1);
+    EXPECT_EQ(follows(), TheV6Director->GetCharacter(1)->GetLipSyncDriver());
+    ObjectDir::sMainDir->Find<UIPanel>("stage_panel")->Send(Message("begin_again"));
+    EXPECT_EQ(follows(), nullptr);
 }
 
 // A song's preferences name the clothes, unless somebody says otherwise; the venue gives light and wind.
@@ -423,6 +456,19 @@ void Silence(const std::filesystem::path& chart, std::initializer_list<const cha
 }
 
 } // namespace
+
+// Also when it was chosen before the song list had time to fetch it.
+TEST(Stage, APackBringsAShowOfItsOwn) {
+    MenuVisit visit;
+    DownloadAttic();
+    TheContentMgr->StartRefresh();
+    visit.Until("the pack", [] { return TheContentMgr->RefreshDone(); });
+    visit.Plug(PadKind::Guitar, PadSource::Instrument);
+    visit.GoToTheParts("moths");
+    visit.Taps(0, {kConfirm, kConfirm, kConfirm, kConfirm});
+    visit.UntilScreen("play_screen");
+    EXPECT_STREQ(FileGetBase(TheV6Director->Send(Message("staging_path")).Str()), "moths");
+}
 
 // Packs need no more than a chart and its sound.
 TEST(Stage, ASongThatBringsNoShowGetsOneFromItsChart) {

@@ -1,4 +1,5 @@
 // The story through its real screens, from a new band to the credits.
+#include "tests/Download.h"
 #include "tests/flow/Hud.h"
 #include "tests/flow/MenuVisit.h"
 #include "tests/flow/Voice.h"
@@ -10,6 +11,7 @@
 #include "game/Player.h"
 #include "meta/profile/ProfileMgr.h"
 #include "meta/shell/ContextChecker.h"
+#include "meta/shell/V6Label.h"
 #include "meta/story/Story.h"
 #include "meta/story/StoryPerformer.h"
 #include "meta/story/StoryProgress.h"
@@ -17,6 +19,8 @@
 #include "stage/V6CrowdAudio.h"
 #include "stage/V6Director.h"
 #include "synth/StreamClip.h"
+#include "ui/UIList.h"
+#include "ui/UIListLabel.h"
 #include "world/Dir.h"
 
 #include <algorithm>
@@ -55,6 +59,21 @@ public:
             if (selected() == before) way = kPadUp; // the list ends here
         }
         Frames(15);
+        EXPECT_NE(HighlightedRow(panel, list), "") << row;
+    }
+    // All that it says, in whatever slots its list's look has
+    static std::string HighlightedRow(const std::string& panel, const std::string& list) {
+        auto& rows =
+            dynamic_cast<UIList&>(*Script("{{" + panel + " loaded_dir} find " + list + "}").GetObj());
+        std::string words;
+        for (ObjDirItr<UIListLabel> look(rows.GetUIListDir(), true); look; ++look) {
+            UIListLabel slot;
+            slot.ResourceCopy(look);
+            V6Label label;
+            rows.GetListState().Provider()->Text(rows.Selected(), rows.SelectedData(), &slot, &label);
+            words += label.DisplayText();
+        }
+        return words;
     }
     void Look(const std::string& name) {
         DrawnFrames(15); // what moves as it is drawn comes to rest
@@ -165,8 +184,12 @@ public:
     Symbol LastShot() const { return mLastShot; } // of the last song, behind its results
     void PlaySet(int numSongs) {
         for (int song = 0; song < numSongs; ++song) PlaySong();
+        const int earned =
+            TheStory->GetProgress()->GetCreditsBanked(); // at the results, whoever goes home then
         UntilScreen("set_complete_screen");
         Frames(600);
+        EXPECT_EQ(TheStory->GetProgress()->GetCreditsBanked(), earned);
+        EXPECT_EQ(Shown("set_complete_panel", {"credits.lbl"}), std::to_string(earned));
     }
 
 private:
@@ -291,8 +314,13 @@ TEST(Story, LeadsANewBandToTheCredits) {
             auto* const bank = TheV6CrowdAudio->Bank();
             tour.Look(std::string("story_arrival_") + song.Str());
             EXPECT_EQ(tour.SeenFrom() == "intro_venue", isNew);
-            EXPECT_EQ(bank->Find<StreamClip>("welcome")->IsPlaying(), isNew);
             EXPECT_EQ(TheGame->GetSongMs() < -6000, isNew);
+            const auto& welcome = *bank->Find<StreamClip>("welcome");
+            EXPECT_EQ(welcome.IsPlaying(), isNew);
+            if (isNew) {
+                tour.Frames(60); // the sound of the town before fades
+                EXPECT_GT(welcome.Faders().GetVal(), -10);
+            }
             tour.PlaySet(1);
             EXPECT_EQ(tour.HasPlayedOn(), isLast && chapter.get() == lastTown) << "the finale";
             EXPECT_EQ(tour.LastShot(), isLast ? "outro_venue" : "win");
@@ -315,6 +343,22 @@ TEST(Story, LeadsANewBandToTheCredits) {
     tour.Look("story_album_complete");
 }
 
+TEST(Story, ATownWelcomesTheBandOnce) {
+    Tour tour;
+    tour.BeginStory();
+    tour.Choose("story_panel", "story_chapters", "chapter_screen");
+    tour.Go(kConfirm, "chapter_song_screen");
+    for (const bool isNew : {true, false}) {
+        tour.Tap(0, kConfirm);
+        tour.TakePart();
+        tour.Frames(10);
+        EXPECT_EQ(tour.SeenFrom() == "intro_venue", isNew);
+        tour.Go(kPadStart, "pause_screen");
+        Script("{with pause_panel {next.lst set_selected leave_song}}");
+        tour.Go(kConfirm, "chapter_song_screen");
+    }
+}
+
 // Here the band is one song away from the end.
 TEST(Story, EndsWithTheWholeBandsFireworks) {
     const TempFolder folder;
@@ -325,19 +369,31 @@ TEST(Story, EndsWithTheWholeBandsFireworks) {
     tour.Plug(PadKind::Plain, PadSource::Controller);
     tour.BeginStory({1, 2, 3});
     const Symbol last("saltrope");
+    const auto finish = [](const StoryChapter& chapter, Symbol song, int players) {
+        Save().HandleCompleteSongSet(chapter, song, 3, 50'000, kDifficultyEasy, players, 1);
+    };
     for (const auto& chapter : TheStory->GetChapterData())
         for (const Symbol song : chapter->Songs())
-            if (!chapter->IsChallenge() && song != last)
-                Save().HandleCompleteSongSet(*chapter, song, 3, 50'000, kDifficultyEasy, 4, 1);
+            if (!chapter->IsChallenge() && song != last && TheStory->GetPerformer()->CanPlaySong(song))
+                finish(*chapter, song, song == "gaslight" ? 1 : 4);
     tour.Choose("story_panel", "story_chapters", "chapter_screen");
-    tour.Go(kConfirm, "chapter_song_screen");
+    tour.Tap(0, kConfirm);
+    tour.PassWords("chapter_song_screen");
     tour.Highlight("chapter_song_panel", "songs.lst", last.Str());
     tour.Tap(0, kConfirm);
     tour.TakePart();
     EXPECT_EQ(TheGame->GetActivePlayers().size(), 4u);
     tour.PlaySet(1);
     EXPECT_TRUE(tour.HasPlayedOn());
-    tour.Tap(0, kConfirm);
+    const auto hasPlayedItAll = [] {
+        return TheProfileMgr.GetProfile()->HasAccomplishment("acc_complete_story_half_day");
+    };
+    EXPECT_FALSE(hasPlayedItAll()) << "one song was played alone";
+    finish(*TheStory->FindChapter("first_light"), "gaslight", 4);
+    EXPECT_TRUE(hasPlayedItAll()) << "and one cannot be sung";
+    // Whoever goes home now finds the credits another day.
+    Save().ClearLastSetState();
+    tour.GotoScreen("story_screen");
     tour.PassWords("story_screen");
     EXPECT_NE(tour.Passed().find("credits_screen"), std::string::npos);
 }
@@ -404,10 +460,14 @@ TEST(Story, OpensAChallengeAndPlaysItAsOneSet) {
     tour.Go(kPadStart, "pause_screen");
     Script("{with pause_panel {next.lst set_selected restart_challenge}}");
     tour.Tap(0, kConfirm);
+    tour.UntilScreen("play_screen");
+    tour.Frames(10);
+    EXPECT_NE(tour.SeenFrom(), "intro_venue") << "the band is there already";
     tour.PlaySet(challenge.NumSongs());
     EXPECT_EQ(tour.LastShot(), "outro_venue") << "and the last one sees it off";
     tour.Look("story_challenge_set");
     EXPECT_EQ(Save().ChapterChallengeStars("three_towns"), 15);
+    EXPECT_TRUE(TheProfileMgr.GetProfile()->HasAccomplishment("acc_steady_flame"));
     tour.Tap(0, kConfirm);
     tour.UntilScreen("story_new_prize_screen");
     tour.Look("story_new_prize");
@@ -432,10 +492,7 @@ TEST(Story, OpensAChallengeAndPlaysItAsOneSet) {
 // A pack brings one of its own, when all others are open already.
 TEST(Story, OpensTheChallengeOfAPack) {
     Tour tour;
-    const std::filesystem::path storage = std::getenv("FALWEN_STORAGE");
-    std::filesystem::create_directories(storage / "content");
-    std::filesystem::copy(FALWEN_BINARY_DIR "/packs/attic", storage / "content/attic",
-                          std::filesystem::copy_options::recursive);
+    DownloadAttic();
     TheContentMgr->StartRefresh();
     tour.Until("the pack", [] { return TheContentMgr->RefreshDone(); });
     tour.BeginStory();
@@ -484,6 +541,9 @@ TEST(Story, LosesAChallengeAndStartsItOver) {
     tour.Look("story_challenge_lost");
     EXPECT_TRUE(Save().WasChapterAttempted(challenge));
     EXPECT_FALSE(Save().IsChapterChallengePlayed("three_towns"));
+    SetlistStatKeeper stats;
+    stats.AddSongStats(set.Song());
+    EXPECT_TRUE(stats.GetSongStats(set.Song())->mCrowdWasBad);
     EXPECT_EQ(Save().GetCreditsBanked(), 0);
     EXPECT_EQ(Script("{with results_panel {next.lst selected_sym}}").Sym(), "restart_challenge");
     tour.Tap(0, kConfirm);
@@ -522,7 +582,11 @@ TEST(Story, GoesBackToATownForAnyOfItsSongs) {
     // Again on a higher difficulty, with fewer stars: the row shows those, and behind them the ones of
     // before.
     tour.Go(kCancel, "towns_screen");
+    tour.Choose("towns_panel", "saltmarrowfen", "town_songs_screen");
+    tour.Go(kCancel, "towns_screen");
+    EXPECT_EQ(Script("{with towns_panel {next.lst selected_sym}}").Sym(), "saltmarrowfen");
     tour.Choose("towns_panel", "brackwane", "town_songs_screen");
+    MenuVisit::Highlight("gaslight");
     tour.Tap(0, kConfirm);
     tour.TakePart(true);
     for (int moment = 0; !ThePlayScreen->IsGameOver(); ++moment) { // a third of it is missed

@@ -110,6 +110,8 @@ void PlayAgainForAMoment(Session& game) {
     if (IsLeaderLocal()) {
         Script("{with results_panel {next.lst set_selected_simulate_scroll play_again}}");
         LeadOn(game);
+    } else {
+        Script("{game_panel focus_lost}"); // looks into another window for a moment
     }
     game.UntilScreen("play_screen");
     game.Until("the beginning", [] { return TheGame->GetSongMs() < 1; });
@@ -403,6 +405,7 @@ void FollowAnInvitation(Session& game) {
     EXPECT_STREQ(career->DisplayText(), "60,000 points");
     Look(game, "company");
     game.UntilScreen("start_screen");
+    EXPECT_FALSE(Script("{meta_performer is_no_fail_active}").Int()) << "that was the friend's rule";
 }
 
 // Two friends, the first of whom has a band. Answers the other's id at the lobby.
@@ -462,6 +465,39 @@ void MeetAgain(bool leads) {
     game.Frames(60);
     EXPECT_EQ(IsLeaderLocal(), leads);
     game.Frames(240);
+}
+
+// A guitarist who leads has a drummer at the same machine, whose kit goes while songs are chosen.
+void GoOnWithoutANeighbour(bool first) {
+    Session game({.mAddress = AddressOf(first ? 2 : 3)});
+    SignIn(game, first ? "Robin" : "Alex", PadKind::Guitar);
+    EnterLobby(game);
+    if (first) {
+        const int kit = PadsConnect(PadKind::Drums, PadSource::Instrument);
+        game.Frames(30);
+        game.Tap(kit, kPadSouth);
+        WaitForBand(game, 2);
+    }
+    Script(first ? "{matchmaker find_players TRUE FALSE}" : "{matchmaker find_players FALSE TRUE}");
+    WaitForBand(game, 3);
+    game.Frames(120);
+    if (first) LeadOn(game);
+    game.UntilScreen("song_select_screen");
+    game.Frames(60);
+    if (first) {
+        PadsDisconnect(1);
+        game.Frames(30);
+        EXPECT_EQ(Script("{ui_event_mgr current_event}").Sym(), "pad_lost");
+        game.Tap(0, kPadSouth); // was about to choose a song
+        game.Frames(60);
+        EXPECT_EQ(TheNetSession->NumUsers(), 3);
+        game.TakePicture("together_neighbour_lost");
+        for (const JoypadButton button : {kPadUp, kPadSouth}) game.Tap(0, button);
+    }
+    WaitForBand(game, 2);
+    game.Frames(240);
+    EXPECT_EQ(game.Screen(), "song_select_screen");
+    EXPECT_EQ(IsLeaderLocal(), first);
 }
 
 // Two play together until the other's machine is gone in the midst of the song.
@@ -571,6 +607,10 @@ TEST(Together, WithoutItsLeaderABandGoesHomeAndCanMeetAgain) {
 
 TEST(Together, TwoWhoseHostHasLeftMeetAgain) {
     EXPECT_TRUE(PlayInTurns({[] { LeaveTheOthers(); }, [] { MeetAgain(true); }, [] { MeetAgain(false); }}));
+}
+
+TEST(Together, ANeighbourCanGoHomeWithoutEndingTheBand) {
+    EXPECT_TRUE(PlayInTurns({[] { GoOnWithoutANeighbour(true); }, [] { GoOnWithoutANeighbour(false); }}));
 }
 
 TEST(Together, AnInvitationThatLeadsNowhereSaysSo) {

@@ -102,6 +102,8 @@ void GoBackToTheSongs(Session& game) {
     if (IsLeaderLocal()) {
         game.Frames(60);
         game.Tap(0, kPadEast);
+        game.Frames(30);
+        for (const JoypadButton button : {kPadUp, kPadSouth}) game.Tap(0, button); // yes, everybody
     } else {
         HearSomebodyGoBack(game);
     }

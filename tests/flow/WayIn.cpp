@@ -24,6 +24,8 @@
 #include "net/NetGameData.h"
 #include "platform/Mic.h"
 #include "render/Mat.h"
+#include "synth/Mic.h"
+#include "synth/Synth.h"
 #include "system/PlatformMgr.h"
 #include "tests/Download.h"
 #include "tests/Samples.h"
@@ -173,7 +175,9 @@ TEST(WayIn, TheBandWaitsForItsSongWhereItWillPlay) {
         ASSERT_TRUE(place);
         EXPECT_EQ(std::filesystem::path(place->PathName()).stem(), scene);
         visit.Look(MakeString("loading_%s", scene));
-        visit.Tap(0, kCancel);
+        visit.Tap(0, kCancel); // a hand that warms up
+        EXPECT_EQ(visit.Screen(), "loading_screen");
+        visit.Tap(0, kPadStart);
         visit.UntilScreen("part_screen");
         while (visit.Screen() == "part_screen") visit.Tap(0, kCancel);
     }
@@ -247,6 +251,36 @@ TEST(WayIn, EveryKeyIsAnsweredWithinThreeFramesAndItsScreenComesWithinHalfASecon
     }
 }
 
+TEST(WayIn, StartTakesTheDuelThatIsSelected) {
+    MenuVisit visit;
+    visit.Plug(PadKind::Guitar, PadSource::Controller);
+    Script("{with start_panel {next.lst set_selected duel}}");
+    for (const JoypadButton button : {kConfirm, kPadDown, kPadStart}) {
+        visit.Tap(0, button);
+        visit.Frames(20);
+    }
+    visit.UntilScreen("matchmaking_screen");
+    EXPECT_EQ(Script("{gamemode get mode}").Sym(), "h2h_turns_local");
+}
+
+// On the drums, red goes back and green chooses.
+TEST(WayIn, NobodyLeavesTheGameByDrumming) {
+    MenuVisit visit;
+    visit.Plug(PadKind::Drums, PadSource::Instrument);
+    const auto press = [&](JoypadButton button) {
+        visit.Tap(0, button);
+        visit.Frames(20);
+    };
+    for (int beat = 0; beat < 4; ++beat)
+        for (const JoypadButton pad : {kPadEast, kPadSouth}) press(pad);
+    EXPECT_EQ(visit.Screen(), "start_screen");
+    EXPECT_FALSE(TheDebug.Exiting());
+    press(kPadEast);
+    press(kPadSouth);
+    visit.Look("quit");
+    EXPECT_EQ(Shown("event_dialog_panel", {"title.lbl"}), "Quit the game?");
+}
+
 // ---- Choosing a song
 
 TEST(WayIn, MusicFollowsTheScreensAndIsSilentInASong) {
@@ -277,25 +311,14 @@ TEST(WayIn, MusicFollowsTheScreensAndIsSilentInASong) {
     EXPECT_EQ(heard(), "sfx/streams/backstage");
 }
 
-// How loud the next second is
-double Loudness(MenuVisit& visit) {
-    constexpr int kSamples = kRate / 60;
-    Samples heard;
-    for (int frame = 0; frame < 60; ++frame) {
-        visit.Frames();
-        heard.resize(heard.size() + 2 * kSamples);
-        AXMix(heard.data() + heard.size() - 2 * kSamples, kSamples, OSGetTime());
-    }
-    return Level(heard);
-}
-
 TEST(WayIn, MusicIsAsLoudAsItsOptionSaysWhateverPlaysIt) {
     MenuVisit visit;
     const auto loudness = [&](int volume) {
         Script("{profile_mgr set_music_volume " + std::to_string(volume) + "}");
-        return Loudness(visit);
+        return visit.Loudness();
     };
-    for (const char* screen : {"start_screen", "credits_screen"}) {
+    for (const char* screen :
+         {"start_screen", "credits_screen", "opening_screen"}) { // the last one is a film
         visit.GotoScreen(screen);
         visit.UntilScreen(screen);
         visit.Frames(120);
@@ -311,7 +334,7 @@ TEST(WayIn, EffectsTurnedDownLeaveTheDrumsToBeHeard) {
     visit.Frames(60);
     const auto loudness = [&](const std::string& sound) {
         Script("{synth play " + sound + "}");
-        return Loudness(visit);
+        return visit.Loudness();
     };
     EXPECT_GT(loudness("button_select"), 0.001);
     const double drums = loudness("snare.cue");
@@ -335,11 +358,42 @@ TEST(WayIn, PausedCreditsStandStillInSilence) {
         visit.Frames(40); // the row that is on its way arrives
         const auto row = [] { return Script("{with credits_panel {credits.lst first_showing}}").Int(); };
         const int before = row();
-        EXPECT_EQ(Loudness(visit) < 0.01, paused);
+        EXPECT_EQ(visit.Loudness() < 0.01, paused);
         visit.Frames(30);
         EXPECT_EQ(row() == before, paused);
         EXPECT_EQ(visit.Screen(), "credits_screen");
     }
+}
+
+// What the band can't play of a group is left out, and a notice over the list says so.
+TEST(WayIn, NothingLiesBeneathTheScreenAfterANotice) {
+    MenuVisit visit;
+    AddSongWithWordsAlone();
+    visit.Plug(PadKind::Guitar, PadSource::Controller);
+    visit.Tap(0, kConfirm);
+    visit.UntilScreen("matchmaking_screen");
+    visit.Join(0);
+    visit.Tap(0, kConfirm);
+    visit.UntilScreen("song_select_screen");
+    Script("{song_offer_provider set_sort by_song}");
+    MenuVisit::Highlight("saltrope");
+    for (int row = 0; row < 9 && !Script("{song_offer_provider selection_is header}").Int(); ++row) {
+        visit.Tap(0, kPadUp);
+        visit.Frames(15);
+    }
+    visit.Tap(0, kConfirm);
+    visit.UntilScreen("incomplete_add_header_screen");
+    visit.Tap(0, kConfirm);
+    visit.UntilScreen("part_screen");
+    EXPECT_EQ(Script("{ui pushed_screens}").Int(), 0);
+
+    Script("{ui push_screen missing_parts_screen}"); // as a notice comes over a save that is under way
+    visit.UntilScreen("missing_parts_screen");
+    Script("{ui push_screen no_valid_songs_screen}");
+    visit.UntilScreen("no_valid_songs_screen");
+    visit.GotoScreen("options_screen");
+    visit.UntilScreen("options_screen");
+    EXPECT_EQ(Script("{ui pushed_screens}").Int(), 0);
 }
 
 TEST(WayIn, ASongThatCannotBeLoadedSaysSo) {
@@ -484,6 +538,13 @@ TEST(WayIn, PlacesAreForWhoeverHoldsTheirInstrument) {
     visit.Frames(3);
     visit.Tap(0, kConfirm);
     EXPECT_EQ(Shown("matchmaking_panel", {"slot2", "remark.lbl"}), "Plug in a\nmicrophone");
+    const TempFolder folder;
+    setenv("FALWEN_MIC", SilentMicrophone(folder).c_str(), 1);
+    MicInit();
+    visit.Frames(3);
+    EXPECT_TRUE(TheSynth->GetMic(0)->IsRunning()) << "its lamp moves";
+    MicTerminate();
+    visit.Frames(3);
 
     visit.Join(drums);
     visit.Tap(moreDrums, kConfirm);
@@ -553,6 +614,10 @@ TEST(WayIn, ADuelIsForTwoOnOnePart) {
     visit.Tap(0, kConfirm);
     visit.UntilScreen("play_screen");
     EXPECT_EQ(TheGame->NumBands(), 2);
+    std::set<Symbol> tips;
+    for (int i = 0; i < 200; ++i) tips.insert(RandomContextSensitiveItem(SystemConfig("tips")));
+    EXPECT_TRUE(tips.contains("tip_duel"));
+    EXPECT_FALSE(tips.contains("tip_save")) << "nobody saves an opponent";
     visit.UntilScreen("duel_results_screen");
     visit.Frames(100);
     EXPECT_EQ(Shown("duel_results_panel", {"result.lbl"}), std::string(UserAt(1).UserName()) + " wins!");
@@ -693,6 +758,56 @@ TEST(WayIn, ALostControllerPausesUntilItIsBackOrAnotherStandsIn) {
     EXPECT_GT(UserAt(1).GetPlayer()->GetScore(), 0) << "the spare one plays the drums";
 }
 
+// On a gamepad the frets need no strum, on a guitar they do.
+void PlayUntilItCounts(MenuVisit& visit, bool strums) {
+    const RovuUser& user = UserAt(0);
+    const int before = user.GetPlayer()->GetTotalHits();
+    const JoypadButton frets[] = {strums ? kPadSouth : kPadL2, strums ? kPadEast : kPadL1};
+    for (int i = 0; i < 600 && user.GetPlayer()->GetTotalHits() == before; ++i) {
+        const int pad = TheRovuUserMgr->GetRovuUser(&user)->GetPad();
+        const JoypadButton fret = frets[i / 4 % 2];
+        if (!strums) {
+            visit.Tap(pad, fret);
+            continue;
+        }
+        PadsSetButton(pad, fret, true);
+        visit.Tap(pad, i % 2 ? kPadDown : kPadUp);
+        PadsSetButton(pad, fret, false);
+    }
+    EXPECT_GT(user.GetPlayer()->GetTotalHits(), before);
+}
+
+TEST(WayIn, ALostGuitarIsReplacedByAGamepadAndTheKeyboardAndComesBack) {
+    MenuVisit visit;
+    ASSERT_EQ(visit.Plug(PadKind::Guitar, PadSource::Instrument), 0);
+    visit.Play("gaslight", {{"guitar", kDifficultyEasy, false}});
+    visit.UntilSongMs(3000);
+    const auto lose = [&](int pad) {
+        PadsDisconnect(pad);
+        visit.UntilScreen("pause_screen");
+        visit.Frames(90);
+    };
+    const auto goOn = [&] {
+        visit.Tap(UserAt(0).GetPad(), kPadStart);
+        visit.UntilScreen("play_screen");
+        visit.Frames(130);
+    };
+    lose(0);
+    ASSERT_EQ(visit.Plug(PadKind::Guitar, PadSource::Controller), 0);
+    goOn();
+    PlayUntilItCounts(visit, false);
+
+    lose(0);
+    visit.UseKeyboard();
+    visit.Keys({kUp});
+    ASSERT_EQ(PadsSource(UserAt(0).GetPad()), PadSource::Keyboard);
+    const int guitar = visit.Plug(PadKind::Guitar, PadSource::Instrument);
+    visit.Frames(3);
+    EXPECT_EQ(UserAt(0).GetPad(), guitar);
+    goOn();
+    PlayUntilItCounts(visit, true);
+}
+
 TEST(WayIn, HandsThatStillPlayChooseNothingInTheResults) {
     MenuVisit visit;
     visit.Play("lanterns", {{"guitar"}, {"bass", kDifficultyEasy}, {"drum", kDifficultyMedium}, {"vocals"}});
@@ -755,6 +870,8 @@ TEST(WayIn, TwoSingersTakeTurnsAndWaitForTheirMicrophones) {
         }
     }
     visit.GoOnToTheParts();
+    EXPECT_FALSE(Script("{find_elem {part_choices styles {game_panel user_from_slot 1}} one_voice}").Int())
+        << "each has one microphone";
     UserAt(1).SetAutoplay(true);
     visit.Taps(1, {kConfirm, kConfirm});
     visit.Taps(0, {kConfirm, kConfirm, kConfirm});

@@ -134,6 +134,7 @@ TEST(GemPlayer, AFailureLosesOneSoloOnly) {
     player.Save(nullptr);
     band.PlayTo(50);
     EXPECT_EQ(player.GetStats().mSoloPercentage, 100);
+    EXPECT_FALSE(player.GetStats().mAllSolosPerfect);
 }
 
 // Four free beats, and half a beat of grace.
@@ -155,6 +156,8 @@ TEST(GemPlayer, AfterTheFreePartAWrongSwingBlowsTheBigEnding) {
         return player.IsCodaBlown();
     };
     EXPECT_FALSE(blows(22));
+    player.FillSwing(0, 1, 2, Band::Tick(22), true, false);
+    EXPECT_EQ(player.GetStats().mBestFillHitCount, 0) << "it is no fill";
     EXPECT_FALSE(blows(24.3f));
     EXPECT_TRUE(blows(25.5f));
 }
@@ -169,6 +172,7 @@ TEST(GemPlayer, GemsUnderAPlayedFillAreIgnored) {
     band.PlayTo(10.5f);
     band.Autoplay({false});
     drums.FillSwing(0, 1, 2, Band::Tick(11), true, false);
+    EXPECT_EQ(drums.GetStats().mBestFillHitCount, 1);
     drums.FillComplete(1, Band::Tick(14));
     const int streak = drums.GetCurrentStreak();
     band.PlayTo(14.8f);

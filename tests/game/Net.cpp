@@ -53,7 +53,7 @@ TEST(NetPlayer, FollowsItsOwnMachine) {
     EXPECT_EQ(bass.GetEnergy(), 0) << "only its own machine fills the meter";
     Session::Send(bass, Message("remote_update_energy", 0.6f, 0));
     EXPECT_EQ(bass.GetEnergy(), 0.6f);
-    Session::Send(bass, Message("remote_deploy", 0));
+    Session::Send(bass, Message("remote_deploy", 0, 0));
     EXPECT_EQ(session.Rovu().EnergyMultiplier(), 2);
     Session::Send(bass, Message("remote_enabled_state", kPlayerFailed, Band::Tick(3), 0));
     EXPECT_EQ(bass.GetEnabledState(), kPlayerFailed);
@@ -80,7 +80,7 @@ TEST(NetPlayer, NobodyElsePlaysForALocalOne) {
     Player& guitar = session.GetPlayer(0);
     for (const Message& message :
          {Message("remote_hit", 12, 3400, 0.75f), Message("remote_enabled_state", kPlayerFailed, 0, 0),
-          Message("remote_blow_coda"), Message("remote_deploy", 0), Message("remote_finished_song", 5)})
+          Message("remote_blow_coda"), Message("remote_deploy", 0, 0), Message("remote_finished_song", 5)})
         Session::Send(guitar, message);
     guitar.SetStats(3400, Stats());
     EXPECT_EQ(guitar.GetScore(), 0);
@@ -89,7 +89,27 @@ TEST(NetPlayer, NobodyElsePlaysForALocalOne) {
                  guitar.IsFinished());
 }
 
-// Two may save the same player at once.
+// Two may save the same player at once. The player's own machine knows who was first.
+TEST(NetPlayer, WhoComesTooLateIsTold) {
+    struct Line : Session {
+        void SendGameplay(User* to, const RovuUser&, bool, int what, int, int, int) override {
+            constexpr int kAlreadySaved = 8;
+            if (to == mUsers[1] && what == kAlreadySaved) ++mTold;
+        }
+        int mTold = 0;
+    } line;
+    Player &guitar = line.GetPlayer(0), &bass = line.GetPlayer(1);
+    guitar.SetEnabledState(kPlayerFailed, nullptr);
+    Session::Send(bass, Message("remote_deploy", 0, 0));
+    EXPECT_EQ(guitar.GetEnabledState(), kPlayerFailed) << "nobody there knew of the failure";
+    constexpr int kGuitar = 1 << 0;
+    for (const int told : {0, 1}) {
+        Session::Send(bass, Message("remote_deploy", 1, kGuitar));
+        EXPECT_EQ(guitar.GetEnabledState(), kPlayerSaved);
+        EXPECT_EQ(line.mTold, told);
+    }
+}
+
 TEST(NetPlayer, WhoComesTooLateGetsTheEnergyBack) {
     Session session;
     Player &guitar = session.GetPlayer(0), &bass = session.GetPlayer(1);
@@ -167,7 +187,7 @@ TEST(NetPlayer, HearsThereWhatWasSentHere) {
     DataVariable("here") = DataNode(static_cast<Yrn::Object*>(&line.GetPlayer(0)));
     for (const std::string message : {"hit 7 1200 0.50",
                                       "penalize 0 1200 0.25",
-                                      "deploy 2",
+                                      "deploy 2 6",
                                       "enabled_state 1 480 2",
                                       "hit_last_unison_gem 3 1",
                                       "fail_unison_phrase 3 1",
@@ -280,10 +300,15 @@ TEST(NetPlayer, TheBonusOfTheCodaAwaitsEverybody) {
 TEST(NetPlayer, LeavesTheSession) {
     Session session;
     Player& bass = session.GetPlayer(1);
+    for (const int streak : {1, 2, 12, 0, 3}) Session::Send(bass, Message("remote_streak", streak));
+    const RovuPerformer& band = *session.Rovu().MainPerformer();
+    const int asked = band.GetScoreForStars(5);
     session.mSource.Export(Message("remote_user_left", static_cast<Yrn::Object*>(session.mUsers[1])), false);
     EXPECT_FALSE(bass.IsNet());
     EXPECT_EQ(bass.GetEnabledState(), kPlayerDisconnected);
     EXPECT_TRUE(bass.IsCodaFinished());
+    EXPECT_EQ(bass.GetLongestStreakInCurrentSong(), 12);
+    EXPECT_NEAR(band.GetScoreForStars(5), asked / 2, asked / 10);
     session.Autoplay({true, false});
     session.PlayTo(13);
     EXPECT_EQ(session.GetPlayer(0).GetEnergy(), 0.25f) << "no unison is left";

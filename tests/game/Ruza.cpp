@@ -42,6 +42,25 @@ TEST(Ruza, UnisonsAwardEnergyTwice) {
     EXPECT_FALSE(duo.Guitar().GetStats().mMissedUnisonPhrase);
 }
 
+// Whoever drops out of a phrase that all share never comes to its end.
+TEST(Ruza, AnnouncesTheNextUnisonWhateverBecameOfTheLast) {
+    struct Panel : BandDisplay {
+        Panel() { TheTrackPanel.Provide(this); }
+        ~Panel() override { TheTrackPanel.Provide(nullptr); }
+        void UnisonStart() override { ++mAnnounced; }
+        int mAnnounced = 0;
+    } panel;
+    Duo duo;
+    duo.Autoplay({true, true});
+    duo.PlayTo(10);
+    duo.Bass().SetEnabledState(kPlayerFailed, nullptr);
+    duo.PlayTo(13);
+    EXPECT_EQ(panel.mAnnounced, 1);
+    duo.Bass().SetEnabledState(kPlayerEnabled, nullptr);
+    duo.PlayTo(17);
+    EXPECT_EQ(panel.mAnnounced, 2);
+}
+
 TEST(Ruza, DeployedEnergyMultipliesForAll) {
     Duo duo;
     duo.Autoplay({true, true});

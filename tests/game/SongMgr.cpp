@@ -72,10 +72,19 @@ TEST_F(Catalogue, DownloadsStayInTheirPack) {
     EXPECT_STREQ(mSongs.MidiFile("there").c_str(), "dlc/content/songs/x/x.mid");
     EXPECT_STREQ(mSongs.GetAlbumArtPath("there").c_str(), "dlc/content/songs/x/x_keep.png");
 
-    // Another machine of the session has none of it, then the same.
+    // Another machine of the session has none of it, until it leaves.
+    struct Online : SessionHost {
+        Online() { TheSession.Provide(this); }
+        ~Online() override { TheSession.Provide(nullptr); }
+        bool IsLocal() const override { return false; }
+    };
+    {
+        const Online others;
+        EXPECT_TRUE(mSongs.IsSongShared("there"));
+        mSongs.ProcessRemoteSharedSongs({});
+        EXPECT_FALSE(mSongs.IsSongShared("there"));
+    }
     EXPECT_TRUE(mSongs.IsSongShared("there"));
-    mSongs.ProcessRemoteSharedSongs({});
-    EXPECT_FALSE(mSongs.IsSongShared("there"));
 
     // A result keeps its song's name after the pack is gone.
     EXPECT_TRUE(mSongs.SongCacheNeedsWrite());

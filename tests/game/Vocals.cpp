@@ -216,9 +216,13 @@ TEST(VocalPlayer, BeatsTheTambourine) {
     Sing(band, "PART VOCALS", 2, 60);
     band.Chart().Note(Band::Tick(12), Band::Tick(20), 105);
     for (int beat = 12; beat < 20; ++beat) band.Chart().Note(Band::Tick(beat), Band::Tick(beat) + 60, 96);
+    // The next verse begins with its phrase: the voice comes as suddenly as a stroke.
+    band.Chart().Note(Band::Tick(20), Band::Tick(24), 105).Note(Band::Tick(20), Band::Tick(23), 60);
+    band.Chart().Lyric(Band::Tick(20), "la");
+    band.Chart().Note(Band::Tick(24), Band::Tick(28), 105).Note(Band::Tick(26), Band::Tick(26) + 60, 96);
     band.Load();
     VocalPlayer& player = band.Vocals();
-    EXPECT_EQ(player.GetBaseBonusPoints(), 8 * 100);
+    EXPECT_EQ(player.GetBaseBonusPoints(), (8 + 1) * 100);
     band.Autoplay({true});
     band.PlayTo(12.5f);
     EXPECT_TRUE(player.InTambourinePhrase());
@@ -229,6 +233,25 @@ TEST(VocalPlayer, BeatsTheTambourine) {
     EXPECT_EQ(player.GetScore(), before + 7 * 50 + 8 * 100);
     EXPECT_TRUE(player.GetStats().mTambourineSucceeded);
     EXPECT_FALSE(player.GetStats().mTambourineFailed);
+}
+
+// Or the crowd would take the next song's energy for more of the same.
+TEST(VocalPlayer, TheLastShoutOfASongIsNoEnergyThatRuns) {
+    struct Crowd : VenueHost {
+        Crowd() { TheVenue.Provide(this); }
+        ~Crowd() override { TheVenue.Provide(nullptr); }
+        void OnDeploy(bool deploying) override {
+            mCheers += deploying;
+            mRunning += deploying ? 1 : -1;
+        }
+        int mCheers = 0, mRunning = 0;
+    } crowd;
+    Band band({"-vocals"});
+    Sing(band, "PART VOCALS", 2, 60);
+    band.Load();
+    band.Vocals().Send(Message("remote_hit_last_coda_gem"));
+    EXPECT_EQ(crowd.mCheers, 1);
+    EXPECT_EQ(crowd.mRunning, 0);
 }
 
 class MicrophoneTest : public MicrophoneScene {

@@ -9,6 +9,7 @@
 #include "game/GameMode.h"
 #include "hud/Hud.h"
 #include "hud/TrackPanelDir.h"
+#include "tests/Script.h"
 
 #include <gtest/gtest.h>
 

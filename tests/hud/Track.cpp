@@ -121,6 +121,33 @@ TEST_F(GemTrackTest, WarnsOfTheCrowdOnceEachWay) {
     EXPECT_EQ(Log(), "") << "beginners are spared that";
 }
 
+// One film for all.
+TEST_F(GemTrackTest, TheFilmIsPaleForAsLongAsAnybodyIsInDanger) {
+    DataRegisterFunc("warn", [](DataArray* call) {
+        gLog += call->Sym(1).Str() + std::string(" ");
+        return DataNode(0);
+    });
+    Script("{func video_postproc_signal ($look) {warn $look}}");
+    auto* const panel = Add<TrackPanelDir>("panel");
+    auto* const meter = Add<RovuCrowdMeter>("crowd_meter", panel);
+    for (const char* name : {"guitar", "drum", "bass", "vocals"}) Add<CrowdMeterIcon>(name, meter);
+    meter->SyncObjects();
+    mScene->SetName("guitar", panel);
+    auto* const bass = Add<GemTrackDir>("bass", panel);
+    panel->SyncObjects();
+    auto* const track = Add<FakeTrack>("track1");
+    bass->Send(Message("init", static_cast<Yrn::Object*>(track)));
+    Log();
+
+    for (GemTrackDir* each : {mScene, bass}) each->SetCrowdRating(0.1f, kCrowdMeterFailing);
+    EXPECT_EQ(Log(), "indv_player_warning.trig crowd_good_to_bad ");
+    mScene->SetCrowdRating(0.5f, kCrowdMeterNormal);
+    EXPECT_EQ(Log(), "indv_player_warning_off.trig ");
+    track->mDisconnected = true;
+    bass->DisablePlayer(0);
+    EXPECT_EQ(Log(), "crowd_bad_to_good ") << "whoever leaves is in no danger any more";
+}
+
 TEST_F(GemTrackTest, HelpsDrummersWhoPassOverTheKick) {
     SetInstrument("drum");
     auto* const popup = Add<LogDir>("popup");

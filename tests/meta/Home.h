@@ -94,7 +94,6 @@ protected:
         int mResult = -1;
     };
     MCResult Finish() {
-        mScreen->SetProperty("is_active", DataNode(1));
         mScreen->mResult = -1;
         for (int i = 0; i < 10 && mScreen->mResult < 0; ++i) ThreadCallPoll();
         return static_cast<MCResult>(mScreen->mResult);

@@ -127,6 +127,10 @@ TEST_F(Leaderboards, PutThePlayerInTheMiddleOfThePage) {
     Live full(Board(1, 30, 0), kPlayer);
     full.mBoard.EnumComplete();
     EXPECT_EQ(full.mBoard.GetLowScore(), 971) << "better than the last";
+    full.mBoard.EnumerateLandmark(0);
+    full.mData.Answer();
+    full.mBoard.EnumComplete();
+    EXPECT_EQ(full.mBoard.GetLowScore(), 971) << "also while looking at the champion";
 }
 
 TEST_F(Leaderboards, AreReadPageByPage) {
@@ -151,6 +155,10 @@ TEST_F(Leaderboards, AreReadPageByPage) {
     EXPECT_TRUE(live.mBoard.EnumComplete());
     EXPECT_EQ(turn(false), 9) << "the lowest row comes first when one goes up";
     EXPECT_EQ(live.mData.mAsked, "10 rows from 11");
+
+    live.mBoard.RequestNewPage(true);
+    live.mBoard.RequestNewPage(true); // the key is held while the page is on its way
+    EXPECT_EQ(live.mData.mAsked, "10 rows from 21");
 }
 
 TEST_F(Leaderboards, LeadFromFriendToFriend) {

@@ -1,4 +1,5 @@
 // The play screen's ways through a song, with the real songs.
+#include "Hands.h"
 #include "Stage.h"
 
 #include "beatmatch/MasterAudio.h"
@@ -6,6 +7,7 @@
 #include "core/Task.h"
 #include "game/ContentMgr.h"
 #include "game/GameConfig.h"
+#include "game/PersistentGameData.h"
 #include "game/RovuPerformer.h"
 #include "game/SongMgr.h"
 #include "tests/Download.h"
@@ -152,6 +154,34 @@ TEST(PlayScreen, WhoCannotFailBeginsTheNextSongPlaying) {
         stage.mSetlistData = &data;
         stage.Play();
         EXPECT_EQ(stage.GetGame().GetActivePlayer(0)->GetNotesHitFraction(), plays);
+    }
+}
+
+// Neither a pause nor the next song of a set gives them their drums back.
+TEST(PlayScreen, WhoeverHasFailedPlaysNothingBeforeSomebodySavesThem) {
+    for (const bool inTheSongBefore : {false, true}) {
+        SCOPED_TRACE(inTheSongBefore);
+        Stage stage("lanterns", kDifficultyMedium, {{"drum", false}, {"guitar"}});
+        Player& drummer = *stage.GetGame().GetActivePlayer(0);
+        PersistentGameData disliked;
+        disliked.mPlayers[0].mUser = drummer.GetUser();
+        if (inTheSongBefore) stage.mSetlistData = &disliked;
+        stage.Screen().StartGame();
+        stage.PlayTo(3000);
+        if (!inTheSongBefore) drummer.SetEnabledState(kPlayerFailed, nullptr);
+        ASSERT_EQ(drummer.GetEnabledState(), kPlayerFailed);
+
+        Hands hands(drummer, {}, 3000);
+        const auto playTo = [&](float ms) {
+            stage.PlayTo(ms, [&] { hands.Frame(stage.GetGame().GetSongMs()); });
+        };
+        playTo(8000);
+        for (const bool paused : {true, false}) stage.Screen().SetPaused(paused);
+        playTo(13000);
+        EXPECT_EQ(drummer.GetTotalHits(), 0);
+        drummer.Save(stage.GetGame().GetActivePlayer(1)->GetUser());
+        playTo(20000);
+        EXPECT_GT(drummer.GetTotalHits(), 5);
     }
 }
 

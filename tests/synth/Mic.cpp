@@ -85,4 +85,11 @@ TEST_F(MicTest, SingersGetTheMicrophonesThereAre) {
     mapper.RememberPreferredMicsForPlayers();
     EXPECT_EQ(mapper.GetMicIDForPlayerID(0), 0);
     EXPECT_EQ(mapper.GetMicIDForPlayerID(1), -1);
+    MicTerminate(); // the second one is plugged in late
+    const std::string sound = folder.Path() / "heard.wav";
+    setenv("FALWEN_MIC", (sound + "," + sound).c_str(), 1);
+    MicInit();
+    Play(2);
+    EXPECT_EQ(mapper.GetMicIDForPlayerID(0), 0);
+    EXPECT_EQ(mapper.GetMicIDForPlayerID(1), 1);
 }

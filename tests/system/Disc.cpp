@@ -1,5 +1,6 @@
 // The disc: what the writer packs, the archive finds again, whatever the sizes of the reads; and files kept
 // in memory.
+#include "core/BufStream.h"
 #include "core/HostFolder.h"
 #include "core/Loader.h"
 #include "platform/DVD.h"
@@ -9,6 +10,8 @@
 #include "system/WaveFile.h"
 
 #include "core/FileStream.h"
+
+#include "tests/Files.h"
 
 #include <gtest/gtest.h>
 
@@ -118,6 +121,15 @@ TEST_F(Disc, WaveFilesReadBack) {
     short read[8] = {};
     EXPECT_EQ(data.Read(read, sizeof(read)), int(sizeof(samples)));
     EXPECT_TRUE(std::equal(std::begin(samples), std::end(samples), read));
+
+    // Written into a pipe, it does not know its length.
+    std::string bytes = ReadFile(mFolder + "/a.wav");
+    constexpr int kLengthAt = 40;
+    bytes.replace(kLengthAt, 4, "\xFF\xFF\xFF\xFF");
+    BufStream piped(bytes.data(), int(bytes.size()), kLittleEndian);
+    WaveFile endless(piped);
+    ASSERT_FALSE(endless.Fail());
+    EXPECT_EQ(WaveFileData(endless).DataSize(), int(sizeof(samples)));
 }
 
 } // namespace

@@ -112,16 +112,21 @@ TEST_F(JoypadTest, ALockedPadKeepsItsController) {
     EXPECT_STREQ(JoypadControllerTypePadNum(0).Str(), "none");
 }
 
-TEST_F(JoypadTest, ALockedPadTellsWhenItsControllerIsBack) {
-    const JoypadData before = *JoypadGetPadData(0);
-    LockWiiJoypad(0);
-    PadsSetKind(0, PadKind::None);
+TEST_F(JoypadTest, ALockedPadTellsWhatTakesThePlaceOfALostController) {
+    ASSERT_EQ(PadsConnect(PadKind::Guitar, PadSource::Instrument), 1);
     JoypadPoll();
-    PadsSetKind(0, PadKind::Drums);
-    JoypadPoll();
-    EXPECT_EQ(mListener.Take(), "gone@0 connect@0 ");
-    EXPECT_EQ(JoypadGetPadData(0)->mType, before.mType);
-    EXPECT_EQ(JoypadControllerTypePadNum(0), before.mControllerType);
+    EXPECT_EQ(JoypadControllerTypePadNum(1), "wii_kvguitar");
+    LockWiiJoypad(1);
+    for (const auto& [source, type] :
+         {std::pair(PadSource::Controller, "pad_guitar"), {PadSource::Instrument, "wii_kvguitar"}}) {
+        mListener.Take();
+        PadsDisconnect(1);
+        JoypadPoll();
+        PadsConnect(PadKind::Guitar, source);
+        JoypadPoll();
+        EXPECT_EQ(mListener.Take(), "gone@1 connect@1 ");
+        EXPECT_EQ(JoypadControllerTypePadNum(1), type);
+    }
     UnlockAllWiiJoypads();
 }
 
@@ -195,6 +200,29 @@ TEST_F(JoypadTest, AMenuMayDropItsClientWhileItAnswers) {
     PadsSetButton(0, kPadEast, true);
     JoypadPoll();
     EXPECT_EQ(menu.mClient, nullptr);
+}
+
+// They tell which cymbal was struck, too.
+TEST_F(JoypadTest, UpAndDownOfADrumKitAreForMenusUnlessACymbalRings) {
+    SetSystemConfig(ReadScript("config/joypad.dta"));
+    ASSERT_EQ(PadsConnect(PadKind::Drums, PadSource::Instrument), 1);
+    JoypadPoll();
+    mListener.Take();
+    const auto strike = [&](std::initializer_list<JoypadButton> buttons) {
+        for (const bool down : {true, false}) {
+            for (const JoypadButton button : buttons) PadsSetButton(1, button, down);
+            JoypadPoll();
+        }
+        return mListener.Take();
+    };
+    constexpr JoypadButton kOnPad = kPadL3, kOnCymbal = kPadR3;
+    for (int again = 0; again < 2; ++again) {
+        EXPECT_EQ(strike({kPadUp}), "+12@1 -12@1 ");
+        EXPECT_EQ(strike({kPadDown}), "+14@1 -14@1 ");
+        EXPECT_EQ(strike({kPadNorth, kOnPad}), "+4@1 +9@1 -4@1 -9@1 ");
+        EXPECT_EQ(strike({kPadNorth, kOnCymbal, kPadUp}), "+4@1 +10@1 -4@1 -10@1 -12@1 ");
+    }
+    SetSystemConfig(nullptr);
 }
 
 TEST_F(JoypadTest, EveryControllerTypeIsConfigured) {

@@ -132,6 +132,17 @@ TEST_F(Screens, AResetLeavesNothingPushed) {
     mUI->ResetScreen(a); // in place of a change that has begun
     Settle();
     EXPECT_EQ(mUI->CurrentScreen(), a);
+    for (UIScreen* const pushed : {b, c}) {
+        mUI->PushScreen(pushed);
+        Settle();
+    }
+    Log();
+    mUI->PopScreen(nullptr);
+    mUI->PopScreen(a); // all the way down
+    Settle();
+    EXPECT_EQ(Log(), "<r -r <q -q ");
+    EXPECT_EQ(mUI->CurrentScreen(), a);
+    EXPECT_EQ(mUI->BottomScreen(), a);
 }
 
 TEST_F(Screens, PushingWhileAPushLoadsKeepsTheWayBack) {

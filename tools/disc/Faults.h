@@ -18,6 +18,14 @@ template <class T> T* CommandTarget(const DataArray* command) {
     return target;
 }
 
+// For a command whose first arguments are told by their places: one that is missing would read as 0.
+template <DataNode (*Command)(DataArray*), int kArguments> DataNode WithArguments(DataArray* command) {
+    for (int i = 1; i <= kArguments; ++i)
+        if (i >= command->Size() || command->Type(i) == kDataArray)
+            return Fault(command, MakeString("this command begins with %d arguments", kArguments));
+    return Command(command);
+}
+
 // Collects the faults while it lives. Every notice of the engine is one then, and every slip of a script.
 class FaultList {
 public:

@@ -10,6 +10,8 @@
 //
 //     {draw_font "Inter-SemiBold.otf" 40 west greek}    {draw_font "LeagueSpartan-Bold.otf" 160 "Falwen"}
 //
+// A font of very many characters has no kerning and few shades, which keeps it small.
+//
 // A text of such a font is as high as its size says, from the tops of its letters to their tails. Accents on
 // capitals may need more: then there is as much room below as above.
 #include "tools/disc/Disc.h"
@@ -35,7 +37,7 @@
 namespace {
 
 constexpr const char* kSystemFonts = "/usr/share/fonts";
-constexpr int kTextureWidth = 1024;
+constexpr size_t kVeryMany = 1000; // characters
 constexpr int kMargin = 1; // texels that stay empty, so that letters don't bleed into one another
 
 struct CharacterSet {
@@ -58,6 +60,9 @@ const CharacterSet kSets[] = {
     {"east", {{0x100, 0x17F}, {0x218, 0x21B}}}, // Latin letters of central and eastern Europe
     {"greek", {{0x386, 0x3CE}}},
     {"cyrillic", {{0x400, 0x45F}, {0x490, 0x491}}},
+    {"vietnamese", {{0x1A0, 0x1A1}, {0x1AF, 0x1B0}, {0x1EA0, 0x1EF9}}},
+    // Whatever else is written in these alphabets, and signs. Accents by themselves would stand beside their letters.
+    {"rare", {{0x180, 0x2FF}, {0x370, 0x482}, {0x48A, 0x52F}, {0x1E00, 0x1FFF}, {0x2010, 0x2BFF}}},
     {"kana",
      {{0x3000, 0x3002},
       {0x300C, 0x300F},
@@ -65,6 +70,7 @@ const CharacterSet kSets[] = {
       {0x30A1, 0x30FE},
       {0xFF01, 0xFF01},
       {0xFF1F, 0xFF1F}}},
+    {"kanji", {{0x3003, 0x300B}, {0x3010, 0x301F}, {0x3220, 0x33FF}, {0x4E00, 0x9FFF}, {0xFF00, 0xFFEF}}},
 };
 
 void AddSet(const char* name, std::set<unsigned short>& characters) {
@@ -100,6 +106,8 @@ public:
         FT_Set_Pixel_Sizes(mFace, 0, size);
         for (const unsigned short ch : wanted)
             if (FT_Get_Char_Index(mFace, ch)) mCharacters.push_back(ch);
+        mIsHuge = mCharacters.size() > kVeryMany;
+        mWidth = mIsHuge ? 2048 : 1024;
         PlaceLine();
     }
     ~FontDrawer() {
@@ -112,18 +120,27 @@ public:
     bool Ready() const { return !mCharacters.empty(); }
 
     void Draw(RndFont& font, RndTex& tex) const {
-        const int columns = kTextureWidth / mCell, count = int(mCharacters.size());
+        const int columns = mWidth / mCell, count = int(mCharacters.size());
         const int rows = (count + columns - 1) / columns;
         const int height = int(std::bit_ceil(unsigned(rows * mHeight)));
         font.SetCells(float(mCell), float(mHeight));
-        std::vector<GXColor> pixels(size_t(kTextureWidth) * height, GXColor{255, 255, 255, 0});
+        std::vector<GXColor> pixels(size_t(mWidth) * height, GXColor{255, 255, 255, 0});
         for (int i = 0; i < count; ++i)
             font.SetGlyph(mCharacters[i], DrawGlyph(mCharacters[i], i % columns, i / columns, pixels));
-        SetTexels(tex, kTextureWidth, height, pixels.data());
+        if (mIsHuge) return SetShades(tex, height, pixels.data());
+        SetTexels(tex, mWidth, height, pixels.data());
         ReadKerning(font);
     }
 
 private:
+    void SetShades(RndTex& tex, int height, const GXColor* pixels) const {
+        RndBitmap drawn, shades;
+        drawn.Create(mWidth, height, 0, 32, RndBitmap::kOrderRows, nullptr, nullptr);
+        drawn.SetPixels(pixels);
+        shades.Create(drawn, 4, RndBitmap::kOrderTiled);
+        tex.TakeBitmap(std::move(shades));
+    }
+
     FT_GlyphSlot Load(unsigned short ch) const {
         const bool loaded = !FT_Load_Char(mFace, ch, FT_LOAD_RENDER | FT_LOAD_NO_HINTING);
         return loaded ? mFace->glyph : nullptr;
@@ -160,7 +177,7 @@ private:
         const int left = std::max(0, slot->bitmap_left), top = mBaseline - slot->bitmap_top;
         const int width = std::min(int(shape.width), mCell - left - kMargin);
         for (int y = 0; y < int(shape.rows); ++y) {
-            const size_t row = size_t(cellY * mHeight + top + y) * kTextureWidth + cellX * mCell + left;
+            const size_t row = size_t(cellY * mHeight + top + y) * mWidth + cellX * mCell + left;
             for (int x = 0; x < width; ++x) pixels[row + x].a = shape.buffer[y * shape.pitch + x];
         }
         if (width > 0) glyph.mWidth = float(left + width + kMargin) / mCell;
@@ -207,6 +224,8 @@ private:
     FT_Face mFace = nullptr;
     int mSize;
     std::vector<unsigned short> mCharacters; // those that the face has, in order
+    bool mIsHuge = false;
+    int mWidth = 0;                          // of the texture
     int mCell = 0, mHeight = 0;              // of a cell
     int mBaseline = 0;                       // from its top
 };

@@ -142,7 +142,8 @@ DataNode DrawShape(DataArray* command) {
         else
             edge = value.Float();
     }
-    if (!mesh || points.size() < 3) return DataNode(0);
+    if (!mesh) return DataNode(0);
+    if (points.size() < 3) return Fault(command, "a shape has three corners at least");
     if (edge > 0)
         MakeSoftMesh(*mesh, Outwards(points, -edge / 2), Outwards(points, edge / 2));
     else
@@ -204,8 +205,8 @@ DataNode DrawEdge(DataArray* command) {
 
 void AddShapes() {
     DataRegisterFunc("draw_edge", DrawEdge);
-    DataRegisterFunc("draw_card", DrawCard);
+    DataRegisterFunc("draw_card", WithArguments<DrawCard, 2>);
     DataRegisterFunc("draw_shape", DrawShape);
-    DataRegisterFunc("draw_ring", DrawRing);
-    DataRegisterFunc("draw_frame", DrawFrame);
+    DataRegisterFunc("draw_ring", WithArguments<DrawRing, 2>);
+    DataRegisterFunc("draw_frame", WithArguments<DrawFrame, 2>);
 }

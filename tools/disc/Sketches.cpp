@@ -281,12 +281,12 @@ const DiscBuilder kSketchBuilder = {"sketch", PictureFile, BuildPicture};
 
 void AddSketches() {
     DataRegisterFuncs({{"sketch", Sketch},
-                       {"rect", Rect},
-                       {"oval", Oval},
-                       {"stroke", Stroke},
+                       {"rect", WithArguments<Rect, 4>},
+                       {"oval", WithArguments<Oval, 4>},
+                       {"stroke", WithArguments<Stroke, 1>},
                        {"area", Area},
-                       {"lettering", Lettering},
-                       {"placed", Placed},
+                       {"lettering", WithArguments<Lettering, 5>},
+                       {"placed", WithArguments<Placed, 4>},
                        {"in_depth", InDepth},
-                       {"ripple", Ripple}});
+                       {"ripple", WithArguments<Ripple, 3>}});
 }

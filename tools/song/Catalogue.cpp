@@ -1,5 +1,6 @@
 #include "tools/song/Catalogue.h"
 
+#include "core/DataFlex.h"
 #include "tools/song/Ratings.h"
 
 #include <algorithm>
@@ -178,6 +179,36 @@ std::string CatalogueEntry(const Score& score, const Arrangement& song,
           << Ranks(score, song);
     entry << SoundEntry(name, song, channels) << ")\n";
     return entry.str();
+}
+
+std::string UpdateCatalogue(const std::string& list, Entries entries) {
+    std::string updated;
+    size_t done = 0; // so much of the old list is in the new one
+    ScriptLexer lexer(list);
+    for (ScriptToken token = lexer.Next(); token != ScriptToken::kEnd; token = lexer.Next()) {
+        if (token != ScriptToken::kOpen) continue;
+        const size_t start = lexer.Position() - 1;
+        const int line = lexer.Line();
+        std::string name;
+        for (int open = 1; open > 0;) {
+            token = lexer.Next();
+            if (token == ScriptToken::kEnd)
+                throw ScoreError("songs.dta:" + std::to_string(line) + ": this entry is never closed");
+            if (name.empty()) name = lexer.Name();
+            open += (token == ScriptToken::kOpen) - (token == ScriptToken::kClose);
+        }
+        const auto entry = std::ranges::find(entries, name, &Entries::value_type::first);
+        if (entry == entries.end()) continue;
+        updated.append(list, done, start - done).append(entry->second);
+        done = lexer.Position();
+        entries.erase(entry);
+    }
+    updated.append(list, done);
+    for (const auto& [name, entry] : entries) {
+        if (!updated.empty() && updated.back() != '\n') updated += '\n';
+        updated += entry + '\n';
+    }
+    return updated;
 }
 
 } // namespace song

@@ -372,7 +372,7 @@ Span RangeShift(const Arrangement& song, int tick) {
 MidiTrack VocalTrack(const Arrangement& song, const std::string& voiceName, const std::string& trackName) {
     MidiTrack track(trackName);
     for (const SungNote& note : song.voices.at(voiceName).notes) {
-        track.Text(note.tick, Latin1(note.syllable), MidiTrack::kLyric);
+        track.Text(note.tick, note.syllable, MidiTrack::kLyric);
         track.Note(note.tick, note.ticks, note.pitch);
     }
     std::vector<VocalPhrase> phrases = song.voices.at("lead").phrases;

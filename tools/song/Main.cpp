@@ -28,7 +28,8 @@ constexpr const char* kUsage = R"(falwen_song [OPTIONS] OUT [SONG...] [--effects
 options:
   --threads N
   --key DIGITS enciphers the sound of songs and loops
-  --pack    lists the songs in OUT/songs.dta: the game plays them once OUT lies in its folder content/
+  --pack    lists the songs in OUT/songs.dta, beside those that it has: the game plays them once OUT lies in its
+            folder content/
   --chart   leaves the sound of the songs out
   --waves   adds their mix and every channel as wave files
 )";
@@ -97,6 +98,7 @@ void MakeSong(const std::string& folder, const Options& options) {
     if (!IsLesson(score)) {
         const std::vector<Rating> ratings = Rate(arrangement);
         CheckSteps(ratings, file);
+        CheckEnergy(arrangement, file);
         std::printf("%s\n%s", score.shortName.c_str(), RatingTable(ratings).c_str());
     }
     const std::string path = options.out + "/songs/" + score.shortName + "/" + score.shortName;
@@ -131,12 +133,15 @@ void MakeMusic(const std::string& fileName, const Options& options) {
 }
 
 void ListSongs(const Options& options) {
-    std::string catalogue;
+    const std::string list = options.out + "/songs.dta";
+    Entries entries;
     for (const std::string& folder : options.songs) {
         const std::string name = std::filesystem::path(folder).lexically_normal().filename().string();
-        catalogue += ReadTextFile(options.out + "/songs/" + name + "/" + name + ".dta");
+        std::string entry = ReadTextFile(options.out + "/songs/" + name + "/" + name + ".dta");
+        entry.erase(entry.find_last_not_of('\n') + 1);
+        entries.emplace_back(name, entry);
     }
-    WriteFile(options.out + "/songs.dta", catalogue);
+    WriteFile(list, UpdateCatalogue(std::filesystem::exists(list) ? ReadTextFile(list) : "", entries));
 }
 
 void MakeAll(const Options& options) {

@@ -91,6 +91,24 @@ void CheckSteps(const std::vector<Rating>& ratings, const std::string& fileName)
     }
 }
 
+// A band mate who plays nothing fails long before the middle of a song, and ends it if nobody can help.
+void CheckEnergy(const Arrangement& song, const std::string& fileName) {
+    constexpr double kInTime = 0.4; // of the song
+    std::map<std::string, std::vector<Span>> phrases = song.energy;
+    if (song.voices.contains("lead"))
+        for (const VocalPhrase& phrase : song.voices.at("lead").phrases)
+            if (phrase.energy) phrases["vocals"].push_back(phrase);
+    const double whole = song.clock.Seconds(song.end);
+    for (const auto& [part, spans] : phrases) {
+        if (spans.empty()) continue;
+        const double first = song.clock.Seconds(std::ranges::min(spans, {}, &Span::end).end);
+        if (first <= kInTime * whole) continue;
+        throw ScoreError(fileName + ": " + part + " gets its first energy after " +
+                         std::to_string(std::lround(first)) + " of " + std::to_string(std::lround(whole)) +
+                         " seconds, too late to bring anybody back: mark an earlier phrase");
+    }
+}
+
 std::string RatingTable(const std::vector<Rating>& ratings) {
     std::string table = "  notes a second   easy medium   hard expert   rank\n";
     for (const Rating& rating : ratings) {

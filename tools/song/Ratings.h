@@ -18,6 +18,9 @@ std::vector<Rating> Rate(const Arrangement& song);
 // Throws unless every difficulty of every part is a clear step above the one below.
 void CheckSteps(const std::vector<Rating>& ratings, const std::string& fileName);
 
+// Throws when the first energy of a part comes too late to help anybody.
+void CheckEnergy(const Arrangement& song, const std::string& fileName);
+
 // Notes a second on each difficulty, a line for each part.
 std::string RatingTable(const std::vector<Rating>& ratings);
 

@@ -19,10 +19,13 @@ std::string ReadTextFile(const std::string& fileName) {
 void WriteFile(const std::string& fileName, std::string_view text) {
     const std::filesystem::path folder = std::filesystem::path(fileName).parent_path();
     if (!folder.empty()) std::filesystem::create_directories(folder);
-    std::ofstream file(fileName, std::ios::binary);
+    const std::string beside = fileName + ".new";
+    std::ofstream file(beside, std::ios::binary);
     file.write(text.data(), std::streamsize(text.size()));
     file.close();
-    if (!file) throw ScoreError("cannot write " + fileName);
+    std::error_code error;
+    if (file) std::filesystem::rename(beside, fileName, error);
+    if (!file || error) throw ScoreError("cannot write " + fileName);
 }
 
 void WriteFile(const std::string& fileName, const std::vector<uint8_t>& bytes) {
@@ -85,12 +88,6 @@ std::string Letters(std::string_view utf8) {
             Encode(char32_t(towlower_l(wint_t(c), kLocale)), letters);
     }
     return letters;
-}
-
-std::string Latin1(std::string_view utf8) {
-    std::string text;
-    for (const char32_t c : Decode(utf8)) text += c < 0x100 ? char(c) : c == 0x2019 ? '\'' : '?';
-    return text;
 }
 
 std::string Quoted(std::string_view text) {

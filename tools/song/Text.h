@@ -15,7 +15,7 @@ struct ScoreError : std::runtime_error {
 };
 
 std::string ReadTextFile(const std::string& fileName);
-// Makes the folders that are missing.
+// Makes the folders that are missing. A file that is there stays until the new one is whole.
 void WriteFile(const std::string& fileName, std::string_view text);
 void WriteFile(const std::string& fileName, const std::vector<uint8_t>& bytes);
 
@@ -24,8 +24,6 @@ double ParseNumber(const std::string& text); // throws std::invalid_argument
 
 // What a word is looked up as: its letters, of whatever alphabet, small, and its apostrophes.
 std::string Letters(std::string_view utf8);
-// As charts hold text: a byte for each letter of western Europe, and a question mark for any other.
-std::string Latin1(std::string_view utf8);
 
 // The keys of a table, for a complaint that lists what there is.
 template <class Table> std::string KeysOf(const Table& table) {

@@ -9,6 +9,9 @@
 //       fill 2.3                 from bar 2, beat 3, to the end
 //       kick  x---x---x---x---   a row for each drum: kick snare hat tom ride crash
 //
+// Steps are those of the songs' patterns (data/songs/README.md): hard hits are notes like others, soft ones
+// none.
+//
 // The game copies the chosen beat from the second track into the first, which therefore holds spare notes,
 // far away. This is a program of its own so that a change here has no song recorded again.
 #include "synth/MoggWriter.h"
@@ -56,9 +59,11 @@ int LaneOf(const std::string& drum) {
 
 void ReadRow(Beat& beat, int lane, const std::string& steps) {
     if (beat.steps != 0 && beat.steps != int(steps.size())) Refuse(beat, "its rows differ in length");
+    if (const size_t slip = steps.find_first_not_of("xXo-"); slip != steps.npos)
+        Refuse(beat, std::string("a step is x, X, o or -, not ") + steps[slip]);
     beat.steps = int(steps.size());
     for (int i = 0; i < beat.steps; ++i)
-        if (steps[size_t(i)] == 'x') beat.notes.push_back({i, lane});
+        if (steps[size_t(i)] == 'x' || steps[size_t(i)] == 'X') beat.notes.push_back({i, lane});
 }
 
 void ReadLine(Beat& beat, const std::string& word, std::istringstream& values) {

@@ -204,6 +204,9 @@ TEST_F(Profiles, OfEveryVersionAreRead) {
         EXPECT_TRUE(TheProfile().IsBeatComplete("swing", 3));
         EXPECT_EQ(TheProfile().GetSongHighScore(41, kScoreVocals), 1003);
         EXPECT_EQ(TheProfile().GetSongStatusMgr().GetBestStars(41, kScoreRovu), version < 42 ? 4 : 5);
+        EXPECT_EQ(TheProfile().GetSongStatusMgr().GetSongStatus(41)->mFlags,
+                  version < 42 ? 0x400u | kSongStatusFinished
+                               : 0x400u | kSongStatusFinished | kSongStatusHardFiveStars);
         EXPECT_EQ(TheProfile().GetHardcoreIconLevel(), version < 46 ? 0 : 2);
         EXPECT_EQ(TheProfile().GetGameplayOptions().GetVocalVolume(), 9);
         EXPECT_TRUE(TheProfile().GetGameplayOptions().GetLefty());

@@ -87,6 +87,20 @@ TEST_F(SaveFile, HasTheRoomThatTheOptionsAskFor) {
     }
 }
 
+// The options have revisions of their own, which the file's version does not tell.
+TEST_F(SaveFile, HasOptionsOfEveryRevision) {
+    constexpr int kSizes[] = {43, 97, 105, 105, 109, 101, 102, 106, 107, 101, 102, 101, 105, 106};
+    for (int revision = 0; revision < std::ssize(kSizes); ++revision) {
+        MemStream stream(kLittleEndian);
+        stream << revision;
+        for (int i = 0; i < 200; ++i) stream << '\0';
+        stream.Seek(0, BinStream::kSeekBegin);
+        GlobalOptionsRecord().Load(stream);
+        EXPECT_FALSE(stream.Fail());
+        EXPECT_EQ(stream.Tell(), kSizes[revision]) << revision;
+    }
+}
+
 TEST_F(SaveFile, StaysUnlessItMayBeReplaced) {
     Score(100);
     ASSERT_EQ(Save(false), kMCNoError) << "nothing is in the way";

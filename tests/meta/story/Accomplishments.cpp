@@ -96,6 +96,10 @@ TEST_F(Accomplishments, CountTheBestOfEachSongThatWasSung) {
     Score(1, kScoreHarmony, 3, kDifficultyEasy);
     Score(2, kScoreHarmony, 4, kDifficultyEasy);
     EXPECT_EQ(Progress(career), "9000/9000");
+    Score(3, kScoreRovu, 5, kDifficultyEasy, 4); // with the band, where the singer's share counts
+    TheProfile().GetSongStatusMgr().UpdatePartScore(3, kScoreVocals, 800);
+    TheProfile().GetSongStatusMgr().UpdatePartScore(2, kScoreVocals, 800);
+    EXPECT_EQ(Progress(career), "9800/9000");
 }
 
 TEST_F(Accomplishments, AskForLessonsBeatsAndChapters) {

@@ -25,7 +25,7 @@ protected:
 };
 
 TEST_F(Followers, SeeTheSaveAndTheSet) {
-    Begin().AddCreditsEarned(12);
+    Begin();
     PlaySong("harbour", "lanterns", 5);
     Performer().SetCurrentSong("gaslight");
     const std::string whole = Sent();
@@ -38,12 +38,12 @@ TEST_F(Followers, SeeTheSaveAndTheSet) {
     EXPECT_EQ(mStory->GetMode(), Story::kPlaysCopyAlone);
     Receive(whole);
     EXPECT_EQ(mStory->GetPerformer()->Song(), "gaslight");
-    EXPECT_EQ(Progress().GetCreditsBanked(), 12);
+    EXPECT_EQ(Progress().GetCreditsBanked(), 25);
     EXPECT_TRUE(Progress().IsMemorabiliaUnlocked("memo_3star_lanterns"));
     EXPECT_EQ(Progress().GetOwner(), nullptr);
     Receive(setAlone);
     EXPECT_EQ(mStory->GetPerformer()->Song(), "lanterns");
-    EXPECT_EQ(Progress().GetCreditsBanked(), 12);
+    EXPECT_EQ(Progress().GetCreditsBanked(), 25);
 
     for (std::size_t size = 0; size < whole.size(); size += 97) Receive(whole.substr(0, size));
     EXPECT_EQ(mStory->GetPerformer()->Song(), "lanterns") << "a damaged one changes nothing";

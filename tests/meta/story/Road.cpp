@@ -177,16 +177,47 @@ TEST_F(Road, IsAnotherOneForEachSave) {
 }
 
 TEST_F(Road, GoesOnAfterANewStart) {
-    Begin(2).AddCreditsEarned(7);
+    Begin(2);
     PlaySong("harbour", "lanterns", 5);
+    ASSERT_EQ(Save(), kMCNoError);
+    EXPECT_FALSE(TheProfile().IsUnsaved());
+    PlaySong("harbour", "lanterns", 2); // brings nothing new but two credits
+    EXPECT_TRUE(TheProfile().IsUnsaved());
     ASSERT_EQ(Save(), kMCNoError);
     mStory->ClearPerformer();
     StartAgain();
     ASSERT_EQ(Load(), kMCNoError);
     mStory->SetProgress(TheProfile().GetProgress(2));
-    EXPECT_EQ(Progress().GetCreditsBanked(), 7);
+    EXPECT_EQ(Progress().GetCreditsBanked(), 27);
     EXPECT_EQ(Progress().ChapterSongStars(Chapter("harbour"), "lanterns"), 5);
     EXPECT_TRUE(Progress().IsMemorabiliaUnlocked("memo_5star_lanterns"));
+}
+
+// Whoever goes home right after a song has what it brought, and the credits another day.
+TEST_F(Road, PaysForASetAsItEnds) {
+    DataDrivenCollection& jar = Add("prize_rich", "Memorabilia");
+    jar.SetProperty("award_number", 9);
+    jar.SetUnlockedBy(Credits(33));
+    DirLoader::SaveObjects("story.tolv", &mCollections);
+    ReadStory();
+    StoryProgress& save = Begin();
+    PlaySong("harbour", "lanterns", 3);
+    EXPECT_EQ(save.GetCreditsBanked(), 13);
+    PlaySong("harbour", "lanterns", 5);
+    EXPECT_EQ(save.GetCreditsBanked(), 13 + 15);
+    PlaySong("harbour", "lanterns", 5);
+    EXPECT_EQ(Unlocks(), "prize_rich ") << "with the set that makes the band rich enough";
+    EXPECT_EQ(save.GetCreditsBanked(), 33 + 10);
+
+    const auto credits = [this] { return mStory->Offer(Message("should_play_credits")).Int(); };
+    for (const char* song : {"gaslight", "oddsocks"}) {
+        EXPECT_FALSE(credits());
+        PlaySong(song == std::string("gaslight") ? "harbour" : "marsh", song, 1);
+    }
+    PlaySong("harbour", "gaslight", 1);
+    EXPECT_TRUE(credits());
+    mStory->Offer(Message("handle_credits_finished"));
+    EXPECT_FALSE(credits());
 }
 
 } // namespace

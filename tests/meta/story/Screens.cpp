@@ -141,15 +141,15 @@ TEST_F(StoryScreens, SellChallengesThatAreWithinReach) {
 
 // ---- What a set has brought
 
-TEST_F(StoryScreens, PayEachTriggerOnceEvenIfTheBandLeavesEarly) {
-    Begin();
+TEST_F(StoryScreens, CountWhatTheBandHasEarnedAlready) {
+    Begin().AddCreditsEarned(221);
     PanelDir scene;
-    auto* const panel =
-        Open<StoryChapterSetCompletePanel>("set_complete", scene, "(refresh_helpbar {set $done 1})");
+    auto* const panel = Open<StoryChapterSetCompletePanel>(
+        "set_complete", scene, "(credits_updated ($credits) {set $shown $credits})");
     const auto queue = [&](const char* name, float delay, int credits) {
         panel->Send(Message("queue_trigger", DataNode(Symbol(name)), DataNode(delay), DataNode(credits)));
     };
-    const auto paid = [&] { return Progress().GetCreditsBanked(); };
+    const auto shown = [] { return DataVariable("shown").Int(); };
     const auto pollFor = [&](int frames) {
         for (int i = 0; i < frames; ++i) Frame(), panel->Poll();
     };
@@ -158,19 +158,20 @@ TEST_F(StoryScreens, PayEachTriggerOnceEvenIfTheBandLeavesEarly) {
     queue("town", 6, 10);
     queue("last", 6, 100);
     pollFor(60);
-    EXPECT_EQ(paid(), 0) << "nobody has started them";
     panel->Send(Message("start_triggers", DataNode(0.5f)));
+    EXPECT_EQ(shown(), 100) << "before this set";
     pollFor(32);
-    EXPECT_EQ(paid(), 1);
+    EXPECT_EQ(shown(), 101);
     pollFor(32);
-    EXPECT_EQ(paid(), 11);
+    EXPECT_EQ(shown(), 111);
     panel->Send(Message("enable_fast_forward"));
-    EXPECT_EQ(paid(), 11) << "what is shown now is not paid again";
+    EXPECT_EQ(shown(), 111) << "what is shown now is not counted again";
     pollFor(62);
-    EXPECT_EQ(paid(), 21) << "a sixth of the time";
+    EXPECT_EQ(shown(), 121) << "a sixth of the time";
     EXPECT_FALSE(panel->Send(Message("is_ready_to_continue")).Int());
-    panel->Exit();
-    EXPECT_EQ(paid(), 121);
+    pollFor(62);
+    EXPECT_EQ(shown(), 221);
+    EXPECT_EQ(Progress().GetCreditsBanked(), 221);
     panel->SetLoadedDir(nullptr, true);
 }
 

@@ -38,6 +38,7 @@ protected:
     void ReadStory() {
         mStory.reset();
         const DataArrayPtr config(DataReadString(R"((collections_file "story.tolv") (max_stars_per_song 5)
+            (credits_for_star 1) (credits_for_item 10)
             (hints (welcome (description welcome_words) (cond {== {{story progress} credits_earned} 0}))
                    (rich (description rich_words) (cond {> {{story progress} credits_banked} 10}))
                    (welcome (cond 1)) (lost (cond 1))))",

@@ -118,6 +118,10 @@ TEST_F(Tutorial, APauseStopsTheClockAndTheLevelsEndEverything) {
     panel->SetTutorialState(TutorialPanel::kLevelOutro);
     EXPECT_EQ(Poll(1), "done ");
     EXPECT_EQ(panel->GetTutorialState(), TutorialPanel::kInvalid);
+    panel->Exit();
+    panel->Enter();
+    panel->SetTutorialState(TutorialPanel::kLessonIntro);
+    EXPECT_EQ(Poll(0.1), "intro timeline ") << "another level goes on as the first one did";
 }
 
 // While a lesson is written, its file is read anew: here from where the disc keeps it, in its compiled form.

@@ -177,6 +177,8 @@ TEST_F(Scenes, MistakesAreNamedWithTheirLine) {
         {"(Mesh m {$this dance})", "doesn't handle dance"},
         {"(Mesh m {box (sice 1 1 1)})", "no sice"},
         {"(Mat m {box})", "belongs in a Mesh"},
+        {"(Mesh m {draw_card 120})", "begins with 2 arguments"},
+        {"(Mesh m {draw_shape (0 9) (9 0)})", "three corners"},
         {"(Environ e {$this add_light sun})", "no object sun"},
         {"(PropAnim a {keys float (gold shine) (0 1)})", "no such property"},
         {"(PropAnim a {keys color (gold color) ease (0 1 1 1)})", "step or are linear"},

@@ -30,6 +30,17 @@ TEST(CatalogueTest, GivesEachPartItsChannels) {
     EXPECT_EQ(tracks->LiteralArray(2)->LiteralArray(1)->LiteralInt(1), 4);
 }
 
+// What stands there was written by hand, or by an earlier call.
+TEST(CatalogueTest, ChangesNoOtherSongOfAPack) {
+    const std::string one = "; mine (the first\n(one (name \"One; (1\")) ; keep\n",
+                      two = "('two' (song (a)))";
+    EXPECT_EQ(UpdateCatalogue("", {{"a", "(a 1)"}, {"b", "(b 2)"}}), "(a 1)\n(b 2)\n");
+    EXPECT_EQ(UpdateCatalogue(one + two, {{"new", "(new)"}}), one + two + "\n(new)\n");
+    EXPECT_EQ(UpdateCatalogue(one + two + "\n", {{"two", "(two 2)"}}), one + "(two 2)\n");
+    EXPECT_EQ(UpdateCatalogue(one + two, {{"one", "(one 1)"}}), "; mine (the first\n(one 1) ; keep\n" + two);
+    EXPECT_THROW(UpdateCatalogue(one + "(open (", {{"new", "(new)"}}), ScoreError);
+}
+
 TEST(CatalogueTest, RefusesByLineWhatTheGameWouldLeaveOut) {
     const auto refusal = [](const char* header) -> std::string {
         const std::string text = std::string(header) + "\nsection one\n  chords | C |\n";

@@ -269,6 +269,17 @@ TEST(ChartTest, DividesASongBetweenTwoPlayers) {
     EXPECT_EQ(game.mRanges[0].end, 500);
 }
 
+TEST(ChartTest, RefusesAPartWhoseEnergyComesTooLateToHelp) {
+    const auto check = [](const char* energy) {
+        const std::string song =
+            "section a\n  chords | C | C | C | C | C | C | C | C |\n  bass | 1 . 3 . |\n";
+        CheckEnergy(Arrange(ParseScore(song + energy, "x")), "x");
+    };
+    EXPECT_NO_THROW(check(""));
+    EXPECT_NO_THROW(check("  energy bass 2-3\n  energy bass 7-8\n"));
+    EXPECT_THROW(check("  energy bass 4-5\n"), ScoreError);
+}
+
 TEST(ChartTest, RefusesAPartWhoseDifficultiesAreNoSteps) {
     const char* const kSong = "riff walk\n  | 1 . 3 . 5 . 3 . |\n"
                               "section a\n  chords | C | G | C | G |\n  bass walk\n";

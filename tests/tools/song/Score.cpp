@@ -98,7 +98,7 @@ TEST(ScoreTest, WordsHaveTheirAccents) {
     const std::vector<SungNote>& notes = song.voices.at("lead").notes;
     EXPECT_EQ(words.Syllable(notes[0].word, 0), std::vector<std::string>{"UW"});
     EXPECT_EQ(words.Syllables(notes[2].word), 2);
-    EXPECT_EQ(Latin1(notes[1].syllable), "\xE9-") << "as the game reads it";
+    EXPECT_EQ(notes[1].syllable, "é-");
     try {
         CheckWords(score, song, words);
         ADD_FAILURE() << "noël is not listed";
