@@ -9,6 +9,7 @@
 #include "net/MetaMessages.h"
 #include "net/NetLink.h"
 #include "net/NetSession.h"
+#include "net/SessionMessages.h"
 #include "net/SessionMgr.h"
 #include "net/SyncGameStartPanel.h"
 #include "net/SyncMessages.h"
@@ -22,7 +23,6 @@
 #include "ui/UI.h"
 #include "ui/UIScreen.h"
 
-#include "core/Contains.h"
 #include "core/MemStream.h"
 #include "game/Game.h"
 #include "game/Player.h"
