@@ -794,8 +794,10 @@ TEST(Online, WhoComesToTheKeyboardAndGoesAtOnceLeavesALobbyThatListens) {
     };
     comeAndGo(1);
     session.Join(0);
-    comeAndGo(1);
-    EXPECT_EQ(TheNetSession->NumUsers(), 1);
+    for (int frames = 1; frames < 12; frames += 2) {
+        comeAndGo(frames);
+        EXPECT_EQ(TheNetSession->NumUsers(), 1) << frames;
+    }
     session.Tap(0, kPadEast);
     session.Until("the place to be free", [] { return TheNetSession->NumUsers() == 0; });
     lobby.reset();
@@ -837,26 +839,6 @@ TEST(Online, TheKeysOfTheLobbySearchAndGiveUp) {
     session.Tap(0, kPadSouth);
     session.Until("a session of one's own",
                   [] { return TheNetSession->GetState() == NetSession::kInSession; });
-}
-
-TEST(Online, WhoeverComesAndGoesAtOnceLeavesTheLobbyInOrder) {
-    Lobby::Name();
-    MenuVisit session;
-    Lobby lobby;
-    SignIn(session);
-    session.UseKeyboard();
-    OpenBand(session);
-    for (int frames = 1; frames < 12; frames += 2) {
-        for (int press = 0; press < 2; ++press) { // comes, and goes
-            session.Keys({SDL_SCANCODE_F2});
-            session.Frames(frames);
-        }
-        session.Frames(180);
-        EXPECT_FALSE(Script("{|| {network_busy_panel is_up} {session is_busy}}").Int()) << frames;
-        EXPECT_EQ(TheNetSession->NumUsers(), 1) << frames;
-    }
-    session.Tap(0, kPadEast);
-    session.Until("the place to be free", [] { return TheNetSession->NumUsers() == 0; });
 }
 
 // Three have a band, and a fourth controller has no place in it.
