@@ -246,19 +246,31 @@ void AddEnergy(Reach& most, int players) {
     Raise(most, "vocal_career_overdrives", std::numeric_limits<int>::max()); // evening after evening
 }
 
-// Two play, one of them nothing at all: even in a slow song the other has the energy to help before all is
-// lost.
-TEST(DiscSongs, BringEnergyInTimeToSaveABandMate) {
-    for (const char* const part : {"guitar", "bass", "drum"}) {
-        const char* const silent = part == std::string("guitar") ? "drum" : "guitar";
-        Stage stage("lanterns", kDifficultyExpert, {{silent, false}, {part}});
+class Rescue : public testing::TestWithParam<const char*> {};
+INSTANTIATE_TEST_SUITE_P(Songs, Rescue, testing::ValuesIn(kSongs),
+                         [](const auto& info) { return info.param; });
+
+// Two play, one of them nothing at all: whoever the other one is, there is energy to help, and a place to
+// deploy it, before all is lost.
+TEST_P(Rescue, ComesInTime) {
+    for (const Stage::Part& part : PartsOf(GetParam(), false)) {
+        const char* const silent = part.mTrack == std::string("guitar") ? "drum" : "guitar";
+        Stage stage(GetParam(), kDifficultyExpert, {{silent, false}, part});
         stage.mEnergy = true;
         stage.Screen().StartGame();
-        const Player &failing = *stage.GetGame().GetActivePlayer(0),
-                     &helping = *stage.GetGame().GetActivePlayer(1);
-        while (!stage.Screen().IsGameOver() && !(failing.Saveable() && helping.CanDeployStarPower()))
+        stage.PlayTo(0);
+        const Player& helping = *stage.GetGame().GetActivePlayer(1);
+        std::optional<Hands> hands;
+        std::optional<Voices> voice;
+        if (helping.GetTrackType() == kTrackVocals)
+            voice.emplace(std::vector<Voices::Voice>{{*TheSongDB->GetVocalNoteList(0), {.mLateMs = 60}}});
+        else
+            hands.emplace(helping, Skill{});
+        while (!stage.Screen().IsGameOver() && !helping.GetStats().mSavedCount) {
+            if (hands) hands->Frame(stage.GetGame().GetSongMs());
             stage.Frame();
-        EXPECT_FALSE(stage.Screen().IsGameOver()) << part;
+        }
+        EXPECT_EQ(helping.GetStats().mSavedCount, 1) << part.mTrack;
     }
 }
 

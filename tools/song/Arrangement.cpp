@@ -248,6 +248,8 @@ private:
                 if (used == words.size()) Refuse("more notes than syllables, from \"" + token.text + "\" on");
                 const Syllable& syllable = words[used++];
                 const bool spoken = syllable.text.find('#') != std::string::npos;
+                if (spoken && syllable.energy)
+                    Refuse("what is spoken fills no energy: mark a line that is sung");
                 if (syllable.startsPhrase) voice.phrases.push_back({{from, to}, syllable.energy});
                 voice.notes.push_back({from, to - from, mTranspose + ParsePitch(token.text), syllable.text,
                                        syllable.word, syllable.part, spoken, token.line});

@@ -52,6 +52,8 @@ TEST(ScoreTest, TellsWhereAScoreIsWrong) {
          "x:2: no note \"h2\"; write a letter from a to g, # or b, and an octave: f#3"},
         {"section a\n  chords | C |\n  lead | c4 d4 |\n         \"one\"\n",
          "x:3: more notes than syllables, from \"d4\" on"},
+        {"section a\n  chords | C |\n  lead | c4 |\n         \"* # one\"\n",
+         "x:3: what is spoken fills no energy: mark a line that is sung"},
     };
     for (const auto& [text, complaint] : kCases) {
         try {
