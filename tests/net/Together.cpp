@@ -214,6 +214,23 @@ TEST_F(Together, AGuestPlaysItsOwnSongsWhenTheLeaderLeaves) {
     panel.Unload();
 }
 
+// Whoever loses the band forgets who leads first, and then one after the other.
+TEST_F(Together, AGuestWhoLosesTheBandWaitsForNobody) {
+    Join(kOther, 6, kControllerMic);
+    SetHost(kFriend);
+    TheSessionMgr->SetLeaderUser(mFriend);
+    NoPacks content;
+    SongSyncPanel panel;
+    panel.Load();
+    while (!content.RefreshDone()) content.PollRefresh();
+    Receive(kFriend, ReadyForSongsMsg());
+    EXPECT_FALSE(panel.IsLoaded());
+    TheSessionMgr->ClearLeader();
+    TheNetSession->Disconnect();
+    EXPECT_TRUE(panel.IsLoaded());
+    panel.Unload();
+}
+
 // ---- Machines that never answer
 
 // While a band waits, nobody's keys do anything.
