@@ -48,6 +48,12 @@ void CrowdRating::SetValue(float value) {
     mRawValue = mRangeLow + (mRangeHigh - mRangeLow) * value;
 }
 
+// Whoever has failed sinks here without being told.
+void CrowdRating::SetRemoteDisplayValue(float value) {
+    const float lowest = CantFailYet() ? mWarningLevel : mLoseLevel;
+    SetValue(std::max(value * (1 - mLoseLevel) + mLoseLevel, lowest));
+}
+
 // A player who cannot fail is held exactly at the lose level, and a band's weighted sum of such players may
 // fall short of it by a rounding error.
 bool CrowdRating::IsBelowLoseLevel() const {

@@ -35,6 +35,7 @@ public:
     float GetRawValue() const { return mRawValue; }
     float GetDisplayValue() const { return (mValue - mLoseLevel) / (1 - mLoseLevel); }
     void SetDisplayValue(float value) { SetValue(value * (1 - mLoseLevel) + mLoseLevel); }
+    void SetRemoteDisplayValue(float value); // as another machine says: no lower than the rules let it fall
 
     float GetLoseLevel() const { return mLoseLevel; }
     void SetLoseLevel(float level) { mLoseLevel = level; }

@@ -84,7 +84,7 @@ public:
     void SetLost();
 
     // What other machines tell of their users; performers of this one take no notice.
-    virtual void RemoteUpdateCrowd(float display) { mCrowd.SetDisplayValue(display); }
+    virtual void RemoteUpdateCrowd(float display) { mCrowd.SetRemoteDisplayValue(display); }
     void UpdateScore(int score);
     void SetRemoteStreak(int streak);
     void RemoteFinishedSong(int score);

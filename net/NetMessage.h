@@ -64,7 +64,7 @@ enum class NetSender {
     Speaker,           // that of the users whom the message names, who are not of this console
     LeaderSpeaker,     // both of them
     ThroughHost,       // as Speaker on the host, which then tells everybody else
-    MemberThroughHost, // as Member on the host, which then tells everybody else
+    LeaderThroughHost, // as Leader on the host, which then tells everybody else
 };
 
 // All kinds of messages. A kind's code is its place in one fixed list, so the order of start-up is free.

@@ -28,7 +28,7 @@ constexpr struct {
     {"BeginArbitrationMsg", NetSender::Leader},
     {"FinishedArbitrationMsg", NetSender::Member},
     {"StartGameOnTimeMsg", NetSender::Leader},
-    {"EndGameMsg", NetSender::MemberThroughHost},
+    {"EndGameMsg", NetSender::LeaderThroughHost},
     {"VoiceDataMsg", NetSender::Speaker},
     {"DataArrayMsg", NetSender::Member},
     {"SyncSortMsg", NetSender::Member}, // then the setlist decides

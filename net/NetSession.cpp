@@ -332,8 +332,8 @@ bool NetSession::IsBelieved(const NetMessage& message, NetSender rule, unsigned 
         return fromMember && IsLeaderStation(station) && SpeaksFor(*this, station, message.Speakers());
     case NetSender::ThroughHost:
         return IsHost() ? fromMember && SpeaksFor(*this, station, message.Speakers()) : fromHost;
-    case NetSender::MemberThroughHost:
-        return IsHost() ? fromMember : fromHost;
+    case NetSender::LeaderThroughHost:
+        return IsHost() ? fromMember && IsLeaderStation(station) : fromHost;
     }
     return false;
 }

@@ -142,8 +142,10 @@ void SessionMgr::AddLocalUser(LocalRovuUser* user) {
 
 DataNode SessionMgr::OnAddUserResult(Args args) {
     if (!mPending.mUser || mPendingKind != kFurtherUser) return DataNode::Unhandled();
-    LocalRovuUser* user = TakePending().mUser;
-    TellResult(args.Bool(0) ? user : nullptr);
+    const SavePlayer player = TakePending();
+    const bool isIn = args.Bool(0);
+    if (isIn && player.mHasGone) TheNetSession->RemoveLocalUser(player.mUser);
+    TellResult(isIn && !player.mHasGone ? player.mUser : nullptr);
     return DataNode(0);
 }
 
@@ -173,17 +175,26 @@ DataNode SessionMgr::OnSessionReady(Args args) {
     return DataNode(0);
 }
 
-// Unplugging a controller signs its user out.
+// Unplugging a controller signs its user out. Whoever waits for the session learns that it won't come, and
+// those who are left get one of their own.
 DataNode SessionMgr::OnSigninChanged(Args args) {
     if (!mPending.mUser) return DataNode::Unhandled();
-    const auto isGone = [pads = args.Int(1) & ~args.Int(0)](const SavePlayer& player) {
-        return (pads >> player.mUser->GetPadNum() & 1) != 0;
+    const auto isGone = [signedIn = args.Int(0), changed = args.Int(1)](const SavePlayer& player) {
+        const int pad = player.mUser->GetPadNum();
+        return (changed >> pad & 1) ? !(signedIn >> pad & 1) : player.mHasGone;
     };
     std::erase_if(mSavedPlayers, isGone);
-    if (!isGone(mPending)) return DataNode(0);
+    mPending.mHasGone = isGone(mPending);
+    if (!mPending.mHasGone || mPendingKind == kFurtherUser) return DataNode(0);
     TakePending();
-    mSavedPlayers.clear();
-    TheNetSession->Clear();
+    std::vector<SavePlayer> others = std::exchange(mSavedPlayers, {});
+    const SavePlayer host = TakeNewHost(others, mLeader);
+    if (host.mUser) {
+        Rebuild(host, std::move(others));
+    } else {
+        TheNetSession->Clear();
+        TellResult(nullptr);
+    }
     return DataNode(0);
 }
 

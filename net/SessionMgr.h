@@ -67,6 +67,7 @@ private:
         bool mLefty = false;
         VocalStyle mVocalStyle = kVocalScrolling;
         bool mAutoplay = false;
+        bool mHasGone = false; // while the session takes the user in
     };
     enum PendingKind { kFirstUser, kFurtherUser, kRebuild };
 

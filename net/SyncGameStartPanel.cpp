@@ -71,6 +71,8 @@ void SyncGameStartPanel::Advance() {
         mState = kReported;
         mSinceReady.Restart();
         ReportReady();
+    } else if (mState == kStarting && TheNetSession->GetState() < NetSession::kArbitrating) {
+        TheNetSession->StartGame(); // the session was busy, or the countdown has been ended
     }
 }
 

@@ -60,6 +60,7 @@ void FxSend::Changed() {
     if (mHeld || !CanPushParameters()) return;
     FxParamAutoLock lock;
     mNow = {DbToRatio(mInputGain), DbToRatio(mDryGain), DbToRatio(mWetGain)};
+    mChannelsNow = mChannels;
     PushParameters();
 }
 
@@ -84,7 +85,7 @@ void FxSend::Run(float* left, float* right, int count) {
     if (mSilence < kTailSamples) mEffect(wet[0], wet[1], count);
     if (untouched) return;
     for (int side = 0; side < 2; side++) {
-        if (mChannels != kSendAll && mChannels != side) continue;
+        if (mChannelsNow != kSendAll && mChannelsNow != side) continue;
         for (int i = 0; i < count; i++) {
             const float at = step * float(i);
             const float dryGain = from.mDry + (mNow.mDry - from.mDry) * at;

@@ -81,7 +81,9 @@ private:
     SendChannels mChannels = kSendAll;
     float mInputGain = 0, mDryGain = 0, mWetGain = 0; // dB
     bool mHeld = false;
-    Gains mNow, mBefore; // as the audio callback sees them; the difference is glided over
+    // As the audio callback sees them; the difference of the gains is glided over.
+    SendChannels mChannelsNow = kSendAll;
+    Gains mNow, mBefore;
     bool mHeard = false; // before that, there is nothing to glide from
     static constexpr int kTailSamples = 10 * kAXSampleRate;
     int mSilence = kTailSamples; // since the effect was turned off

@@ -127,14 +127,27 @@ void JobJoinSession::SendRequest(Message& request) {
     SetStep(&JobJoinSession::WaitForResponse);
 }
 
-void JobJoinSession::SendGetParticipantsRequest() {
+static Message CreateGetParticipantsRequest() {
     Network& network = *Network::GetInstance();
     GetParticipantsRequestMsg record{network.GetLocalURLs()};
     if (const uint32_t id = network.GetNATTraversalEngine().GetLocalCID()) {
         for (StationURL& url : record.mURLs) url.SetSQConnectionID(id);
     }
-    Message request = CreateMessage(record);
+    return CreateMessage(record);
+}
+
+void JobJoinSession::SendGetParticipantsRequest() {
+    Message request = CreateGetParticipantsRequest();
     SendRequest(request);
+}
+
+void JobJoinSession::RenewURLs() {
+    ScopedCS lock(Scheduler::GlobalSystemLock());
+    if (Session::GetRole() != Session::kDuplica || !Station::GetLocalInstance()) return;
+    Station::GetLocalInstance()->RenewURLs();
+    Message request = CreateGetParticipantsRequest(); // nobody waits for the answer
+    if (Station* master = Station::Find(Session::GetInstance()->GetMasterStation()))
+        master->Send(request, EndPoint::kReliable);
 }
 
 void JobJoinSession::SendJoinRequest() {

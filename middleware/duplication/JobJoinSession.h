@@ -27,6 +27,10 @@ public:
     static bool Start(CallContext& call, std::span<const StationURL> urls);
     static bool JoinAndWait(std::span<const StationURL> urls);
 
+    // Afterwards: tells the session where this station is to be reached once the lobby knows it by another
+    // connection id. Whoever joins later has to reach everybody.
+    static void RenewURLs();
+
     JobJoinSession(CallContext& call, std::span<const StationURL> urls);
 
     EndPoint* GetEndPoint() const { return mEndPoint.Get(); } // to the station that it has asked

@@ -99,6 +99,12 @@ void Station::SetURLsInitialized() {
     Update(mConnectionInfo);
 }
 
+void Station::RenewURLs() {
+    mConnectionInfo.mStationURLs = {};
+    InitLocalStationInfo();
+    Update(mConnectionInfo);
+}
+
 qVector<StationURL> Station::GetStationURLs() const {
     qVector<StationURL> urls;
     for (const String& url : mConnectionInfo.mStationURLs) {

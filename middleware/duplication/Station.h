@@ -53,6 +53,7 @@ public:
     ConnectionInfo& GetConnectionInfo() { return mConnectionInfo; }
     bool URLsAreInitialized() const { return mConnectionInfo.mURLInitialized; }
     void SetURLsInitialized(); // and tells the others
+    void RenewURLs();          // likewise, of this station
     qVector<StationURL> GetStationURLs() const;
     uint32_t GetMachineUniqueID() const { return mInfo.mMachineUID; }
     uint32_t GetProcessType() const { return mIdentification.mProcessType; }

@@ -24,7 +24,7 @@ StreamManager::StreamManager(Stream::Type type, RootTransport* transport)
       mStream(std::make_unique<PRUDPStream>(type, &mTransport)) {
     StreamSettings& settings = Stream::GetSettings(type);
     settings.SetKey(GetSandboxAccessKey());
-    settings.maxSilenceTime = 60'000;
+    settings.SetMaxSilenceTime(60'000);
     settings.keepAliveTimeout = 10'000;
     mConnectionManager->AttachStream(*mStream);
 }

@@ -18,9 +18,6 @@ JobConnectEndPoint::JobConnectEndPoint(ConnectionManager& manager, CallContext& 
     : mManagerComponent(manager.mComponent), mManagerUse(*mManagerComponent), mManager(manager),
       mCallID(call.GetIdentifier()), mRequest(std::move(request)), mReply(std::move(reply)), mResult(result),
       mDeadline(Time::ConvertTimeoutToDeadline(timeout)), mURLs(urls.begin(), urls.end()) {
-    const uint32_t attempts =
-        uint32_t(urls.size()) * (manager.mTriesDirectConnection + manager.mTriesRouting);
-    mAttemptTimeout = attempts > 0 ? timeout / attempts : 0;
     call.RegisterCancellationCallback([] {}); // the job sees it at its next pass
     SetStep(&JobConnectEndPoint::SortURLs);
 }
@@ -62,6 +59,8 @@ void JobConnectEndPoint::SortURLs() {
         for (const StationURL& url : mURLs) mAttempts.push_back({url, false});
     if (mManager.mTriesRouting)
         for (const StationURL& url : mURLs) mAttempts.push_back({url, true});
+    if (!mAttempts.empty())
+        mAttemptTimeout = Time::ConvertDeadlineToTimeout(mDeadline) / uint32_t(mAttempts.size());
     SetStep(&JobConnectEndPoint::TestCurrentURL);
 }
 

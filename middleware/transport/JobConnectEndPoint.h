@@ -49,8 +49,8 @@ private:
     const Time mDeadline;
 
     qVector<StationURL> mURLs;
-    uint32_t mAttemptTimeout;
-    qDeque<Attempt> mAttempts; // the current one and those after it
+    uint32_t mAttemptTimeout = 0; // a share for each way that is worth a try
+    qDeque<Attempt> mAttempts;    // the current one and those after it
     CallContext mResolution;
     Ref<EndPoint> mEndPoint;
     Ref<CallContext> mConnection;

@@ -23,6 +23,13 @@ void URLProbe::Prolong() {
     mExpiry = Time::GetTime() + kLifetime;
 }
 
+void URLProbe::TryAgain(bool needsRelay) {
+    Prolong();
+    if (mPingTime != kNoPingTime) return;
+    mProbesSent = 0;
+    mNeedsRelay |= needsRelay;
+}
+
 void URLProbe::Update(const StationURL& from, Time sent) {
     mURL.SetPortNumber(from.GetPortNumber());
     mLastAnswer = Time::GetTime();
@@ -83,7 +90,7 @@ bool NATTraversalEngine::AddURLToProbe(const StationURL& url, bool needsRelay) {
     ScopedCS lock(Scheduler::GlobalSystemLock());
     if (!mRelay) return false;
     if (URLProbe* probe = FindProbe(url)) {
-        probe->Prolong();
+        probe->TryAgain(needsRelay);
         return false;
     }
     mProbes.emplace_back(url, needsRelay);

@@ -50,6 +50,7 @@ public:
     bool IsFor(const StationURL& url) const; // the port does not matter
 
     void Prolong();
+    void TryAgain(bool needsRelay); // somebody wants to reach a station that has not answered
     bool IsExpired(Time now) const { return now > mExpiry; }
 
     // The station was heard. The time is that of the request it answers, if it does.

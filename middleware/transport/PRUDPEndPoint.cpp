@@ -91,6 +91,7 @@ qResult PRUDPEndPoint::_Disconnect(Callback callback, uint32_t timeout) {
     mCallback = std::move(callback);
     if (mCallback) return qResult::kSuccess;
 
+    packet = nullptr; // others may let go of it as well, under the lock
     lock.EndScope();
     WaitWhile(Disconnecting, timeout);
     if (IsNotConnected()) return qResult::kSuccess;

@@ -13,8 +13,7 @@ void RTT::Adjust(uint32_t sample) {
 }
 
 uint32_t RTT::GetTimeout() const {
-    constexpr uint32_t kShortest = 25;
-    return std::max(GetAverage() + mScaledDeviation / 4 * 4, kShortest);
+    return std::max(GetAverage() + mScaledDeviation / 4 * 4, kShortestTimeout);
 }
 
 } // namespace Nimbrel

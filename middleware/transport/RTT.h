@@ -20,6 +20,7 @@ public:
     // By when nearly every answer has come. Not below the grain of the timers: on a fast network all tries
     // would be spent in no time.
     uint32_t GetTimeout() const;
+    static constexpr uint32_t kShortestTimeout = 25;
 
 private:
     uint32_t mScaledAverage;       // times 8

@@ -3,7 +3,9 @@
 #include "middleware/runtime/Instance.h"
 #include "middleware/runtime/Scheduler.h"
 #include "middleware/transport/Packet.h"
+#include "middleware/transport/RTT.h"
 
+#include <algorithm>
 #include <numeric>
 
 namespace Nimbrel {
@@ -16,6 +18,14 @@ StreamSettings& Stream::GetSettings(Type type) {
 
 void StreamSettings::SetKey(std::string_view key) {
     checksumKey = std::accumulate(key.begin(), key.end(), uint8_t(0));
+}
+
+void StreamSettings::SetMaxSilenceTime(uint32_t time) {
+    maxSilenceTime = time;
+    uint32_t retransmissions = 0;
+    for (float spent = 0; spent < float(time);)
+        spent += retransmitTimeoutMultiplier * float(RTT::kShortestTimeout * ++retransmissions);
+    maxRetransmission = std::max(maxRetransmission, retransmissions);
 }
 
 // ---- Bundling

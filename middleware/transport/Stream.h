@@ -84,6 +84,8 @@ private:
 // How the streams of one kind treat their packets and connections. Times are in milliseconds.
 struct StreamSettings {
     void SetKey(std::string_view key); // stations need the same one to understand each other
+    // With as many retransmissions as even the fastest line needs to fill that time.
+    void SetMaxSilenceTime(uint32_t time);
 
     uint8_t checksumKey = 0;
     CompressionAlgorithm* compression = nullptr;

@@ -46,9 +46,13 @@ static void SetKeys() {
 
 void LinkInit() {
     Nimbrel::Core::s_bUsesThreads = false; // the link has one that serves it all
-    Nimbrel::MemoryManager::s_fcnMalloc = NimbrelAlloc;
+    // First the one that takes the blocks of both.
     Nimbrel::MemoryManager::s_fcnFree = MemFree;
+    Nimbrel::MemoryManager::s_fcnMalloc = NimbrelAlloc;
     Nimbrel::Session::s_bUseDynamicPort = true; // for a second copy at one address
+    // Whoever loses the console that holds the session has lost the band, also when others can still be
+    // reached.
+    Nimbrel::Session::s_bMasterSignalsFaultsToAll = true;
     SetKeys();
     sLink = std::make_unique<MiddlewareLink>();
     TheNet.Init([]() -> std::unique_ptr<NetSession> { return std::make_unique<SQSession>(*sLink); },

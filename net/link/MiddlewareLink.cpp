@@ -65,7 +65,7 @@ MiddlewareLink::~MiddlewareLink() {
 void MiddlewareLink::SetTimeouts(int connectionMs, int silenceMs) {
     Nimbrel::RootTransport::s_uiDefaultConnectionTimeout = connectionMs;
     Nimbrel::StreamSettings& settings = Nimbrel::Stream::GetSettings(Nimbrel::Stream::kDO);
-    settings.maxSilenceTime = silenceMs;
+    settings.SetMaxSilenceTime(silenceMs);
     // A player has some ten messages a second. With the usual eight packets on their way at once, they would
     // come ever later on a line that loses a fifth of them.
     settings.windowSize = 128;

@@ -1,7 +1,7 @@
 #include "net/link/SQSession.h"
 
 #include "core/MemStream.h"
-#include "middleware/duplication/Session.h"
+#include "middleware/duplication/JobJoinSession.h"
 #include "middleware/lobby/MatchMakingClient.h"
 #include "net/Net.h"
 #include "net/NetGameData.h"
@@ -164,7 +164,17 @@ void SQSession::Withdraw(uint32_t gatheringID) {
 void SQSession::OnServerStatusChanged() {
     if (!TheServer.IsConnected()) return;
     if (const auto id = std::exchange(mStillListed, std::nullopt)) Withdraw(*id);
+    if (mJoined) ReturnToGathering();
     UpdateSettings();
+}
+
+// The lobby has dropped a guest whom it had lost, and knows him by another number now. Newcomers have to
+// reach everybody in the band, and ask the lobby for him.
+void SQSession::ReturnToGathering() {
+    TellLobby([this](MatchMakingClient& lobby, ProtocolCallContext& call) {
+        lobby.Participate(call, mData.mGatheringID, "");
+    });
+    Nimbrel::JobJoinSession::RenewURLs();
 }
 
 void SQSession::MigrateHost() {

@@ -37,6 +37,7 @@ private:
     void CancelLobbyJobs();
     void Withdraw(uint32_t gatheringID);
     void OnServerStatusChanged();
+    void ReturnToGathering();
     static void LeaveSession(const SessionData& data);
 
     const MiddlewareLink& mLink;

@@ -300,6 +300,8 @@ DataNode MatchmakingSlot::OnCancel(LocalRovuUser* user) {
     PlayUserSfx(user, "button_back");
     const TrackType track = user->GetTrackType();
     if (TheGameMode->Has("ranked") && (track == kTrackBass || track == kTrackGuitar)) {
+        Matchmaker& matchmaker = *TheSessionMgr->GetMatchmaker(); // looks for an opponent on that part
+        if (matchmaker.IsFinding()) matchmaker.CancelFind();
         user->SetTrackType(kTrackNone);
         mScreen.UpdateAll();
     } else if (WarnRemovePlayer()) {

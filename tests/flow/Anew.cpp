@@ -185,20 +185,19 @@ TEST_F(Anew, ASongThatIsStartedOver) {
     ExpectAsNew("a rescue");
 }
 
-// The others play on without her, and so they do after a pause.
+// Whoever has failed stays out after a pause, and the others play on.
 TEST_F(Anew, ASongThatIsPaused) {
-    const auto loseTheBassist = [&] {
-        Until("the middle of a bar",
-              [] { return TheGame->HasSongStarted() && TheGame->GetSongMs() >= 2000; });
+    const auto loseBassist = [&] {
+        Until("some notes", [] { return TheGame->HasSongStarted() && TheGame->GetSongMs() >= 2000; });
         Playing("bass").Send(Message("fail"));
     };
     StartSong("gaslight", kBand);
     UntilTheIntro();
-    loseTheBassist();
+    loseBassist();
     WatchFrom(9000);
     StartOver();
     UntilTheIntro();
-    loseTheBassist();
+    loseBassist();
     Until("some notes", [] { return TheGame->GetSongMs() >= 4000; });
     Pause();
     mGame.Tap(0, kPadSouth);

@@ -122,6 +122,9 @@ TEST_F(Drums, TheTrainerNeverEnds) {
 TEST_F(Drums, TheTrainerLeadsFromTheSlowestStepToTheFastest) {
     constexpr int kFirstFill = 9;
     GoTo("drum_trainer", "beat_screen");
+    const auto speaks = [] { return Script("{drum_trainer_panel is_vo_playing}").Int() != 0; };
+    EXPECT_TRUE(speaks());
+    mVisit.Until("the end of the welcome", [=] { return !speaks(); });
     Choose("beat.lst", kFirstFill);
     Choose("how.lst", 0);
     mVisit.UntilScreen("trainer_screen");

@@ -56,6 +56,12 @@ bool IsOwnScreen(const std::string& screen) {
     return std::ranges::find(kOwn, screen) != std::end(kOwn);
 }
 
+// A song, or a lesson
+bool IsPlayed(const std::string& screen) {
+    constexpr const char* kPlayed[] = {"play_screen", "practice_screen", "tutorial_screen", "trainer_screen"};
+    return std::ranges::find(kPlayed, screen) != std::end(kPlayed);
+}
+
 class Friend {
 public:
     Friend(Evening& evening, int machines, int self, unsigned seed)
@@ -149,7 +155,8 @@ private:
             EnterLobby(mGame, mMode);
         if (TheNetSession->GetState() == NetSession::kInSession)
             Script("{matchmaker find_players FALSE FALSE}");
-        // Two always meet, however long the other takes to come home. A third may find the others' band closed.
+        // Two always meet, however long the other takes to come home. A third may find the others' band
+        // closed.
         const int patience = mMachines == 2 ? 180 : 40;
         for (int waited = 0; waited < patience && !IsInBand(); ++waited) Frames(60);
         if (mMachines == 2 && !IsInBand()) Fail("they don't meet");
@@ -211,7 +218,7 @@ private:
                 Answer();
             else if (const char* const panel = RowsOf(mGame.Screen()))
                 ChooseToLeave(panel);
-            else if (mGame.Screen() == "play_screen")
+            else if (IsPlayed(mGame.Screen()))
                 Tap(kPadStart);
             else
                 Tap(tries % 4 == 3 ? kPadSouth : kPadEast);

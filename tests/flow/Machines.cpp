@@ -140,6 +140,7 @@ void Serve() {
 } // namespace
 
 void CutLineTo(int station) { TheLine().mCut.insert(AddressOf(station)); }
+void MendLineTo(int station) { TheLine().mCut.erase(AddressOf(station)); }
 
 bool PlayInTurns(const std::vector<std::function<void()>>& machines, int framesInATurn) {
     sFramesInATurn = framesInATurn;

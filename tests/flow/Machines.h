@@ -17,6 +17,7 @@ bool PlayInTurns(const std::vector<std::function<void()>>& machines, int framesI
 
 // From now on, nothing that this machine sends reaches that one.
 void CutLineTo(int station);
+void MendLineTo(int station);
 
 // Memory that the machines have in common: made before they begin, and zero at first.
 void* AllocateShared(std::size_t size);

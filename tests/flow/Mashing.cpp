@@ -86,8 +86,8 @@ void GoBackToTheStart(MenuVisit& visit) {
         if (screen == "pause_screen" || screen.ends_with("results_screen")) {
             const bool leaves = std::string_view(Script(row).Sym().Str()).starts_with("leave_");
             visit.Tap(0, leaves ? kConfirm : onwards);
-        } else if (TheUIEventMgr->HasActiveDialogEvent()) { // asks to go on without those who have gone
-            visit.Tap(0, kConfirm);
+        } else if (TheUIEventMgr->HasActiveDialogEvent()) { // a question begins at what changes nothing
+            visit.Taps(0, {onwards, kConfirm});
         } else {
             visit.Tap(0, screen == "play_screen" ? kPadStart : kCancel);
         }

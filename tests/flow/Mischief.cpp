@@ -9,11 +9,13 @@
 #include "net/MetaMessages.h"
 #include "net/NetLink.h"
 #include "net/NetSession.h"
+#include "net/SessionMessages.h"
 #include "net/SessionMgr.h"
 #include "net/SyncGameStartPanel.h"
 #include "net/SyncMessages.h"
 #include "net/UISyncMessages.h"
 #include "platform/Clock.h"
+#include "tests/Script.h"
 #include "tests/flow/Machines.h"
 #include "tests/flow/Meeting.h"
 #include "tests/flow/Session.h"
@@ -21,7 +23,6 @@
 #include "ui/UI.h"
 #include "ui/UIScreen.h"
 
-#include "core/Contains.h"
 #include "core/MemStream.h"
 #include "game/Game.h"
 #include "game/Player.h"
@@ -97,11 +98,11 @@ private:
         return std::make_unique<DataArrayMsg>(array);
     }
 
-    // Who plays too badly ends the song, so for a while that is not told.
+    // Whom nobody saves for long enough ends the song, so for a while no failure is told.
     Message News() {
-        constexpr int kOfTheCrowd[] = {0, 1, 4, 7};
+        constexpr int kFailure = 7;
         const int what = mNews++ % 30; // each of them soon, so also while the song loads
-        const bool endsTheSong = Contains(kOfTheCrowd, what) && (!TheGame || TheGame->GetSongMs() < 30000);
+        const bool endsTheSong = what == kFailure && (!TheGame || TheGame->GetSongMs() < 30000);
         return std::make_unique<PlayerGameplayMsg>(endsTheSong ? &mOther : &Anybody(), what, AnyNumber(),
                                                    AnyNumber(), AnyNumber());
     }
@@ -128,6 +129,7 @@ private:
             [&] { return Make<StartGameReadyMsg>(std::vector<RovuUser*>{&mSelf}); },
             [&] { return Make<StartGameOnTimeMsg>(mRandom()); },
             [&] { return Make<RestartGameMsg>(); },
+            [&] { return Make<EndGameMsg>(AnyNumber(), OneIn(2)); },
             [&] { return Make<FinishedArbitrationMsg>(mSelf.StationID()); },
             [&] { return Make<EndLockMsg>("ui_lock_step"); },
             [&] { return Lock(std::make_unique<BasicStartLockMsg>()); },
@@ -181,6 +183,19 @@ void LieFromNowOn(unsigned seed) {
     });
 }
 
+// The liar's own lies may hurry it past the list of songs.
+void ComeAlong(Session& game) {
+    game.Until("the parts", [&] {
+        if (game.Screen() == "song_select_screen" && ChoosesHere()) {
+            Script("{with song_select_panel {song.lst set_selected_simulate_scroll gaslight}}");
+            game.Tap(0, kPadSouth);
+            game.Frames(90);
+        }
+        return game.Screen() == "part_screen";
+    });
+    TakeParts(game);
+}
+
 // The liar is a guest. Its leader gets through the song that it chose, and keeps the band.
 void PlayWithALiar(unsigned seed) {
     const auto play = [&](bool leads) {
@@ -188,7 +203,7 @@ void PlayWithALiar(unsigned seed) {
         game.mExpectsNotices = true;
         Meet(game, leads);
         if (!leads) LieFromNowOn(seed);
-        StartSong(game);
+        leads ? StartSong(game) : ComeAlong(game);
         EXPECT_EQ(MetaPerformer::Current()->Song(), "gaslight");
         game.UntilScreen("results_screen");
         game.Frames(300);

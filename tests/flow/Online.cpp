@@ -773,6 +773,39 @@ TEST(Online, WhoOpensABandSeesThatTheServerIsSilent) {
     EXPECT_FALSE(TheNetSession->IsBusy());
 }
 
+// Also while the server doesn't answer, or another player sits there already.
+TEST(Online, WhoComesToTheKeyboardAndGoesAtOnceLeavesALobbyThatListens) {
+    Lobby::Name();
+    MenuVisit session;
+    std::optional<Lobby> lobby(std::in_place);
+    session.UseKeyboard();
+    SignIn(session);
+    Script("{gamemode set_mode qp_online}");
+    session.GotoScreen("matchmaking_screen");
+    session.UntilScreen("matchmaking_screen");
+    session.Frames(30);
+    const auto comeAndGo = [&](int frames) {
+        session.Keys({SDL_SCANCODE_F2});
+        session.Frames(frames);
+        session.Keys({SDL_SCANCODE_F2});
+        session.Frames(120);
+        EXPECT_FALSE(Script("{network_busy_panel is_up}").Int());
+        EXPECT_FALSE(TheNetSession->IsBusy());
+    };
+    comeAndGo(1);
+    session.Join(0);
+    for (int frames = 1; frames < 12; frames += 2) {
+        comeAndGo(frames);
+        EXPECT_EQ(TheNetSession->NumUsers(), 1) << frames;
+    }
+    session.Tap(0, kPadEast);
+    session.Until("the place to be free", [] { return TheNetSession->NumUsers() == 0; });
+    lobby.reset();
+    comeAndGo(90);
+    session.Tap(0, kPadEast);
+    session.UntilScreen("online_screen");
+}
+
 TEST(Online, TheKeysOfTheLobbySearchAndGiveUp) {
     Lobby::Name();
     Session session;
@@ -806,26 +839,6 @@ TEST(Online, TheKeysOfTheLobbySearchAndGiveUp) {
     session.Tap(0, kPadSouth);
     session.Until("a session of one's own",
                   [] { return TheNetSession->GetState() == NetSession::kInSession; });
-}
-
-TEST(Online, WhoeverComesAndGoesAtOnceLeavesTheLobbyInOrder) {
-    Lobby::Name();
-    MenuVisit session;
-    Lobby lobby;
-    SignIn(session);
-    session.UseKeyboard();
-    OpenBand(session);
-    for (int frames = 1; frames < 12; frames += 2) {
-        for (int press = 0; press < 2; ++press) { // comes, and goes
-            session.Keys({SDL_SCANCODE_F2});
-            session.Frames(frames);
-        }
-        session.Frames(180);
-        EXPECT_FALSE(Script("{|| {network_busy_panel is_up} {session is_busy}}").Int()) << frames;
-        EXPECT_EQ(TheNetSession->NumUsers(), 1) << frames;
-    }
-    session.Tap(0, kPadEast);
-    session.Until("the place to be free", [] { return TheNetSession->NumUsers() == 0; });
 }
 
 // Three have a band, and a fourth controller has no place in it.
@@ -890,9 +903,12 @@ TEST(Online, ARankedDuellistChoosesAPartAndLooksForSomebody) {
     session.TakePicture("looking_for_opponent");
     session.Tap(0, kPadSouth);
     session.Until("its end", [&] { return !isFinding(); });
+    session.Tap(0, kPadSouth);
+    session.Until("another search", isFinding);
 
     session.Tap(0, kPadEast);
     EXPECT_EQ(robin->GetTrackType(), kTrackNone) << "the part is given back first";
+    EXPECT_FALSE(isFinding()) << "for an opponent on that part";
     session.Frames(30);
     session.Tap(0, kPadEast);
     session.Until("the place to be free", [] { return !TheRovuUserMgr->GetUserFromSlot(0); });
@@ -947,6 +963,12 @@ TEST(Online, AnInvitationToABandThatIsGoneOrSilentLeadsBack) {
     session.Tap(0, kPadEast);
     session.UntilScreen("online_screen");
     EXPECT_TRUE(TheNetSession->IsDisabled());
+
+    accept(MakeString("qp_online;%u", kim.OpenBand()));
+    session.UntilScreen("finding_screen");
+    session.GotoScreen("online_screen"); // as after a lost connection
+    session.UntilScreen("online_screen");
+    EXPECT_FALSE(Script("{ui get_invite_accepted}").Int()) << "another way into a band is no way to that one";
     OpenBand(session);
 }
 

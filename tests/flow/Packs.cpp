@@ -4,6 +4,7 @@
 #include "game/ContentMgr.h"
 #include "tests/beatmatch/MidiWriter.h"
 
+#include <cmath>
 #include <fstream>
 
 namespace {
@@ -15,7 +16,9 @@ void Download(const char* title, const char* artist) {
     std::ofstream(pack / "songs.dta") << "\uFEFF(mine (name \"" << title << "\") (artist \"" << artist << R"(")
         (song_id 5001) (rank (guitar 100) (vocals 100))
         (song (name "songs/mine/mine") (pans (-1 1)) (vols (0 0)) (cores (-1 -1)))))";
-    SoundFileWriter(pack / "songs/mine/mine.wav", 2, 44100).Write(std::vector<float>(2 * 10 * 44100));
+    std::vector<float> tone(2 * 10 * 44100);
+    for (size_t i = 0; i < tone.size(); ++i) tone[i] = 0.3f * std::sin(0.06f * float(i / 2));
+    SoundFileWriter(pack / "songs/mine/mine.wav", 2, 44100).Write(tone);
     MidiWriter chart;
     chart.Track("EVENTS").Text(0, "[section verse]").Text(9600, "[end]");
     chart.Track("BEAT");
@@ -29,6 +32,39 @@ void Download(const char* title, const char* artist) {
         chart.Note(480 * beat, 480 * beat + 400, 60).Lyric(480 * beat, kSyllables[beat % 5]);
     chart.Track("conductor").Tempo(0, 500000);
     std::ofstream(pack / "songs/mine/mine.mid", std::ios::binary) << chart.File();
+}
+
+// Of what the program lets hear in half a second, in decibels
+float Loudness(Session& game, const std::filesystem::path& recording) {
+    std::fflush(nullptr);
+    std::ifstream sound(recording, std::ios::binary | std::ios::ate);
+    game.Frames(30);
+    std::fflush(nullptr);
+    sound.clear();
+    double power = 0;
+    int count = 0;
+    for (int16_t sample; sound.read(reinterpret_cast<char*>(&sample), sizeof sample); ++count)
+        power += double(sample) * sample;
+    return 10 * float(std::log10(power / count));
+}
+
+TEST(Packs, AreAsLoudForWhoeverPlays) {
+    const TempFolder folder;
+    const std::filesystem::path recording = folder.Path() / "sound.wav";
+    setenv("FALWEN_SOUND", recording.c_str(), 1);
+    MenuVisit visit({.mMicrophones = SilentMicrophone(folder)});
+    visit.mExpectsNotices = true; // it has no cover
+    Download("Tone", "Nobody");
+    TheContentMgr->StartRefresh();
+    visit.Until("the download", [] { return TheContentMgr->RefreshDone(); });
+    std::vector<float> levels;
+    for (const char* part : {"guitar", "vocals"}) {
+        visit.Play("mine", {{part}});
+        visit.UntilSongMs(3000);
+        levels.push_back(Loudness(visit, recording));
+        LeaveSong(visit);
+    }
+    EXPECT_NEAR(levels[0], levels[1], 3);
 }
 
 TEST(Packs, AreReadInManyAlphabets) {

@@ -24,6 +24,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <sstream>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -206,59 +207,19 @@ private:
 
     // Each answers what concerns it.
     void Ask(Yrn::Object& object, const std::string& name) {
-        static constexpr const char* kQuestions[] = {"is_paused",
-                                                     "music_speed",
-                                                     "contest_score",
-                                                     "get_multiplier_active",
-                                                     "multiplier",
-                                                     "max_multiplier",
-                                                     "longest_multiplier_ms",
-                                                     "longest_streak",
-                                                     "percent_complete",
-                                                     "progress_ms",
-                                                     "score",
-                                                     "accumulated_score",
-                                                     "total_stars",
-                                                     "num_stars",
-                                                     "notes_hit",
-                                                     "current_notes_hit_fraction",
-                                                     "notes_hit_fraction",
-                                                     "current_streak",
-                                                     "longest_song_streak",
-                                                     "notes_per_streak",
-                                                     "crowd_rating_active",
-                                                     "crowd_rating",
-                                                     "display_crowd_rating",
-                                                     "was_never_bad",
-                                                     "stats_finalized",
-                                                     "failed_deploy",
-                                                     "deploy_count",
-                                                     "saved_count",
-                                                     "fill_hit_count",
-                                                     "strummed_down",
-                                                     "strummed_up",
-                                                     "solo_percentage",
-                                                     "perfect_solo_with_solo_buttons",
-                                                     "get_double_harmony_hit",
-                                                     "get_double_harmony_total",
-                                                     "get_triple_harmony_hit",
-                                                     "get_triple_harmony_total",
-                                                     "rovu_energy",
-                                                     "can_deploy",
-                                                     "is_deploying",
-                                                     "has_won_coda",
-                                                     "enabled_state",
-                                                     "enable_time",
-                                                     "disconnected_at_start",
-                                                     "get_times_failed",
-                                                     "in_freestyle_section",
-                                                     "auto_play",
-                                                     "are_fills_forced",
-                                                     "percent_hit",
-                                                     "get_hit_percentage",
-                                                     "get_vocal_part_bias"};
-        for (const char* const question : kQuestions) {
-            const DataNode answer = object.Offer(Message(question));
+        std::istringstream questions(R"(
+            is_paused music_speed contest_score get_multiplier_active multiplier max_multiplier
+            longest_multiplier_ms longest_streak percent_complete progress_ms score accumulated_score
+            total_stars num_stars notes_hit current_notes_hit_fraction notes_hit_fraction current_streak
+            longest_song_streak notes_per_streak crowd_rating_active crowd_rating display_crowd_rating
+            was_never_bad stats_finalized failed_deploy deploy_count saved_count fill_hit_count
+            strummed_down strummed_up solo_percentage perfect_solo_with_solo_buttons
+            get_double_harmony_hit get_double_harmony_total get_triple_harmony_hit
+            get_triple_harmony_total rovu_energy can_deploy is_deploying has_won_coda enabled_state
+            enable_time disconnected_at_start get_times_failed in_freestyle_section auto_play
+            are_fills_forced percent_hit get_hit_percentage get_vocal_part_bias)");
+        for (std::string question; questions >> question;) {
+            const DataNode answer = object.Offer(Message(question.c_str()));
             if (answer.Type() != kDataUnhandled) Set(name + "." + question, answer);
         }
     }
@@ -270,6 +231,7 @@ private:
         if (value.Type() == kDataInt || value.Type() == kDataFloat) {
             kept.mKind = Survey::Value::kNumber;
             kept.mNumber = value.LiteralFloat();
+            kept.mIsWhole = value.Type() == kDataInt;
         } else {
             kept.mKind = Survey::Value::kText;
             kept.mText = sTexts.NumberOf(TextOf(value));
@@ -305,7 +267,7 @@ bool Survey::IsAmong(const Value& value, const std::vector<Value>& others) {
         most = std::max(most, other.mNumber);
     }
     if (value.mKind != Value::kNumber) return false;
-    const float tolerance = 5e-3f * (1 + std::abs(value.mNumber));
+    const float tolerance = value.mIsWhole ? 0 : 5e-3f * (1 + std::abs(value.mNumber));
     return value.mNumber >= least - tolerance && value.mNumber <= most + tolerance;
 }
 

@@ -26,6 +26,7 @@ private:
     // Numbers and texts that all surveys share, so that each takes little room.
     struct Value {
         enum Kind : char { kNothing, kNumber, kText } mKind = kNothing;
+        bool mIsWhole = false; // or a colour
         union {
             float mNumber;
             int mText;

@@ -518,13 +518,15 @@ TEST(WayIn, FourAtOneKeyboardSeeTheirOwnKeysAndGetWhatTheyChose) {
 
     // The next time each may choose anew, and finds the last choice.
     visit.Keys({SDL_SCANCODE_X, SDL_SCANCODE_X});
+    visit.Frames(30);
+    visit.Keys({kUp, kEnter}); // the others are asked, too
     visit.UntilScreen("song_select_screen");
     visit.Frames(30);
     visit.Keys({kEnter});
     visit.UntilScreen("part_screen");
     EXPECT_EQ(ChosenOn(0), "guitar");
-    EXPECT_EQ(ChosenOn(3), "bass");
     visit.Look("parts_waiting");
+    EXPECT_STREQ(ChosenOn(3).Str(), "bass");
 }
 
 TEST(WayIn, PlacesAreForWhoeverHoldsTheirInstrument) {

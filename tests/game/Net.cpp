@@ -64,6 +64,18 @@ TEST(NetPlayer, FollowsItsOwnMachine) {
     EXPECT_FALSE(bass.Saveable());
 }
 
+TEST(NetPlayer, FallsNoLowerThanTheRulesLetIt) {
+    Session session;
+    Player& bass = session.GetPlayer(1);
+    for (const bool isEarly : {true, false}) {
+        if (!isEarly) session.PlayTo(12);
+        for (const Message& lie : {Message("remote_update_crowd", -1.0f), Message("remote_hit", 0, 0, -1.0f)})
+            Session::Send(bass, lie);
+        EXPECT_EQ(bass.IsInCrowdWarning(), !isEarly);
+        EXPECT_FALSE(bass.GetCrowd().IsBelowLoseLevel());
+    }
+}
+
 TEST(NetPlayer, NobodyElsePlaysForALocalOne) {
     Session session;
     Player& guitar = session.GetPlayer(0);

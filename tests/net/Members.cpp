@@ -60,12 +60,21 @@ TEST_F(Members, KeepTheirPlacesWhenTheFirstOneLeaves) {
 }
 
 TEST_F(Members, AnUnpluggedControllerEndsWhatItsUserBegan) {
+    const auto unplug = [this](int pad) {
+        TheSessionMgr->Send(Message("signin_changed", 0, 1 << GetUser(pad)->GetPadNum()));
+    };
     TheSessionMgr->AddLocalUser(GetUser(0));
-    TheSessionMgr->Send(Message("signin_changed", 0, 1 << GetUser(0)->GetPadNum()));
+    unplug(0);
+    EXPECT_NE(Log().find("add_local_user_result_msg 0; "), std::string::npos) << "nobody waits any longer";
     Frames();
     EXPECT_TRUE(TheNetSession->IsDisabled());
-    Add(1);
+    for (int pad : {1, 2, 3}) Add(pad);
     EXPECT_TRUE(TheNetSession->HasUser(GetUser(1)));
+
+    TheSessionMgr->RemoveLocalUser(GetUser(1)); // the others get a session of their own
+    unplug(TheNetSession->GetLocalHost() == GetUser(2) ? 2 : 3);
+    Frames();
+    EXPECT_EQ(TheNetSession->NumUsers(), 1) << "and so does the last";
 }
 
 // ---- What the session says about itself

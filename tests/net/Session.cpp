@@ -147,6 +147,12 @@ TEST_F(Session, JoinsAnotherConsole) {
     EXPECT_FALSE(TheNetSession->HasUser(GetUser(2))) << "who was not asked for";
     Receive(kFriend, AddUserResponseMsg(GetUser(1)));
     EXPECT_TRUE(TheNetSession->HasUser(GetUser(1)));
+
+    TheSessionMgr->AddLocalUser(GetUser(3));
+    TheSessionMgr->Send(Message("signin_changed", 0, 1 << GetUser(3)->GetPadNum()));
+    Receive(kFriend, AddUserResponseMsg(GetUser(3)));
+    EXPECT_FALSE(TheNetSession->HasUser(GetUser(3))) << "who has gone meanwhile";
+    EXPECT_EQ(Sent(), "20:AddUserRequestMsg 20:UserLeftMsg ");
 }
 
 TEST_F(Session, WhoeverCannotWaitGetsASessionAtOnce) {
@@ -168,6 +174,10 @@ TEST_F(Session, EverybodyStartsAtOneMoment) {
     EXPECT_FALSE(TheNetSession->IsInGame());
     Frames(1);
     EXPECT_TRUE(TheNetSession->IsInGame());
+    Receive(kFriend, EndGameMsg(2, false));
+    EXPECT_TRUE(TheNetSession->IsInGame()) << "only the leader's console ends it";
+    TheSessionMgr->SetLeaderUser(mUsers.GetRovuUser(Song::User(5)));
+    Sent();
     Receive(kFriend, EndGameMsg(2, false));
     EXPECT_EQ(Sent(), "20:EndGameMsg ");
     EXPECT_EQ(Log(), "sync_start_game; game_ended 2; ");

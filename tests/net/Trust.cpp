@@ -46,7 +46,7 @@ TEST_F(Trust, EveryConsoleSpeaksForItself) {
         {UserLeftMsg(drummer), "f"},
         {UserLeftMsg(local), ""},
         {UpdateUserDataMsg(singer, 0), "o"},
-        {EndGameMsg(), "fo"},
+        {EndGameMsg(), ""},
         {PlayerGameplayMsg(drummer, 0, 0, 0, 0), "f"},
         {PlayerGameplayMsg(local, 0, 0, 0, 0), ""},
         {FinishedArbitrationMsg(kOther), "o"},
@@ -80,7 +80,7 @@ TEST_F(Trust, TheLeadersConsoleLeads) {
     theirs.SetLockInfo(Theirs(6), "lock");
     notTheirs.SetLockInfo(Theirs(5), "lock");
     for (const NetMessage* message : std::initializer_list<const NetMessage*>{
-             new StartGameOnTimeMsg, new KickPlayerMsg, new SharedSongsMsg}) {
+             new StartGameOnTimeMsg, new KickPlayerMsg, new SharedSongsMsg, new EndGameMsg}) {
         EXPECT_EQ(Believed(*message), "o") << message->Name();
         delete message;
     }

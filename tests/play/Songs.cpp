@@ -246,6 +246,22 @@ void AddEnergy(Reach& most, int players) {
     Raise(most, "vocal_career_overdrives", std::numeric_limits<int>::max()); // evening after evening
 }
 
+// Two play, one of them nothing at all: even in a slow song the other has the energy to help before all is
+// lost.
+TEST(DiscSongs, BringEnergyInTimeToSaveABandMate) {
+    for (const char* const part : {"guitar", "bass", "drum"}) {
+        const char* const silent = part == std::string("guitar") ? "drum" : "guitar";
+        Stage stage("lanterns", kDifficultyExpert, {{silent, false}, {part}});
+        stage.mEnergy = true;
+        stage.Screen().StartGame();
+        const Player &failing = *stage.GetGame().GetActivePlayer(0),
+                     &helping = *stage.GetGame().GetActivePlayer(1);
+        while (!stage.Screen().IsGameOver() && !(failing.Saveable() && helping.CanDeployStarPower()))
+            stage.Frame();
+        EXPECT_FALSE(stage.Screen().IsGameOver()) << part;
+    }
+}
+
 TEST(DiscSongs, AreWorthWhatAccomplishmentsAskFor) {
     StartGame();
     Reach most;

@@ -225,6 +225,32 @@ TEST_F(BandLobby, HasOthersProbeACaller) {
     bob.At([&] { bobs.reset(); });
 }
 
+// Though the line was down the first time, for longer than the server and the probes try.
+TEST_F(BandLobby, HasOthersProbeACallerWhoTriesAgain) {
+    std::optional<NATTraversalClient> anns, bobs;
+    ann.At([&] { anns.emplace().Bind(ann.mCredentials.Get()); });
+    bob.At([&] { bobs.emplace().Bind(bob.mCredentials.Get()); });
+    Host(ann, MatchMakingProtocol::kParticipate, Publish(bob, Band()), String());
+    StationURL url;
+    url.SetInetAddress(InetAddress(TestNetwork::AddressOf(bob.mStation), 9103));
+    url.SetSQConnectionID(bob.mCredentials->GetConnectionID());
+    StationProbeList list;
+    const auto probe = [&] {
+        list.clear();
+        list.emplace_back(StationContactInfo({&url, 1}));
+        return ann.Await([&](CallContext& call) {
+            return ConnectivityManager::GetInstance().ProbeStations(call, list, 6000);
+        });
+    };
+    stations.mNetwork.Cut(ann.mStation, bob.mStation);
+    EXPECT_EQ(probe(), qResult::kTimeout);
+    stations.mNetwork.Mend(ann.mStation, bob.mStation);
+    EXPECT_EQ(probe(), qResult::kSuccess);
+
+    ann.At([&] { anns.reset(); });
+    bob.At([&] { bobs.reset(); });
+}
+
 // Whomever she names in her place; and only if they are in her band, for she learns their address by it.
 TEST_F(BandLobby, HasOthersProbeNobodyButTheCaller) {
     std::optional<NATTraversalClient> anns, bobs;

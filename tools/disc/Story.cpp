@@ -23,6 +23,7 @@
 #include "meta/story/CollectionTests.h"
 #include "meta/story/DataDrivenCollection.h"
 #include "meta/story/StoryRecord.h"
+#include "render/Utl.h"
 #include "tools/disc/Faults.h"
 
 #include <algorithm>
@@ -225,25 +226,50 @@ private:
     // The story ends with the last song of its last chapter, whose number is that of all of them.
     void CheckChapters() {
         Unique places("chapter_number");
-        int count = 0, last = 0;
-        for (const DataDrivenCollection* chapter : mCollections) {
+        int count = 0, towns = 0, last = 0;
+        for (DataDrivenCollection* chapter : mCollections) {
             if (!IsA(*chapter, "Song_Group")) continue;
             const bool isChallenge = Number(*chapter, "is_challenge") != 0;
             const int number = Number(*chapter, "chapter_number");
             places.Take(MakeString("%d", number), chapter->Name());
             mNumbers.Take(MakeString("%d", Number(*chapter, "song_id")), chapter->Name());
             CheckText(*chapter, chapter->Name());
-            if (isChallenge) CheckText(*chapter, MakeString("%s_criteria", chapter->Name()));
-            if (!isChallenge && chapter->CompletionCriteria().empty())
-                Refuse(*chapter, "is a chapter without criteria, and so complete before it is played");
-            if (!isChallenge && chapter->AssetsOfType("Song", 0).size() > ChapterState::kMaxSongs)
-                Refuse(*chapter, "has more songs than a save can hold");
             ++count;
-            if (!isChallenge) last = std::max(last, number);
+            if (isChallenge) {
+                CheckChallenge(*chapter);
+            } else {
+                CheckTown(*chapter, ++towns);
+                last = std::max(last, number);
+            }
         }
         if (count > 0 && last != count)
             Fault(nullptr,
                   MakeString("the last chapter that is no challenge must have the number %d", count));
+    }
+
+    void CheckTown(const DataDrivenCollection& town, int count) {
+        if (town.CompletionCriteria().empty())
+            Refuse(town, "is a chapter without criteria, and so complete before it is played");
+        if (town.AssetsOfType("Song", 0).size() > ChapterState::kMaxSongs)
+            Refuse(town, "has more songs than a save can hold");
+        constexpr int kMostCards = 9; // of the strip of chapters
+        const String card = MakeString("ui/story/story_chapter_%02d.scene", count);
+        if (count > kMostCards)
+            Fault(nullptr, MakeString("there are cards for %d chapters, and here are %d", kMostCards, count));
+        else if (!FileExists(card.c_str()))
+            Fault(nullptr, MakeString("chapter %d of the road has no card: %s is missing", count, card));
+    }
+
+    void CheckChallenge(DataDrivenCollection& challenge) {
+        for (const char* text : {"%s_words", "%s_criteria"})
+            CheckText(challenge, MakeString(text, challenge.Name()));
+        for (const char* property : {"teaser_image", "locked_teaser_image"}) {
+            const String picture = challenge.Property(property)->Str();
+            if (picture.empty())
+                Refuse(challenge, MakeString("has no %s", property));
+            else if (!FileExists(CacheResource(picture.c_str())))
+                Refuse(challenge, MakeString("has a %s that nobody has drawn: %s", property, picture));
+        }
     }
 
     void CheckRoom() {

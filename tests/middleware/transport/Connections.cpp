@@ -319,6 +319,24 @@ TEST_F(Connections, MayBeSilent) {
     EXPECT_EQ(bob.mLog, "asked fault ");
 }
 
+// Also on a line this fast, where lost packets are soon sent again.
+TEST_F(Connections, OutliveABreakForAsLongAsTheyMay) {
+    constexpr uint32_t kPatience = 15'000;
+    for (Party* party : {&alice, &bob})
+        party->At([] { Stream::GetSettings(Stream::kDO).SetMaxSilenceTime(kPatience); });
+    ASSERT_TRUE(Connect());
+    for (int message = 0; message < 50; message++) { // the line is known
+        alice.Send("x");
+        stations.Run(100);
+    }
+    stations.mNetwork.Cut(alice.mStation, bob.mStation);
+    alice.Send("y");
+    stations.Run(kPatience - 1500);
+    stations.mNetwork.Mend(alice.mStation, bob.mStation);
+    EXPECT_TRUE(BobHears(51, 2000));
+    EXPECT_EQ(alice.mLog + bob.mLog, "asked ");
+}
+
 TEST_F(Connections, BreakWhenAPacketNeverArrives) {
     ASSERT_TRUE(Connect());
     mFilter = [](const PacketIn& packet, bool isFromAlice) {

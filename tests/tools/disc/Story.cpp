@@ -21,7 +21,11 @@ protected:
         AddSceneWords();
         DirLoader::SetCacheMode(true);
         Compile("songs.dta", "(gaslight (song_id 1001)) (lanterns (song_id 1002))");
-        Compile("texts.dta", "(first \"First\") (last \"Last\") (duel \"Duel\") (duel_criteria \"Hard\")");
+        Compile("texts.dta", "(first \"First\") (last \"Last\") (duel \"Duel\") (duel_words \"Two songs\")"
+                             " (duel_criteria \"Hard\")");
+        for (const char* file :
+             {"duel.png", "ui/story/story_chapter_01.scene", "ui/story/story_chapter_02.scene"})
+            folder.Write(file, "");
         const std::string types = ReadFile(FALWEN_SOURCE_DIR "/data/ui/story/collection_types.dta");
         const DataArrayPtr config(
             DataReadString(("(locale \"texts.dta\") (objects (DataDrivenCollection " + types + "))").c_str(),
@@ -44,6 +48,7 @@ protected:
             (DataDrivenCollection first (type Song_Group) (chapter_number 1) (song_id 9001)
                {holds (Song gaslight)} {complete_when all_songs songs_are_played})
             (DataDrivenCollection duel (type Song_Group) (chapter_number 2) (song_id 9002) (is_challenge 1)
+               (teaser_image "duel.png") (locked_teaser_image "duel.png")
                {holds (Song lanterns gaslight)} {opens_by (all (credits 20) (any first (2 last first)))})
             (DataDrivenCollection last (type Song_Group) (chapter_number 3) (song_id 9003)
                {holds (Song lanterns)} {opens_by first} {complete_when (gaslight duel) 3_star_all_songs songs_are_played})
@@ -99,6 +104,11 @@ TEST_F(Stories, WhatNobodyCouldPlayOrSaveIsRefused) {
         {"(type Song_Group) (chapter_number 4) (song_id 1001) (is_challenge 1)", "the same song_id, 1001"},
         {"(type Song_Group) (chapter_number 4) (song_id 9004) (is_challenge 1)", "must have the number 4"},
         {"(type Song_Group) (chapter_number 4) (song_id 9004)", "complete before it is played"},
+        {"(type Song_Group) (chapter_number 4) (song_id 9004)", "story_chapter_03.scene is missing"},
+        {"(type Song_Group) (is_challenge 1)", "no text for \"more_words\""},
+        {"(type Song_Group) (is_challenge 1)", "has no teaser_image"},
+        {"(type Song_Group) (is_challenge 1) (locked_teaser_image \"dark.png\")",
+         "a locked_teaser_image that nobody has drawn: dark.png"},
         {"(type default) {foreach_int $i 0 31 {holds (Song gaslight)}}", "can hold 30 times a bonus song"},
     };
     for (const auto& [settings, words] : kCases) {
