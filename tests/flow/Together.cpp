@@ -110,10 +110,9 @@ bool IsOnTheBoard(Session& game, const char* player, int score) {
 // From the results. Whoever pauses keeps nobody from playing; where the leader leaves the song, all do.
 void PlayAgainForAMoment(Session& game) {
     if (IsLeaderLocal()) {
+        game.Frames(240); // the other has looked away by then
         Script("{with results_panel {next.lst set_selected_simulate_scroll play_again}}");
         LeadOn(game);
-    } else {
-        Script("{game_panel focus_lost}"); // looks into another window for a moment
     }
     game.UntilScreen("play_screen");
     game.Until("the beginning", [] { return TheGame->GetSongMs() < 1; });
@@ -167,6 +166,7 @@ Account PlayTogether(bool first) {
     account.mBandScore = TheGame->GetMainPerformer()->GetScore();
     game.Frames(60);
     game.TakePicture(name + "_results");
+    if (!IsLeaderLocal()) Script("{game_panel focus_lost}"); // looks into another window for a moment
     game.Until("the other's score on the board",
                [&] { return IsOnTheBoard(game, first ? "Alex" : "Robin", account.mBandScore); });
 
