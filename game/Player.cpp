@@ -450,6 +450,12 @@ void Player::SetEnabledState(EnabledState state, RovuUser* by) {
 void Player::RemoteEnabledState(Args args) {
     const int state = args.Int(0);
     if (state < kPlayerEnabled || state > kPlayerDisconnected) return;
+    // That somebody has gone is known here already, but since when counts for all alike.
+    if (state == kPlayerDisconnected && mEnabledState == state && !mDisabledExtents.empty()) {
+        mDisabledExtents.back().start = args.Int(1);
+        GetRovuPerformer()->GetNumStarsFloatStore(true);
+        return;
+    }
     LocalSetEnabledState(static_cast<EnabledState>(state), args.Int(1),
                          TheRovuUserMgr->GetUserFromSlot(args.Int(2)));
 }
@@ -597,7 +603,8 @@ DataNode Player::OnRemoteUserLeft(Args args) {
     return DataNode(1);
 }
 
-// The leader's machine goes on with the player.
+// The leader's machine goes on with the player, and tells the others since when. A machine that still loads
+// doesn't hear it, so each marks for itself who has gone.
 void Player::EnterDisconnectedState() {
     RovuUser* leader = TheSession->GetLeaderUser();
     if (leader && TheSession->HasUser(leader) && leader->IsLocal()) {
@@ -606,8 +613,10 @@ void Player::EnterDisconnectedState() {
             WinGame(0);
             FinalizeStats();
         }
+        SetEnabledState(kPlayerDisconnected, mUser);
+    } else if (mEnabledState != kPlayerDisconnected) {
+        LocalSetEnabledState(kPlayerDisconnected, WholeTick(MsToTick(GetSongMs())), mUser);
     }
-    SetEnabledState(kPlayerDisconnected, mUser);
 }
 
 DataNode Player::SendNetGameplayMsg(Args args, int first, User* to) {

@@ -82,8 +82,9 @@ void SongSyncPanel::ProcessedSongs(const std::vector<UserGuid>& users) {
 
 DataNode SongSyncPanel::OnRemoteUserLeft(Args args) {
     const User* user = args.Obj<User>(0);
+    const bool wasWaitedFor = std::erase(mWaitingUsers, user) > 0;
     if (IsLeaderLocal()) {
-        if (std::erase(mWaitingUsers, user) > 0) CheckForAdvance();
+        if (wasWaitedFor) CheckForAdvance();
     } else if (user == TheSessionMgr->GetLeaderUser()) {
         mReported = mDone = true; // with what this console has
     }

@@ -19,7 +19,7 @@
 HelpBarPanel* HelpBarPanel::sInstance = nullptr;
 
 const Messages<HelpBarPanel> HelpBarPanel::kMessages = {
-    {"update_icons", &HelpBarPanel::UpdateIcons},
+    {"update_icons", [](HelpBarPanel& bar) { bar.mIconsDirty = true; }},
     {"set_config", &HelpBarPanel::OnSetConfig},
     {"set_widget", &HelpBarPanel::OnSetWidget},
     {"fade_out", &HelpBarPanel::FadeOut},
@@ -117,17 +117,15 @@ void HelpBarPanel::Poll() {
             mFade < mFadeTarget ? std::min(mFade + kStep, mFadeTarget) : std::max(mFade - kStep, mFadeTarget);
         mBarFade->SetFrame(std::min(mFade, 1.0f), 1);
     }
-    if (mIconsDirty && !(TheNetSync && TheNetSync->IsBlockingTransition())) UpdateIcons();
-
     mHeightFrame = mHeightFrame < mTargetHeightFrame ? std::min(mHeightFrame + 10, mTargetHeightFrame)
                                                      : std::max(mHeightFrame - 10, mTargetHeightFrame);
     if (mHeightGroup) {
         mHeightGroup->SetFrame(static_cast<float>(mHeightFrame), 1);
         mHeightGroup->SetShowing(mHeightFrame != 0);
     }
-    bool changed = false;
-    for (const auto& [name, widget] : mWidgets) changed = widget->UpdateAnim() || changed;
-    if (changed) UpdateIcons();
+    for (const auto& [name, widget] : mWidgets) mIconsDirty = widget->UpdateAnim() || mIconsDirty;
+    // While the consoles wait for one another, nobody's keys count, and no controller would have its signs.
+    if (mIconsDirty && !(TheNetSync && TheNetSync->IsBlockingTransition())) UpdateIcons();
     UIPanel::Poll();
 }
 
@@ -209,7 +207,7 @@ void HelpBarPanel::SetConfig(DataArray* config, bool remember) {
 void HelpBarPanel::OnInputStatusChanged() {
     const bool follows = TheInputMgr->AllowRemoteExit() || (mNamesLeader && !TheUI->InTransition());
     if (mConfig && follows) return SetConfig(mConfig, true);
-    if (!TheUI->InTransition()) UpdateIcons();
+    if (!TheUI->InTransition()) mIconsDirty = true;
 }
 
 void HelpBarPanel::Apply(DataArray* config, bool remember) {
@@ -251,8 +249,7 @@ void HelpBarPanel::Restore() {
     if (inDialog || !mKeptScreen || TheUI->BottomScreen() != mKeptScreen) return;
     for (const auto& [name, widget] : mWidgets) widget->Restore();
     mMinHeight = mKeptMinHeight;
-    mHeightDirty = true;
-    UpdateIcons();
+    mHeightDirty = mIconsDirty = true;
 }
 
 DataNode HelpBarPanel::OnDialogDismissed() {

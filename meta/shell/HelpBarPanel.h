@@ -33,7 +33,6 @@ public:
     void FadeIn() { mFadeTarget = 1.1f; }
     void FadeOut() { mFadeTarget = 0; }
     int GetHeightFrame() const { return mHeightFrame; }
-    void UpdateIcons(); // for the controllers that there are
 
     void Enter() override;
     void Exit() override;
@@ -45,6 +44,7 @@ public:
 private:
     HelpBarWidget* FindWidget(Symbol name) const;
     DataArrayPtr ShownByColumn() const;
+    void UpdateIcons(); // for the controllers that there are
     bool IsBlocked() const;
     void Apply(DataArray* config, bool remember);
     void UpdateWidget(HelpBarWidget& widget, const DataNode& text, const DataNode& alternate, bool remember);

@@ -130,8 +130,7 @@ SortNode* StoryHeaderSortNode::GetFirstActive() {
 }
 
 Symbol StoryHeaderSortNode::Select() {
-    if (mChapter.IsChallenge() && !mChapter.IsComplete()) return "missing_dlc_screen";
-    if (!mChapter.IsShared()) return "invalid_selection_screen";
+    if (const Symbol refusal = mChapter.Refusal(); !refusal.Null()) return refusal;
     if (mChapter.IsChallenge() && !IsLockedChapter()) return Symbol();
     return IsEmptyDLCChapter() ? Symbol("missing_dlc_screen") : HeaderSortNode::Select();
 }

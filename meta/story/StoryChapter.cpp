@@ -15,6 +15,7 @@ const Messages<StoryChapter> StoryChapter::kMessages = {
     {"teaser_image", &StoryChapter::TeaserImage},
     {"first_song", [](StoryChapter& chapter) { return chapter.GetSong(0); }},
     {"venue", &StoryChapter::GetVenue},
+    {"refusal", &StoryChapter::Refusal},
     {"is_bonus_chapter", [](StoryChapter&) { return false; }}, // of this story, none is
 };
 const Properties<StoryChapter> StoryChapter::kProperties = {
@@ -76,6 +77,11 @@ bool StoryChapter::IsShared() const {
     return std::all_of(mSongs.begin(), mSongs.end(), [](Symbol song) {
         return TheSongMgr->HasSong(song) && TheSongMgr->IsSongShared(song);
     });
+}
+
+Symbol StoryChapter::Refusal() const {
+    if (mIsChallenge && !IsComplete()) return "missing_dlc_screen";
+    return IsShared() ? Symbol() : "invalid_selection_screen";
 }
 
 Symbol StoryChapter::GetVenue() const {

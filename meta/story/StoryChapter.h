@@ -35,6 +35,7 @@ public:
     int ValidSongCount() const; // how many of its songs are here
     bool IsComplete() const { return ValidSongCount() == NumSongs(); }
     bool IsShared() const;   // every console of the session has them all
+    Symbol Refusal() const;  // the screen that says why it can't be chosen as a whole, or nothing
     Symbol GetVenue() const; // that of the first song that is here, else "unknown"
 
     // What its collection says

@@ -183,7 +183,9 @@ void StoryPerformerLocal::SetCurrentChallenge(Symbol name) {
     SetChapter(chapter);
     if (mProgress) mProgress->MarkChapterVenueIntroAsSeen(chapter->ChapterNumber(), false);
     std::vector<Symbol> songs = chapter->Songs();
-    std::erase_if(songs, [this](Symbol song) { return !CanPlaySong(song); });
+    // A set that names a song which another console doesn't know would be lost on it.
+    std::erase_if(songs,
+                  [this](Symbol song) { return !CanPlaySong(song) || !TheSongMgr->IsSongShared(song); });
     StartSet(name, std::move(songs));
 }
 

@@ -8,6 +8,7 @@
 #include "game/Game.h"
 #include "game/Player.h"
 #include "game/Ruza.h"
+#include "net/NetSession.h"
 #include "render/Group.h"
 #include "synth/Stream.h"
 #include "tests/Script.h"
@@ -157,6 +158,31 @@ TEST(Leaving, TwoSaveAFriendOnlineAndOneOfThemPays) {
                              [&] { HelpAFriend(2, energies); }}));
     EXPECT_FLOAT_EQ(std::min(energies[0], energies[1]), 0.5f);
     EXPECT_FLOAT_EQ(std::max(energies[0], energies[1]), 1);
+}
+
+// The leader sends Sam away as the song begins to load, and each machine has to notice that by itself.
+void LoadWithoutSam(int self) {
+    Session game({.mAddress = AddressOf(self + 2)});
+    MeetAsThree(game, self);
+    ChooseSong(game);
+    ChooseParts(game);
+    if (self == 2) return game.UntilScreen("start_screen");
+    if (self == 0) {
+        game.Until("the players", [&] {
+            if (game.Screen() == "part_screen") game.Tap(0, kPadSouth);
+            return TheGame && !TheGame->GetActivePlayers().empty();
+        });
+        EXPECT_TRUE(TheGame->IsWaiting());
+        TheNetSession->SendAway(PlayerOf("Sam").GetUser()->StationID());
+    }
+    game.UntilScreen("play_screen");
+    game.UntilSongMs(3000);
+    EXPECT_EQ(PlayerOf("Sam").GetEnabledState(), kPlayerDisconnected);
+}
+
+TEST(Leaving, WhoeverIsSentAwayAsASongLoadsIsMissedByAll) {
+    EXPECT_TRUE(
+        PlayInTurns({[] { LoadWithoutSam(0); }, [] { LoadWithoutSam(1); }, [] { LoadWithoutSam(2); }}));
 }
 
 } // namespace

@@ -111,7 +111,7 @@ bool ChoosesHere() {
     return chooser ? chooser->IsLocal() : IsLeaderLocal();
 }
 
-void StartSong(Session& game, bool computerPlays) {
+void ChooseSong(Session& game) {
     if (IsLeaderLocal()) LeadOn(game);
     game.UntilScreen("song_select_screen");
     game.Frames(30);
@@ -120,5 +120,9 @@ void StartSong(Session& game, bool computerPlays) {
         Script("{with song_select_panel {song.lst set_selected_simulate_scroll gaslight}}");
         LeadOn(game);
     }
+}
+
+void StartSong(Session& game, bool computerPlays) {
+    ChooseSong(game);
     TakeParts(game, computerPlays);
 }

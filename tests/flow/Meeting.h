@@ -22,7 +22,8 @@ void LeadOn(Session& game);
 // Whether it is the turn of somebody here to choose the song.
 bool ChoosesHere();
 
-// From the lobby into the song, and from the part screen.
+// From the lobby to the part screen, or into the song, and from the part screen.
+void ChooseSong(Session& game);
 void StartSong(Session& game, bool computerPlays = true);
 void ChooseParts(Session& game, bool computerPlays = true);
 void TakeParts(Session& game, bool computerPlays = true);

@@ -1,6 +1,7 @@
 // Whole games that play together: two or three, each a process of its own, and the lobby's server.
 
 #include "core/MakeString.h"
+#include "game/ContentMgr.h"
 #include "game/Game.h"
 #include "game/GameHost.h"
 #include "game/Player.h"
@@ -21,6 +22,7 @@
 #include "online/Server.h"
 #include "platform/PadSources.h"
 #include "render/Group.h"
+#include "tests/Download.h"
 #include "tests/Script.h"
 #include "tests/TempFolder.h"
 #include "tests/flow/Hud.h"
@@ -108,10 +110,9 @@ bool IsOnTheBoard(Session& game, const char* player, int score) {
 // From the results. Whoever pauses keeps nobody from playing; where the leader leaves the song, all do.
 void PlayAgainForAMoment(Session& game) {
     if (IsLeaderLocal()) {
+        game.Frames(240); // the other has looked away by then
         Script("{with results_panel {next.lst set_selected_simulate_scroll play_again}}");
         LeadOn(game);
-    } else {
-        Script("{game_panel focus_lost}"); // looks into another window for a moment
     }
     game.UntilScreen("play_screen");
     game.Until("the beginning", [] { return TheGame->GetSongMs() < 1; });
@@ -165,6 +166,7 @@ Account PlayTogether(bool first) {
     account.mBandScore = TheGame->GetMainPerformer()->GetScore();
     game.Frames(60);
     game.TakePicture(name + "_results");
+    if (!IsLeaderLocal()) Script("{game_panel focus_lost}"); // looks into another window for a moment
     game.Until("the other's score on the board",
                [&] { return IsOnTheBoard(game, first ? "Alex" : "Robin", account.mBandScore); });
 
@@ -381,7 +383,7 @@ void InviteAndSendHome(Session& game) {
     game.Until("the goodbye", [] { return TheNetSession->NumUsers() == 1; });
 }
 
-void FollowAnInvitation(Session& game) {
+void AcceptTheInvitation(Session& game) {
     game.Until("the invitation", [&] {
         Script("{messaging_provider enumerate_messages}");
         game.Frames(120);
@@ -393,6 +395,10 @@ void FollowAnInvitation(Session& game) {
         game.Frames(30);
         game.Tap(0, kPadSouth);
     }
+}
+
+void FollowAnInvitation(Session& game) {
+    AcceptTheInvitation(game);
     WaitForBand(game, 3);
     game.UntilScreen("matchmaking_screen");
     EXPECT_FALSE(IsLeaderLocal());
@@ -408,9 +414,8 @@ void FollowAnInvitation(Session& game) {
     EXPECT_FALSE(Script("{meta_performer is_no_fail_active}").Int()) << "that was the friend's rule";
 }
 
-// Two friends, the first of whom has a band. Answers the other's id at the lobby.
-unsigned MeetAsFriends(bool first) {
-    Session game({.mAddress = AddressOf(first ? 2 : 3)});
+// Signs in as well. Answers the other's id at the lobby.
+unsigned BecomeFriends(Session& game, bool first) {
     SignIn(game, first);
     constexpr unsigned kTwoFirstPlayers = 1000 + 1001;
     const unsigned other = kTwoFirstPlayers - TheServer.GetPlayerID(0);
@@ -421,6 +426,13 @@ unsigned MeetAsFriends(bool first) {
         game.Frames(60);
         return Script("{friends_provider get_friends_count}").Int() == 1;
     });
+    return other;
+}
+
+// Two friends, the first of whom has a band.
+unsigned MeetAsFriends(bool first) {
+    Session game({.mAddress = AddressOf(first ? 2 : 3)});
+    const unsigned other = BecomeFriends(game, first);
     if (first) {
         InviteAndSendHome(game);
     } else {
@@ -428,6 +440,58 @@ unsigned MeetAsFriends(bool first) {
         FollowAnInvitation(game);
     }
     return other;
+}
+
+// Whether the bar says by which key the leader goes on.
+bool IsConfirmNamed() { return Script("{{{helpbar loaded_dir} find confirm.grp} get showing}").Int() != 0; }
+
+// Through the story's menus, where a pack of this machine has a challenge that the friend hasn't.
+void LeadToAChallenge(Session& game) {
+    DownloadAttic();
+    TheContentMgr->StartRefresh();
+    game.Until("the pack", [] { return TheContentMgr->RefreshDone(); });
+    TheStory->SetProgress(TheStory->CreateNewProgress(TheRovuUserMgr->GetLocalRovuUsers()[0], 0));
+    EnterLobby(game, "story_online");
+    game.Frames(60);
+    DoWithTheOther(game);
+    game.Frames(30);
+    game.Tap(0, kPadEast);
+    WaitForBand(game, 2);
+    game.UntilScreen("matchmaking_screen");
+    game.Frames(120);
+    LeadOn(game);
+    game.UntilScreen("hint_screen");
+    game.Frames(60);
+    LeadOn(game);
+    game.UntilScreen("story_screen");
+    game.Frames(120);
+    Look(game, "after_advice");
+    EXPECT_TRUE(IsConfirmNamed());
+
+    for (const char* challenge : {"three_towns", "moth_hour"})
+        TheStory->GetProgress()->UnlockChapter(*TheStory->FindChapter(challenge));
+    Script("{with story_panel {next.lst set_selected_simulate_scroll story_challenges}}");
+    LeadOn(game);
+    game.UntilScreen("challenge_screen");
+    game.Frames(60);
+    Script("{with challenge_panel {challenges.lst set_selected_simulate_scroll moth_hour}}");
+    LeadOn(game);
+    EXPECT_EQ(game.Screen(), "invalid_selection_screen");
+    Look(game, "challenge_refused");
+    LeadOn(game);
+    EXPECT_EQ(game.Screen(), "challenge_screen");
+    Script("{with challenge_panel {challenges.lst set_selected_simulate_scroll three_towns}}");
+    LeadOn(game);
+}
+
+void PlayAChallenge(bool first) {
+    Session game({.mAddress = AddressOf(first ? 2 : 3)});
+    BecomeFriends(game, first);
+    first ? LeadToAChallenge(game) : AcceptTheInvitation(game);
+    TakeParts(game);
+    EXPECT_EQ(TheStory->GetPerformer()->CurSongSet(), "three_towns");
+    EXPECT_EQ(TheStory->GetPerformer()->NumSongs(), 3);
+    Look(game, "challenge");
 }
 
 // Robin has a band of three in the lobby, and leaves it.
@@ -564,6 +628,10 @@ TEST(Together, OneHearsTheOtherSing) {
 TEST(Together, AFriendFollowsAnInvitationAndCanBeSentHome) {
     const auto [here, there] = OnTwoMachines(MeetAsFriends);
     EXPECT_NE(here, there);
+}
+
+TEST(Together, AFriendFollowsAnInvitationIntoAStory) {
+    EXPECT_TRUE(PlayInTurns({[] { PlayAChallenge(true); }, [] { PlayAChallenge(false); }}));
 }
 
 TEST(Together, TwoDuelForGloryEachWithAFocusOfTheirOwn) {

@@ -27,13 +27,14 @@ struct Session : Band, SessionHost {
         PlayTo(2);
     }
     ~Session() override { TheSession.Provide(nullptr); }
-    RovuUser* GetLeaderUser() const override { return mUsers[0]; }
+    RovuUser* GetLeaderUser() const override { return mUsers[mLeader]; }
     MsgSource* GetSource() const override { return &mSource; }
     bool IsLocal() const override { return false; }
     void SendStats(const RovuUser&, int score, const Stats&) override { mScoresSent.push_back(score); }
 
     static void Send(Player& player, const Message& message) { player.Send(message); }
 
+    int mLeader = 0;
     mutable MsgSource mSource;
     std::vector<int> mScoresSent; // when the results are made up
 };
@@ -314,6 +315,20 @@ TEST(NetPlayer, LeavesTheSession) {
     EXPECT_EQ(session.GetPlayer(0).GetEnergy(), 0.25f) << "no unison is left";
     EXPECT_FLOAT_EQ(session.Rovu().MainPerformer()->GetCrowdRating(), session.GetPlayer(0).GetCrowdRating())
         << "the crowd judges those who are still there";
+}
+
+// Where another machine leads, that one goes on with the player. What it says may never come, or twice.
+TEST(NetPlayer, LeavesASessionThatOthersLead) {
+    Session session;
+    session.mLeader = 1;
+    Player& bass = session.GetPlayer(1);
+    session.mSource.Export(Message("remote_user_left", static_cast<Yrn::Object*>(session.mUsers[1])), false);
+    EXPECT_TRUE(bass.IsNet());
+    EXPECT_EQ(bass.GetEnabledState(), kPlayerDisconnected);
+    EXPECT_EQ(bass.GetShareOfSong(), 0);
+    Session::Send(bass, Message("remote_enabled_state", kPlayerDisconnected, Band::Tick(10), 1));
+    EXPECT_GT(bass.GetShareOfSong(), 0.1f) << "since when counts for all alike";
+    EXPECT_EQ(bass.Offer(Message("get_times_failed")).Int(), 1);
 }
 
 } // namespace

@@ -176,6 +176,10 @@ struct NoPacks : ContentMgr {
     bool Mount(Symbol) override { return false; }
     void Unmount() override {}
     const char* MountFolder() const override { return ""; }
+    void LoadFor(SongSyncPanel& panel) {
+        panel.Load();
+        while (!RefreshDone()) PollRefresh();
+    }
 };
 
 // Who waits for songs must not wait for those who have gone.
@@ -183,8 +187,7 @@ TEST_F(Together, SongsAreSharedByThoseWhoStay) {
     Join(kOther, 6, kControllerMic);
     NoPacks content;
     SongSyncPanel panel;
-    panel.Load();
-    while (!content.RefreshDone()) content.PollRefresh();
+    content.LoadFor(panel);
     EXPECT_FALSE(panel.IsLoaded());
     EXPECT_EQ(Sent(), "20:ReadyForSongsMsg 30:ReadyForSongsMsg ");
     Receive(kFriend, LocalSongsMsg({mFriend->GetUserGuid()}, {}));
@@ -201,8 +204,7 @@ TEST_F(Together, AGuestPlaysItsOwnSongsWhenTheLeaderLeaves) {
     TheSessionMgr->SetLeaderUser(mFriend);
     NoPacks content;
     SongSyncPanel panel;
-    panel.Load();
-    while (!content.RefreshDone()) content.PollRefresh();
+    content.LoadFor(panel);
     EXPECT_FALSE(panel.IsLoaded());
     Sent();
     Receive(kFriend, ReadyForSongsMsg());
@@ -210,6 +212,22 @@ TEST_F(Together, AGuestPlaysItsOwnSongsWhenTheLeaderLeaves) {
     EXPECT_EQ(Sent(), "20:LocalSongsMsg ");
     mDeparted = {kFriend};
     Frames(1);
+    EXPECT_TRUE(panel.IsLoaded());
+    panel.Unload();
+}
+
+// Whoever loses the band forgets who leads first, and then one after the other.
+TEST_F(Together, AGuestWhoLosesTheBandWaitsForNobody) {
+    Join(kOther, 6, kControllerMic);
+    SetHost(kFriend);
+    TheSessionMgr->SetLeaderUser(mFriend);
+    NoPacks content;
+    SongSyncPanel panel;
+    content.LoadFor(panel);
+    Receive(kFriend, ReadyForSongsMsg());
+    EXPECT_FALSE(panel.IsLoaded());
+    TheSessionMgr->ClearLeader();
+    TheNetSession->Disconnect();
     EXPECT_TRUE(panel.IsLoaded());
     panel.Unload();
 }
@@ -246,8 +264,7 @@ TEST_F(Together, WhoeverNeverAnswersHasToLeave) {
 
     NoPacks content;
     SongSyncPanel songs;
-    songs.Load();
-    while (!content.RefreshDone()) content.PollRefresh();
+    content.LoadFor(songs);
     expectPatience("songs", [&] { return !songs.IsLoaded(); });
     songs.Unload();
 
