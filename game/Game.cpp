@@ -255,7 +255,8 @@ void Game::Restart(float ms) {
 // The sound stops to fetch what comes now.
 void Game::Jump(float ms, bool matcherToo) {
     if (IsWaiting()) return;
-    mSongMs = std::max(ms, 0.0f);
+    constexpr float kAnHour = 3600'000; // a word that somebody types in place of a number reads as anything
+    mSongMs = ms > 0 ? std::min(ms, kAnHour) : 0;
     mWaitingForAudio = true;
     mMaster->Jump(mSongMs);
     for (const auto& band : mBands) band->Jump(mSongMs, matcherToo);
@@ -272,6 +273,8 @@ void Game::SetPaused(bool paused) {
 }
 
 void Game::SetMusicSpeed(float speed) {
+    constexpr float kSlowest = 0.1f, kFastest = 4;
+    speed = speed > kSlowest ? std::min(speed, kFastest) : kSlowest;
     mMusicSpeed = speed;
     for (Player* player : mPlayers) player->SetMusicSpeed(speed);
 }

@@ -28,9 +28,11 @@ void VocalMarkers::Poll(const VocalView& view) {
 }
 
 void VocalMarkers::PlaceBeats(const VocalView& view) {
+    constexpr float kAfterTheSongMs = 60'000; // however far ahead the clock is
+    const float endMs = std::min(TheSongDB->GetSongDurationMs() + kAfterTheSongMs, view.endMs);
     for (;; ++mNextBeat) {
         const float tick = BeatToTick(static_cast<float>(mNextBeat)), ms = TickToMs(tick);
-        if (ms > view.endMs) return;
+        if (!(ms <= endMs)) return;
         if (ms < view.pastMs || !WantBeatLines(static_cast<int>(tick))) continue;
         Place(view, TheBeatMap->IsDownbeat(mNextBeat) ? "downbeat_marker.mesh" : "beat_marker.mesh", ms);
     }
