@@ -595,7 +595,8 @@ float Player::GetShareOfSong() const {
     if (mEnabledState != kPlayerDisconnected) return 1;
     if (mDisconnectedAtStart || mDisabledExtents.empty()) return 0;
     const float leftMs = TickToMs(static_cast<float>(mDisabledExtents.back().start));
-    return std::clamp(leftMs / TheSongDB->GetSongDurationMs(), 0.0f, 1.0f);
+    const float songMs = TheSongDB->GetSongDurationMs(); // 0 before the song is loaded
+    return leftMs > 0 && songMs > 0 ? std::min(leftMs / songMs, 1.0f) : 0;
 }
 
 DataNode Player::OnRemoteUserLeft(Args args) {

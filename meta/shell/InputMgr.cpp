@@ -38,7 +38,9 @@ const Messages<InputMgr> InputMgr::kMessages = {
     {"get_user_with_invalid_controller", &InputMgr::GetUserWithInvalidController},
     {"is_valid_button_for_shell",
      [](InputMgr&, Args args) {
-         return IsValidButtonForShell(JoypadButton(args.Int(0)), ControllerType(args.Int(1)));
+         const int button = args.Int(0), type = std::clamp<int>(args.Int(1), 0, kControllerNone);
+         return button >= 0 && button < kPadNumButtons &&
+                IsValidButtonForShell(JoypadButton(button), ControllerType(type));
      }},
 };
 const Properties<InputMgr> InputMgr::kProperties = {};

@@ -425,7 +425,8 @@ TEST(Lesson, NamesWhatIsInThePupilsHands) {
     pupil.Begin(0, true);
     pupil.Until("the tuning", [] { return Ask("is_tuning").Int() == 1; });
     EXPECT_EQ(KeysShown(), "A RT RB LB LT ");
-    const uint8_t* const socket = pupil.TakePicture("lefty_controller").At(517, 367);
+    const VIPicture picture = pupil.TakePicture("lefty_controller");
+    const uint8_t* const socket = picture.At(517, 367);
     EXPECT_GT(socket[1], socket[0] + 50) << "green, on the right";
     PadsSetButton(0, kPadL2, true); // LT
     pupil.Frames(2);

@@ -38,7 +38,8 @@ public:
         Join(0);
         if (kind == PadKind::Plain) {
             Frames(15);
-            const uint8_t* const lamp = TakePicture("practice_joined").At(370, 382);
+            const VIPicture picture = TakePicture("practice_joined");
+            const uint8_t* const lamp = picture.At(370, 382);
             EXPECT_GT(lamp[1], 180) << "the singer's microphone is there";
         }
         Tap(0, kConfirm);
