@@ -181,7 +181,8 @@ void CharHair::Poll() {
     const Character* const figure = Figure();
     if (figure && figure->GetPollState() == Character::kCharSynced) Hookup();
     if (figure && figure->Teleported()) mResetSteps = 1;
-    if (mResetSteps > 0) DoReset(mResetSteps);
+    constexpr int kMostSteps = 1000; // scripts may ask for anything
+    if (mResetSteps > 0) DoReset(std::min(mResetSteps, kMostSteps));
     if (TheTaskMgr.DeltaSeconds() == 0)
         SimulateZeroTime();
     else

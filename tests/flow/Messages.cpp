@@ -131,8 +131,7 @@ protected:
 
 TEST_F(Messages, NeverEndTheGameInTheMenus) { TryEverything(); }
 
-// Not yet each time: now and then a figure that is polled out of turn takes for ever. Until it is known why, it runs
-// with --gtest_also_run_disabled_tests alone.
+// Until it has been seen to hold under the sanitizers, too, it runs with --gtest_also_run_disabled_tests alone.
 TEST_F(Messages, DISABLED_NeverEndTheGameInASong) {
     mGame.Play("gaslight", {{"guitar"}, {"drum"}, {"vocals"}});
     mGame.UntilSongMs(3000);
