@@ -1,8 +1,10 @@
 #pragma once
 // The arguments of a script message, counted from 0 and evaluated as they are read. An argument that the
-// sender left out reads as 0, an empty text or null, so a handler needs no tests of its own.
+// sender left out, or that is of another kind, reads as 0, an empty text or null, so a handler needs no tests of
+// its own.
 
 #include "core/DataArray.h"
+#include "core/Interp.h"
 
 #include <vector>
 
@@ -15,9 +17,11 @@ public:
     int Size() const { return mMessage->Size() - kFirst; }
     bool Has(int i) const { return i < Size(); }
 
-    int Int(int i, int absent = 0) const { return Has(i) ? mMessage->Int(i + kFirst) : absent; }
-    float Float(int i, float absent = 0.0f) const { return Has(i) ? mMessage->Float(i + kFirst) : absent; }
-    bool Bool(int i, bool absent = false) const { return Has(i) ? mMessage->Int(i + kFirst) != 0 : absent; }
+    int Int(int i, int absent = 0) const { return Has(i) ? Whole(*mMessage->Evaluate(i + kFirst)) : absent; }
+    float Float(int i, float absent = 0.0f) const {
+        return Has(i) ? Real(*mMessage->Evaluate(i + kFirst)) : absent;
+    }
+    bool Bool(int i, bool absent = false) const { return Has(i) ? mMessage->NotNull(i + kFirst) : absent; }
     const char* Str(int i) const { return Has(i) ? mMessage->Str(i + kFirst) : ""; }
     Symbol Sym(int i) const { return Has(i) ? mMessage->ForceSym(i + kFirst) : Symbol(); }
     DataArray* Array(int i) const { return Has(i) ? mMessage->Array(i + kFirst) : nullptr; }
@@ -37,6 +41,14 @@ public:
 
 private:
     static constexpr int kFirst = 2; // after the target and the message's name
+
+    static float Real(const DataNode& value) {
+        return value.Type() == kDataInt || value.Type() == kDataFloat ? value.LiteralFloat() : 0;
+    }
+    static int Whole(const DataNode& value) {
+        return value.Type() == kDataInt ? value.LiteralInt() : Truncate(Real(value));
+    }
+
     DataArray* mMessage;
 };
 

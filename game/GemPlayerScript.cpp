@@ -75,7 +75,7 @@ const Messages<GemPlayer> GemPlayer::kMessages = {
     {"remote_coda_hit", &GemPlayer::OnRemoteCodaHit},
     {"remote_hit_last_coda_gem",
      [](GemPlayer& p, Args args) {
-         p.mCodaPoints = args.Int(0);
+         p.mCodaPoints = RemotePoints(args.Int(0));
          p.mBand->LocalFinishedCoda(&p);
      }},
     {"remote_blow_coda", [](GemPlayer& p) { p.mBand->LocalBlowCoda(&p); }},
@@ -173,13 +173,13 @@ void GemPlayer::TakeRemoteResult(int streak, int score, float crowd) {
 
 void GemPlayer::OnRemoteCodaHit(int points, int lane) {
     if (lane < 0 || lane >= kNumLanes) return;
-    mCodaPoints = points;
+    mCodaPoints = RemotePoints(points);
     Mixer().FillSwing(GetTrackNum(), 0, lane, mMatcher->GetTick(), true, false);
 }
 
 void GemPlayer::OnRemoteFillHit(int lane, int fillHits, bool inCoda) {
     if (lane < 0 || lane >= kNumLanes) return;
-    mFillHits = fillHits;
+    mFillHits = std::clamp(fillHits, 0, mCrashFillReadyHits + 1); // more show nothing
     SetAutoplay(true);
     LocalShowFillHit(lane, 0, inCoda);
 }

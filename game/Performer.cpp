@@ -204,9 +204,13 @@ void Performer::SetLost() { mLost = mGameOverReported = true; }
 
 // ---- What other machines tell
 
+int Performer::RemotePoints(int points) {
+    constexpr int kMost = 10'000'000; // of a song; a band adds up those of a whole set
+    return std::clamp(points, 0, kMost);
+}
+
 void Performer::UpdateScore(int score) {
-    constexpr int kMostPoints = 100'000'000;
-    if (IsNet()) mScore = std::clamp(score, 0, kMostPoints);
+    if (IsNet()) mScore = RemotePoints(score);
 }
 
 void Performer::SetRemoteStreak(int streak) {

@@ -101,6 +101,7 @@ public:
 
 protected:
     void SendStreak();
+    static int RemotePoints(int points); // as many of those that another machine tells as there can be
 
     CrowdRating mCrowd;
     Stats mStats;

@@ -131,8 +131,7 @@ protected:
 
 TEST_F(Messages, NeverEndTheGameInTheMenus) { TryEverything(); }
 
-// Until it has been seen to hold under the sanitizers, too, it runs with --gtest_also_run_disabled_tests alone.
-TEST_F(Messages, DISABLED_NeverEndTheGameInASong) {
+TEST_F(Messages, NeverEndTheGameInASong) {
     mGame.Play("gaslight", {{"guitar"}, {"drum"}, {"vocals"}});
     mGame.UntilSongMs(3000);
     TryEverything();
