@@ -104,9 +104,10 @@ void MasterAudio::SetButtonMashingMode(int track, bool on) {
     Track(track).mButtonMashingStart = GetTime();
 }
 
+// Drums that were recorded with the band go on beside the fill: the band would fall silent with them.
 void MasterAudio::FadeOutDrums(int track) {
     Track(track).mDrumsFaded = true;
-    SetTrackFader(track, -1, mDrumFillFader, kSilent, kDrumsOutMs);
+    if (Track(track).mIsAlone) SetTrackFader(track, -1, mDrumFillFader, kSilent, kDrumsOutMs);
 }
 
 void MasterAudio::RestoreDrums(int track) {
