@@ -241,6 +241,7 @@ void MasterAudio::Jump(float ms) {
     mStream->Stop();
     mReady = false;
     mStream->Resync(ms);
+    Set(kCommon, 0); // until the conductor says who plays from here on
     UnmuteAllTracks();
     for (size_t track = 0; track < mTracks.size(); ++track) {
         mTracks[track]->SetSucceeding(true, -1, TrackData::kLongAgo);
