@@ -311,7 +311,7 @@ void GemPlayer::Hit(int, float now, int gem, bool, bool noStrum) {
     mMissesSinceHit = 0;
     SetRemoteAnnoyingMode(false);
     Export(Message("hit", note.GetSlot(), gem), true);
-    if (InCoda()) {
+    if (IsCodaGem(gem)) {
         if (!IsNet()) mBand->DealWithCodaGem(this, true, AllCodaGemsHit());
         return SendResult("send_hit");
     }
@@ -387,7 +387,7 @@ void GemPlayer::PlayDrum(int virtualSlot, int slot, float db, Symbol sound, int 
 
 void GemPlayer::Pass(int track, float now, int gem, bool currentTrack) {
     if (!currentTrack) return;
-    if (InCoda() && !IsNet() && !mMatcher->InCodaFreestyle(Gem(gem).mTick, true)) {
+    if (IsCodaGem(gem) && !IsNet() && !mMatcher->InCodaFreestyle(Gem(gem).mTick, true)) {
         ResetCodaPoints();
         mBand->DealWithCodaGem(this, false, false);
     }

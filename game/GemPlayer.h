@@ -173,6 +173,7 @@ private:
     void SetFilling(bool filling, int tick);
     void IgnoreGemsUntil(int tick);
     bool InFillNow() const;
+    bool IsCodaGem(int gem) const;
     bool IsCodaMiss() const;
     bool AllCodaGemsHit() const;
     void FinaleSwing(int slot);

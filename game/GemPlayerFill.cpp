@@ -142,6 +142,9 @@ void GemPlayer::AddCodaPoints() {
     mCodaPoints = 0;
 }
 
+// The last gem before the coda may be judged when that has begun.
+bool GemPlayer::IsCodaGem(int gem) const { return InCoda() && TheSongDB->IsInCoda(Gem(gem).mTick); }
+
 // After the coda's free section, with half a beat of grace, a wrong swing blows it.
 bool GemPlayer::IsCodaMiss() const {
     constexpr int kGraceTicks = kTicksPerBeat / 2;

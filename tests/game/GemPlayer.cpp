@@ -162,6 +162,26 @@ TEST(GemPlayer, AfterTheFreePartAWrongSwingBlowsTheBigEnding) {
     EXPECT_TRUE(blows(25.5f));
 }
 
+TEST(GemPlayer, TheBigEndingIsOpenToWhoeverMissesTheLastGemBeforeIt) {
+    for (const bool hits : {true, false}) {
+        Band band({"drum"});
+        band.Chart().Track("PART DRUMS");
+        band.Gem(18).Gem(19.9f).Gem(27);
+        for (int lane = 0; lane < 5; ++lane) band.Phrase(20, 4, 120 + lane);
+        band.Marker(20, "coda").Load();
+        GemPlayer& drums = band.Gems();
+        band.PlayTo(20.05f);
+        ASSERT_TRUE(drums.InCoda());
+        const int score = drums.GetScore();
+        if (hits) drums.Hit(0, 20.05f * kBeatMs, 1, false, false);
+        EXPECT_EQ(drums.GetScore() > score, hits);
+        band.PlayTo(23);
+        EXPECT_FALSE(drums.IsCodaBlown());
+        band.PlayTo(28);
+        EXPECT_TRUE(drums.IsCodaBlown());
+    }
+}
+
 TEST(GemPlayer, GemsUnderAPlayedFillAreIgnored) {
     Band band({"drum"});
     band.Chart().Track("PART DRUMS");
