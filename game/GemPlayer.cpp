@@ -462,8 +462,10 @@ void GemPlayer::Penalize(float now, int gem) {
 void GemPlayer::MissEnergyPhrase(int gem) {
     CommonPhraseCapturer& capturer = mBand->GetCapturer();
     capturer.HandlePhraseNote(this, GetTrackNum(), gem, false);
-    capturer.Miss(this, GetTrackNum(), mMatcher->GetTick());
+    capturer.Miss(this, GetTrackNum(), GetJudgedTick());
 }
+
+int GemPlayer::GetJudgedTick() const { return WholeTick(MsToTick(mMatcher->GetNow() + GetSyncOffset())); }
 
 // `value` tells how well the gem went: 1 for a hit, the part that was held for a sustain, 0 for a penalty.
 // Results above the meter count by the band's boost, all others by the drum lane's weight.

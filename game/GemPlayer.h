@@ -134,6 +134,7 @@ private:
     void UpdateCrowdMeter(float value, int gem);
     float DrumSlotWeight(int gem) const;
     void MissEnergyPhrase(int gem);
+    int GetJudgedTick() const; // where a swing of now belongs: delays let players answer late
     bool HandleSpecialMissScenarios(int slot, float now);
     bool CanFreestyle() const;
     bool CanFlail(float now) const;

@@ -151,10 +151,11 @@ bool GemPlayer::IsCodaMiss() const {
     const int start = TheSongDB->GetCodaStartTick();
     if (start == -1) return false;
     const FillInfo& fills = *TheSongDB->GetData().GetFillInfo(GetTrackNum());
+    const int tick = GetJudgedTick();
     FillExtent coda, next;
     if (!fills.NextFillExtents(start, coda)) return true;
-    if (fills.NextFillExtents(mMatcher->GetTick(), next) && next.mStart == coda.mStart) return false;
-    return !fills.FillAt(mMatcher->GetTick() - kGraceTicks, true);
+    if (fills.NextFillExtents(tick, next) && next.mStart == coda.mStart) return false;
+    return !fills.FillAt(tick - kGraceTicks, true);
 }
 
 bool GemPlayer::AllCodaGemsHit() const {
