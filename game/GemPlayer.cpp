@@ -150,7 +150,7 @@ void GemPlayer::Poll(float now, const SongPos& position) {
     CheckSolo(now);
     Player::Poll(now, position);
     CheckHeldNote(now);
-    SetFilling(InFillNow(), mMatcher->GetTick());
+    SetFilling(InFillNow(), GetJudgedTick());
     PollTrack();
     if (mGuitarFx) PollGuitarFx(position);
     CheckAnnoyingMode(now);

@@ -241,6 +241,21 @@ TEST(GemPlayer, WhoeverAnswersLateLosesNoPhraseToTheGemBeforeIt) {
     EXPECT_GT(band.GetPlayer(0).GetEnergy(), 0);
 }
 
+TEST(GemPlayer, WhoeverAnswersLateHasTheWholeFill) {
+    constexpr float kLateBeats = 0.3f;
+    const Calibrated late(-kLateBeats * kBeatMs);
+    Band band({"drum"});
+    band.Chart().Track("PART DRUMS");
+    AddGems(band, 4, 20);
+    for (int lane = 0; lane < 5; ++lane) band.Phrase(8, 4, 120 + lane);
+    band.Load();
+    band.Gems().EnableFills(0);
+    for (const auto& [beat, fills] : {std::pair(8.1f, false), {8.5f, true}, {12.1f, true}, {12.5f, false}}) {
+        band.PlayTo(beat);
+        EXPECT_EQ(band.Gems().InFill(), fills) << beat;
+    }
+}
+
 TEST(GemPlayer, ADrumFillDeploysWithItsCrash) {
     Band band({"drum"});
     band.Chart().Track("PART DRUMS");
