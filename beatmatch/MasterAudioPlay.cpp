@@ -104,9 +104,10 @@ void MasterAudio::SetButtonMashingMode(int track, bool on) {
     Track(track).mButtonMashingStart = GetTime();
 }
 
+// Drums that were recorded with the band go on beside the fill: the band would fall silent with them.
 void MasterAudio::FadeOutDrums(int track) {
     Track(track).mDrumsFaded = true;
-    SetTrackFader(track, -1, mDrumFillFader, kSilent, kDrumsOutMs);
+    if (Track(track).mIsAlone) SetTrackFader(track, -1, mDrumFillFader, kSilent, kDrumsOutMs);
 }
 
 void MasterAudio::RestoreDrums(int track) {
@@ -240,6 +241,7 @@ void MasterAudio::Jump(float ms) {
     mStream->Stop();
     mReady = false;
     mStream->Resync(ms);
+    Set(kCommon, 0); // until the conductor says who plays from here on
     UnmuteAllTracks();
     for (size_t track = 0; track < mTracks.size(); ++track) {
         mTracks[track]->SetSucceeding(true, -1, TrackData::kLongAgo);

@@ -48,7 +48,8 @@ public:
     bool mDrumsFaded = false;
     bool mButtonMashing = false;
     float mButtonMashingStart = 0;
-    int mCopyTrack = -1; // the track last copied from this one
+    bool mIsAlone = true; // on its channels no other part is heard
+    int mCopyTrack = -1;  // the track last copied from this one
 
 private:
     const DataArray* Entry() const { return mEntry.LiteralArray(); } // null for a track without channels
