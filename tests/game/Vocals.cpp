@@ -235,6 +235,24 @@ TEST(VocalPlayer, BeatsTheTambourine) {
     EXPECT_FALSE(player.GetStats().mTambourineFailed);
 }
 
+TEST(VocalPlayer, BeatsNoTambourineOnceSentOff) {
+    Band band({"guitar", "vocals"});
+    band.Chart().Track("PART GUITAR");
+    for (int beat = 1; beat < 24; ++beat) band.Gem(static_cast<float>(beat));
+    Sing(band, "PART VOCALS", 2, 60);
+    band.Chart().Note(Band::Tick(12), Band::Tick(20), 105);
+    for (int beat = 12; beat < 20; ++beat) band.Chart().Note(Band::Tick(beat), Band::Tick(beat) + 60, 96);
+    band.Load();
+    VocalPlayer& player = band.Vocals(1);
+    band.Autoplay({true, true});
+    band.PlayTo(14.5f);
+    const int before = player.GetScore();
+    player.Send(Message("fail"));
+    band.PlayTo(19.5f);
+    EXPECT_TRUE(player.InTambourinePhrase());
+    EXPECT_EQ(player.GetScore(), before);
+}
+
 // Or the crowd would take the next song's energy for more of the same.
 TEST(VocalPlayer, TheLastShoutOfASongIsNoEnergyThatRuns) {
     struct Crowd : VenueHost {
