@@ -59,6 +59,7 @@ protected:
 TEST_F(Drums, TheTrainerRepeatsABeatAndGoesFasterAfterCleanPasses) {
     GoTo("drum_trainer", "beat_screen");
     mVisit.Look("beats");
+    Script("{game_panel focus_lost}"); // to another window and back, before choosing
     EXPECT_GE(Script("{drum_trainer_panel get_num_beats}").Int(), 12);
     Choose("beat.lst", 2);
     mVisit.Look("beats_how");

@@ -388,7 +388,7 @@ TEST(Lesson, StaysPassedWhateverHappensInTheGoodbye) {
     hurryTo("level_outro");
     EXPECT_TRUE(IsFinished("guitar_2"));
     pupil.Pause(1);
-    pupil.Until("the last lesson", [] { return State() == "script"; });
+    EXPECT_EQ(State(), "script") << "nobody finishes the goodbye first";
     EXPECT_EQ(lesson(), "lesson_chords");
     hurryTo("level_outro");
     pupil.Pause(2);

@@ -228,6 +228,7 @@ TEST(Practice, RestsWhileThePlayerDoes) {
         student.UntilScreen("pause_screen");
         student.Frames(10);
         EXPECT_EQ(student.SongMsIn(240), 0);
+        Script("{game_panel focus_lost}"); // whoever looks into another window has paused already
         Script(std::string("{with pause_panel {next.lst set_selected ") + row + "}}");
         student.Tap(0, kConfirm);
     };
