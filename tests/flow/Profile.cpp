@@ -145,7 +145,9 @@ TEST(SavedGame, IsNotGivenUpWithoutAWord) {
         session.Frames(30);
         EXPECT_FALSE(Script("{ui_event_mgr has_active_dialog_event}").Int());
     }
-    session.GotoScreen("start_screen");
+    Script("{ui_event_mgr trigger_event disband {array (0 init 2)}}");
+    EXPECT_TRUE(closeWindow()) << "once the band is back in the menu";
+    session.Tap(0, kPadSouth);
     session.UntilScreen("start_screen");
     const FullStorage full;
     session.mExpectsNotices = true;
