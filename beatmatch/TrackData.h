@@ -39,6 +39,8 @@ public:
     void SetSucceeding(bool succeeding, int slot, float ms);
     bool GetSucceeding(int slot) const;
 
+    bool SoundsWhileMashed() const { return mButtonMashing && !mAutoOn; } // and falls silent in between
+
     AudioStyle mStyle = AudioStyle::unmute;
     UserGuid mUser; // whose beat matcher holds the track
     int mLastHitGem = -1;

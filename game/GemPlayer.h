@@ -134,6 +134,7 @@ private:
     void UpdateCrowdMeter(float value, int gem);
     float DrumSlotWeight(int gem) const;
     void MissEnergyPhrase(int gem);
+    int GetJudgedTick() const; // where a swing of now belongs: delays let players answer late
     bool HandleSpecialMissScenarios(int slot, float now);
     bool CanFreestyle() const;
     bool CanFlail(float now) const;
@@ -173,6 +174,7 @@ private:
     void SetFilling(bool filling, int tick);
     void IgnoreGemsUntil(int tick);
     bool InFillNow() const;
+    bool IsCodaGem(int gem) const;
     bool IsCodaMiss() const;
     bool AllCodaGemsHit() const;
     void FinaleSwing(int slot);

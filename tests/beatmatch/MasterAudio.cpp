@@ -101,7 +101,12 @@ TEST_F(MasterAudioTest, MutesWhatIsMissed) {
     EXPECT_EQ(mAudio->Level(kGuitar, "mute"), 0);
     mAudio->SetAutoOn(1, 1);
     mAudio->Pass(1, 2100, 1, true);
-    EXPECT_EQ(mAudio->Level(kGuitar, "mute"), 0);
+    mAudio->SetButtonMashingMode(1, true);
+    mAudio->Channels().mTime = 3000;
+    mAudio->Poll();
+    mAudio->FadeOutDrums(1);
+    EXPECT_EQ(mAudio->Level(kGuitar, "mute"), 0) << "whoever has left leaves the part to the song";
+    EXPECT_EQ(mAudio->Level(kGuitar, "drum_fill"), 0);
 }
 
 TEST_F(MasterAudioTest, MutesDrumsByTheirPads) {
