@@ -291,6 +291,30 @@ protected:
     }
 };
 
+// The first of two microphones goes, so the lead is sung into the other.
+TEST_F(MicrophoneTest, SingersTakeOverTheMicrophonesThatAreLeft) {
+    Hear(220, 30);
+    const std::string first = std::getenv("FALWEN_MIC");
+    const auto plug = [](const std::string& microphones) {
+        MicTerminate();
+        setenv("FALWEN_MIC", microphones.c_str(), 1);
+        MicInit();
+    };
+    plug(first + "," + first);
+    Play(1);
+    Band band({"vocals"});
+    Sing(band, "PART VOCALS", 3, 57);
+    band.Load();
+    PlayTo(band, 5);
+    const Singer& lead = *band.Vocals().GetSinger(0);
+    EXPECT_NE(lead.GetMic(), band.Vocals().GetSinger(1)->GetMic());
+    plug("," + first);
+    MicStart(1); // which has listened on in the meantime
+    PlayTo(band, 6);
+    EXPECT_NEAR(lead.GetFrameMicPitch(), 57, 0.1);
+    EXPECT_EQ(band.Vocals().GetSinger(1)->GetMic(), nullptr);
+}
+
 TEST_F(MicrophoneTest, AVoiceIsScored) {
     Hear(220, 30); // the A below middle C, note 57
     Band band({"vocals"});
