@@ -120,7 +120,8 @@ TEST_F(Drums, TheTrainerNeverEnds) {
     EXPECT_GT(hits, 10);
 }
 
-// Four clicks are heard, and four numbers seen, on the beats before the first note: however late either comes.
+// Four clicks are heard, and four numbers seen, on the beats before the first note: however late either
+// comes.
 TEST_F(Drums, TheTrainerCountsInOnTheBeat) {
     for (const auto& [sound, picture] : {std::pair(300.0f, 0.0f), {0.0f, 120.0f}}) {
         TheProfileMgr.SetExcessAudioLag(sound);
