@@ -211,7 +211,7 @@ TEST(Practice, IsForBassists) {
     EXPECT_EQ(TheGame->GetActivePlayer(0)->GetTrackType(), kTrackBass);
     student.Until("the metronome", [] { return TheSynth->Find<Sequence>("click_kick.cue")->IsPlaying(); });
     student.Look("practice_bass");
-    student.FinishRound();
+    EXPECT_EQ(student.FinishRound(), "") << "nobody has missed what isn't there";
     EXPECT_NEAR(TheGame->GetSongMs(), TheGameConfig->GetSectionBounds(0).end + 300, 60);
 }
 
