@@ -189,6 +189,7 @@ private:
     // Scripts and other machines
     int OnGetPercentHit() const;
     int OnGetPercentHitSlots(int lanes) const;
+    HitCount CountGemsPractice(int slot, float startMs, float endMs) const;
     float OnGetPercentHitGemsPractice(int slot, float startMs, float endMs) const;
     bool OnGetGemIsSustained(int gem) const;
     void OnRemoteHit(int streak, int score, float crowd);
