@@ -67,7 +67,11 @@ Game::Game() : mSong(TheSetlist->Song()), mSongData(std::make_unique<SongData>()
     TheGameConfig->ConfigureTracks(mSong);
     // Where nobody sings, the next duel's singers share out the microphones as the mode says.
     const int singers = TheRovuUserMgr->CountLocalSingers();
-    if (TheSynth && singers > 0) TheSynth->GetMicClientMapper()->SetNumberOfPlayers(singers);
+    if (TheSynth && singers > 0) {
+        MicClientMapper& microphones = *TheSynth->GetMicClientMapper();
+        microphones.SetNumberOfPlayers(singers);
+        microphones.RememberPreferredMicsForPlayers(); // those that were plugged in since the lobby, too
+    }
     CreateBands();
 }
 

@@ -283,36 +283,61 @@ protected:
         }
         MicrophoneScene::Hear(voice);
     }
+    // Two microphones that are there or not. One that stays has listened on in the meantime.
+    void Plug(bool first, bool second) {
+        if (mVoice.empty()) Hear(220, 30);
+        if (mVoice.empty()) mVoice = std::getenv("FALWEN_MIC");
+        MicTerminate();
+        setenv("FALWEN_MIC", ((first ? mVoice : "") + "," + (second ? mVoice : "")).c_str(), 1);
+        MicInit();
+        for (int socket : {0, 1})
+            if (TheSynth->GetMic(socket)->IsRunning()) MicStart(socket);
+        Play(1);
+    }
     void PlayTo(Band& band, float beat) {
         for (; band.mMs < beat * kBeatMs; band.mMs += 1000.0f / 60) {
             Play(1);
             band.Frame(band.mMs);
         }
     }
+
+private:
+    std::string mVoice; // its file
 };
 
 // The first of two microphones goes, so the lead is sung into the other.
 TEST_F(MicrophoneTest, SingersTakeOverTheMicrophonesThatAreLeft) {
-    Hear(220, 30);
-    const std::string first = std::getenv("FALWEN_MIC");
-    const auto plug = [](const std::string& microphones) {
-        MicTerminate();
-        setenv("FALWEN_MIC", microphones.c_str(), 1);
-        MicInit();
-    };
-    plug(first + "," + first);
-    Play(1);
+    Plug(1, 1);
     Band band({"vocals"});
     Sing(band, "PART VOCALS", 3, 57);
     band.Load();
     PlayTo(band, 5);
     const Singer& lead = *band.Vocals().GetSinger(0);
     EXPECT_NE(lead.GetMic(), band.Vocals().GetSinger(1)->GetMic());
-    plug("," + first);
-    MicStart(1); // which has listened on in the meantime
+    Plug(0, 1);
     PlayTo(band, 6);
     EXPECT_NEAR(lead.GetFrameMicPitch(), 57, 0.1);
     EXPECT_EQ(band.Vocals().GetSinger(1)->GetMic(), nullptr);
+}
+
+TEST_F(MicrophoneTest, DuellistsKeepTheirOwn) {
+    Plug(1, 1);
+    Band band({"vocals", "vocals"}, "h2h_score_duel_local");
+    Sing(band, "PART VOCALS", 3, 57);
+    band.Load();
+    PlayTo(band, 1);
+    const auto owned = [&] {
+        return std::pair(band.Vocals(0).GetSinger(0)->GetMic(), band.Vocals(1).GetSinger(0)->GetMic());
+    };
+    const auto before = owned();
+    EXPECT_NE(before.first, before.second);
+    Plug(0, 1);
+    PlayTo(band, 2);
+    EXPECT_EQ(owned().first, nullptr);
+    EXPECT_EQ(owned().second, before.second);
+    Plug(1, 1);
+    PlayTo(band, 3);
+    EXPECT_EQ(owned(), before);
 }
 
 TEST_F(MicrophoneTest, AVoiceIsScored) {
