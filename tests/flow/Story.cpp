@@ -427,6 +427,7 @@ TEST(Story, LeadsABandWithASingerPastASongWithoutWords) {
         tour.Tap(0, kConfirm);
         tour.TakePart();
         tour.PlaySet(1);
+        EXPECT_EQ(tour.LastShot(), Save().IsChapterCompleted(chapter) ? "outro_venue" : "win") << next->Str();
         tour.Look("story_set_sung_" + std::to_string(songs));
         tour.Tap(0, kConfirm);
         tour.PassWords(Save().IsChapterCompleted(chapter) ? "story_screen" : "chapter_song_screen");
