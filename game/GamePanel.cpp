@@ -27,13 +27,13 @@ const Messages<GamePanel> GamePanel::kMessages = {
 const Properties<GamePanel> GamePanel::kProperties = {};
 
 GamePanel::GamePanel() {
-    TheGamePanel = this;
+    if (!TheGamePanel) TheGamePanel = this;
     if (MsgSource* session = TheSession->GetSource()) session->AddSink(this, "game_ended");
 }
 
 GamePanel::~GamePanel() {
     GamePanel::Unload();
-    TheGamePanel = nullptr;
+    if (TheGamePanel == this) TheGamePanel = nullptr;
 }
 
 Yrn::Object* GamePanel::UserFromSlot(int slot) const { return TheRovuUserMgr->GetUserFromSlot(slot); }

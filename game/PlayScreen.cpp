@@ -13,10 +13,17 @@
 
 #include <algorithm>
 
-PlayScreen::PlayScreen() { ThePlayScreen.Provide(this); }
+// The one that songs are played on: the first. A script may make others.
+static PlayScreen* sInForce = nullptr;
+
+PlayScreen::PlayScreen() {
+    if (!sInForce) ThePlayScreen.Provide(sInForce = this);
+}
 
 PlayScreen::~PlayScreen() {
     UnloadSong();
+    if (sInForce != this) return;
+    sInForce = nullptr;
     ThePlayScreen.Provide(nullptr);
 }
 

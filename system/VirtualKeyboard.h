@@ -37,6 +37,7 @@ public:
     // a VirtualKeyboardResultMsg in the end. False when the keyboard or the HOME menu is shown already.
     bool ShowKeyboard(const char* title, const char* text, int maxLength, Yrn::Object* receiver);
     bool IsShown() const { return mPicture != nullptr; }
+    void Cancel() { Close(false); } // while it is shown
 
 private:
     void OnPress(JoypadButton button);

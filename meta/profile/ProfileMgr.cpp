@@ -392,15 +392,15 @@ void ProfileMgr::SetUsername(const String& name) {
     mDirty = true;
 }
 
-// A band has a set for each place. Two who play the same instrument, against each other or one after the
-// other in lessons, have a set for each of them.
+// A band has a set for each place, which is an instrument's. Where any instrument may sit anywhere, it has the
+// same set as there; two who play the same one have a set each.
 GameplayOptions* ProfileMgr::GetGameplayOptionsFromUser(const LocalRovuUser* user) {
     if (!user || !user->IsParticipating()) return nullptr;
     static constexpr int kSetOfSlot[] = {0, 2, 4, 1};
     static constexpr int kFirstSetOf[] = {2, 0, 4}; // drums, guitar, vocals
+    const auto inMode = [](const char* mode) { return TheGameMode && TheGameMode->InMode(mode); };
     const bool byInstrument =
-        TheGameMode && (TheGameMode->InMode("h2h") || TheGameMode->InMode("drum_trainer") ||
-                        TheGameMode->InMode("tutorial"));
+        inMode("h2h") || inMode("practice") || inMode("drum_trainer") || inMode("tutorial");
     if (!byInstrument) return &mSets[kSetOfSlot[user->GetSlot()]];
     const ControllerType type = user->GetControllerType();
     return type == kControllerNone ? nullptr : &mSets[kFirstSetOf[type] + user->GetSlot() % 2];

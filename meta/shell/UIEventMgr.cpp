@@ -9,6 +9,8 @@
 #include "ui/UI.h"
 #include "ui/UIScreen.h"
 
+#include <algorithm>
+
 UIEventMgr* TheUIEventMgr = nullptr;
 
 const Messages<UIEventMgr> UIEventMgr::kMessages = {
@@ -113,6 +115,11 @@ void UIEventMgr::DismissIfThere() {
 
 Symbol UIEventMgr::CurrentEvent() const {
     return mEvents.empty() ? Symbol() : mEvents.front().mDefinition->ForceSym(0);
+}
+
+bool UIEventMgr::HasEvent(Symbol name) const {
+    return std::ranges::any_of(
+        mEvents, [name](const RovuEvent& event) { return event.mDefinition->ForceSym(0) == name; });
 }
 
 static Symbol NameOf(const UIScreen* screen) { return screen ? Symbol(screen->Name()) : Symbol(); }

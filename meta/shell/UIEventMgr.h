@@ -29,6 +29,7 @@ public:
     bool HasActiveDialogEvent() const { return !mEvents.empty() && mEvents.front().mType == kDialog; }
     bool HasActiveTransitionEvent() const { return !mEvents.empty() && mEvents.front().mType == kTransition; }
     Symbol CurrentEvent() const; // empty for none
+    bool HasEvent(Symbol name) const; // it is the current one, or waits for its turn
     bool IsTransitionEventStarted() const;
     bool IsTransitionEventFinished() const;
     // While a transition event runs, only its own screens may be gone to.

@@ -17,19 +17,28 @@
 #include "meta/story/Story.h"
 #include "meta/story/TitleManager.h"
 #include "system/PlatformMgr.h"
+#include "system/VirtualKeyboard.h"
 
 static std::unique_ptr<Story> sStory;
 
+// They lie over everything, also over a question.
+static void CloseSystemScreens() {
+    if (ThePlatformMgr.IsHomeMenuShown()) ThePlatformMgr.GetHomeMenu().Toggle();
+    if (TheVirtualKeyboard.IsShown()) TheVirtualKeyboard.Cancel();
+}
+
 // Whoever closes the window keeps what they have earned since the last save, such as the song just played.
-// Where nothing is saved any more they are asked first; who closes it again has answered.
+// Where nothing is saved any more they are asked first, while a band breaks up as soon as it is back in the menu;
+// who closes it again has answered.
 static bool MayQuit() {
     constexpr char kQuestion[] = "quit_game";
     auto* const screen = ObjectDir::sMainDir->TryFind<SaveScreen>("save_screen");
     if (screen && !screen->WouldLoseByQuitting()) screen->SaveUnseen();
-    if (!screen || !screen->WouldLoseByQuitting() || TheUIEventMgr->CurrentEvent() == kQuestion) return true;
+    if (!screen || !screen->WouldLoseByQuitting() || TheUIEventMgr->HasEvent(kQuestion)) return true;
+    CloseSystemScreens();
     ThePlatformMgr.Export(FocusLostMsg(), false); // a song waits for the answer
     TheUIEventMgr->TriggerEvent(kQuestion);
-    return TheUIEventMgr->CurrentEvent() != kQuestion;
+    return !TheUIEventMgr->HasEvent(kQuestion);
 }
 
 void SongSelectInit() {

@@ -106,6 +106,7 @@ static LocalRovuUser* LastToPress() {
 
 void MatchmakingScreen::Enter(UIScreen* from) {
     MakeSlots();
+    GiveBackInstruments();
     if (TheNetSession->NumUsers() == 0) mKnownPads = ConnectedPads(); // else some came while the band was away
     mHost = LastToPress();
     TheNetSession->AddSink(this);
@@ -257,7 +258,7 @@ bool MatchmakingScreen::CanSomebodyChooseInstrument() const {
 }
 
 // Whoever holds a keyboard or a plain controller says with up and down what it is to be, before joining.
-bool MatchmakingScreen::ChooseInstrument(const LocalRovuUser* user, JoypadAction action) const {
+bool MatchmakingScreen::ChooseInstrument(const LocalRovuUser* user, JoypadAction action) {
     const int step = action == kActionDown ? 1 : action == kActionUp ? -1 : 0;
     if (step == 0 || !MayChooseInstrument(user)) return false;
     const int count = static_cast<int>(std::size(kOrder));
@@ -266,6 +267,7 @@ bool MatchmakingScreen::ChooseInstrument(const LocalRovuUser* user, JoypadAction
         next = (next + count + step) % count;
         if (!HasPlaceFor(kOrder[next])) continue;
         user->TakeInstrument(kOrder[next]);
+        mOwnInstruments.erase(user);
         break;
     }
     return true;
@@ -404,8 +406,25 @@ void MatchmakingScreen::AutoJoinProcessNext() {
     }
 }
 
+// A duel and the drum trainer have no choice of instruments: whoever gets another one there has their own again
+// in the next band.
+void MatchmakingScreen::GiveInstrument(const LocalRovuUser* user, ControllerType instrument) {
+    if (mSlots.size() < RovuUserMgr::kNumSlots)
+        mOwnInstruments.try_emplace(user, user->ConnectedControllerType());
+    user->TakeInstrument(instrument);
+}
+
+void MatchmakingScreen::GiveBackInstruments() {
+    std::erase_if(mOwnInstruments, [this](const auto& own) {
+        const auto& [user, instrument] = own;
+        const bool fits = HasPlaceFor(instrument) && MayChooseInstrument(user);
+        if (fits) user->TakeInstrument(instrument);
+        return fits;
+    });
+}
+
 // The first to join a duel decides its instrument for both. Whoever waits there has chosen theirs already.
-bool MatchmakingScreen::TakeHostsInstrument(const LocalRovuUser* user) const {
+bool MatchmakingScreen::TakeHostsInstrument(const LocalRovuUser* user) {
     if (!TheGameMode->InMode("h2h") || !mHost || mHost == user || TheRovuUserMgr->GetNumParticipants() > 0)
         return false;
     const ControllerType instrument = mHost->ConnectedControllerType();
@@ -413,7 +432,7 @@ bool MatchmakingScreen::TakeHostsInstrument(const LocalRovuUser* user) const {
     if (lacksMic || instrument == kControllerNone || instrument == user->ConnectedControllerType() ||
         !MayChooseInstrument(user))
         return false;
-    user->TakeInstrument(instrument);
+    GiveInstrument(user, instrument);
     return true;
 }
 
@@ -432,14 +451,14 @@ void MatchmakingScreen::TakeFittingInstruments() {
 }
 
 // From the next frame on
-bool MatchmakingScreen::TakeOpenInstrument(const LocalRovuUser* user) const {
+bool MatchmakingScreen::TakeOpenInstrument(const LocalRovuUser* user) {
     if (!MayChooseInstrument(user)) return false;
     const MatchmakingSlot* const kept = mHost == user ? nullptr : KeptPlace();
     for (const MatchmakingSlot* place : PlacesFor(user)) {
         const ControllerType instrument = place->GetInstrument();
         if (place == kept || instrument == kControllerNone || instrument == user->ConnectedControllerType())
             continue;
-        user->TakeInstrument(instrument);
+        GiveInstrument(user, instrument);
         return true;
     }
     return false;

@@ -13,6 +13,7 @@
 #include "net/screens/PlayerPanels.h"
 
 #include <deque>
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -57,7 +58,7 @@ private:
     DataNode OnNetComponentMsg(Args args);
     JoypadAction ActionFor(JoypadButton button, const RovuUser* user) const;
     bool HasPlaceFor(ControllerType instrument) const;
-    bool ChooseInstrument(const LocalRovuUser* user, JoypadAction action) const;
+    bool ChooseInstrument(const LocalRovuUser* user, JoypadAction action);
     bool CanSomebodyChooseInstrument() const;
     std::vector<const MatchmakingSlot*> PlacesFor(const LocalRovuUser* user) const;
     DataNode JoiningKeys() const;
@@ -66,10 +67,12 @@ private:
     DataNode OnConnection();
     void NoticeNewPads();
     void AutoJoinProcessNext();
-    bool TakeHostsInstrument(const LocalRovuUser* user) const;
+    void GiveInstrument(const LocalRovuUser* user, ControllerType instrument);
+    void GiveBackInstruments();
+    bool TakeHostsInstrument(const LocalRovuUser* user);
     const MatchmakingSlot* KeptPlace() const;
     void TakeFittingInstruments();
-    bool TakeOpenInstrument(const LocalRovuUser* user) const;
+    bool TakeOpenInstrument(const LocalRovuUser* user);
     DataNode OnAddLocalUserResult(Args args);
     DataNode OnTransitionComplete();
     DataNode OnSessionBusy();
@@ -89,6 +92,8 @@ private:
     Slots mSlots;
     LockStepMgr mLock{"mm_screen_lock", this};
     const LocalRovuUser* mHost = nullptr; // who led the way here; each pad keeps its user
+    // What players had before they came where all play the same
+    std::map<const LocalRovuUser*, ControllerType> mOwnInstruments;
     std::vector<int> mKnownPads; // connected when last looked: another instrument at one is no newcomer
     std::deque<int> mAutoJoinPads;
     int mAutoJoinSlot = kNoSlot; // the one that a user is being added to

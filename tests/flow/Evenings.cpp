@@ -258,13 +258,15 @@ private:
         return screen == "duel_results_screen" ? "duel_results_panel" : nullptr;
     }
 
+    // The others may lead away from there at any time.
     void ChooseToLeave(const char* panel) {
         const char* const kRow = "{with %s {next.lst selected_sym}}";
+        const auto isThere = [&] { return Script(MakeString("{%s is_up}", panel)).Int() != 0; };
         const auto leaves = [&] {
             return !std::strncmp(Script(MakeString(kRow, panel)).ForceSym().Str(), "leave", 5);
         };
-        for (int row = 0; row < 4 && !leaves(); ++row) Tap(kPadDown);
-        Tap(kPadSouth);
+        for (int row = 0; row < 4 && isThere() && !leaves(); ++row) Tap(kPadDown);
+        if (isThere()) Tap(kPadSouth);
     }
 
     Evening& mEvening;

@@ -5,6 +5,7 @@
 #include "core/MakeString.h"
 #include "core/MemStream.h"
 #include "game/Game.h"
+#include "game/GameMode.h"
 #include "game/Player.h"
 #include "game/SongDB.h"
 #include "hud/GemTrackDir.h"
@@ -110,6 +111,21 @@ TEST(Options, AreMetInTheNextSong) {
         EXPECT_TRUE(option.mEffect(PlayASong(visit), usual));
         Choose(visit, option.mScreen, option.mRow, option.mWay == kPadLeft ? kPadRight : kPadLeft,
                option.mSteps);
+    }
+}
+
+// In a band the drums have the second place, and whoever practises has the first.
+TEST(Options, OfADrummerAreNobodyElsesWhereverTheyPlay) {
+    MenuVisit visit;
+    visit.StartBand({{"guitar"}, {"drum"}});
+    UserAt(1).GetGameplayOptions()->SetLefty(true);
+    for (const char* mode : {"practice", "h2h_turns_local", "drum_trainer"}) {
+        TheGameMode->SetMode(mode);
+        for (const char* part : {"guitar", "drum"}) {
+            visit.StartBand({{part}});
+            EXPECT_EQ(UserAt(0).GetGameplayOptions()->GetLefty(), Symbol(part) == "drum")
+                << part << " in " << mode;
+        }
     }
 }
 

@@ -136,7 +136,11 @@ TEST(SavedGame, IsNotGivenUpWithoutAWord) {
     TheProfileMgr.GetProfile()->SetSaveState(kSaveStateNoAutosave);
     Script("{profile_mgr set_music_volume 3}");
     for (int time = 0; time < 2; ++time) {
+        if (time == 1) PadsPressHome();
+        session.Frames();
+        EXPECT_EQ(ThePlatformMgr.IsSystemScreenShown(), time == 1);
         EXPECT_TRUE(closeWindow());
+        EXPECT_FALSE(ThePlatformMgr.IsSystemScreenShown()) << "it would hide the question";
         EXPECT_EQ(session.Screen(), "pause_screen");
         EXPECT_TRUE(
             Shown("event_dialog_panel", {"note.lbl"}).starts_with("Some of your progress is not saved"));
@@ -145,7 +149,9 @@ TEST(SavedGame, IsNotGivenUpWithoutAWord) {
         session.Frames(30);
         EXPECT_FALSE(Script("{ui_event_mgr has_active_dialog_event}").Int());
     }
-    session.GotoScreen("start_screen");
+    Script("{ui_event_mgr trigger_event disband {array (0 init 2)}}");
+    EXPECT_TRUE(closeWindow()) << "once the band is back in the menu";
+    session.Tap(0, kPadSouth);
     session.UntilScreen("start_screen");
     const FullStorage full;
     session.mExpectsNotices = true;

@@ -564,6 +564,24 @@ TEST(WayIn, PlacesAreForWhoeverHoldsTheirInstrument) {
     visit.UntilScreen("start_screen");
 }
 
+// The drum trainer has drums alone, and a gamepad or a keyboard can be any instrument.
+TEST(WayIn, ALookAtTheDrumTrainerLeavesAGuitaristTheGuitar) {
+    MenuVisit visit;
+    visit.Plug(PadKind::Guitar, PadSource::Controller);
+    const auto lookInto = [&](const char* mode) {
+        Script("{gamemode set_mode " + std::string(mode) + "}");
+        visit.GotoScreen("matchmaking_screen");
+        visit.UntilScreen("matchmaking_screen");
+        visit.Frames(3);
+        const PadKind kind = PadsKind(0);
+        visit.GotoScreen("start_screen");
+        visit.UntilScreen("start_screen");
+        return kind;
+    };
+    EXPECT_EQ(lookInto("drum_trainer"), PadKind::Drums);
+    EXPECT_EQ(lookInto("qp_coop"), PadKind::Guitar);
+}
+
 TEST(WayIn, ABandThatGoesOnSearchesForNobodyAnyMore) {
     MenuVisit visit;
     visit.Plug(PadKind::Guitar, PadSource::Instrument);
