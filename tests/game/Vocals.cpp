@@ -285,8 +285,10 @@ protected:
     }
     // Two microphones that are there or not. One that stays has listened on in the meantime.
     void Plug(bool first, bool second) {
-        if (mVoice.empty()) Hear(220, 30);
-        if (mVoice.empty()) mVoice = std::getenv("FALWEN_MIC");
+        if (mVoice.empty()) {
+            Hear(220, 30);
+            mVoice = std::getenv("FALWEN_MIC");
+        }
         MicTerminate();
         setenv("FALWEN_MIC", ((first ? mVoice : "") + "," + (second ? mVoice : "")).c_str(), 1);
         MicInit();
