@@ -11,7 +11,7 @@ bool JoypadTrackWatcherImpl::Swing(int slot, bool, bool) {
     if (mState.mSustainedGem != -1) KillSustain(mState.mSustainedGem);
     const float now = mParent->GetNow();
     const int gem = ClosestUnplayedGem(now);
-    if (mChord.mGem == gem) {
+    if (mChord.mGem == gem || IsMissingInChord(slot)) {
         TryToCompleteChord(now, slot);
         return false;
     }
@@ -26,6 +26,11 @@ bool JoypadTrackWatcherImpl::Swing(int slot, bool, bool) {
     else
         mChord = {gem, SlotBit(slot), slot, now + kChordMs};
     return true;
+}
+
+// In a fast passage, the next gem may be nearer before the chord is whole.
+bool JoypadTrackWatcherImpl::IsMissingInChord(int slot) const {
+    return mChord.mGem != -1 && HasSlot(Gem(mChord.mGem).mSlots & ~mChord.mPressed, slot);
 }
 
 void JoypadTrackWatcherImpl::TryToCompleteChord(float now, int slot) {

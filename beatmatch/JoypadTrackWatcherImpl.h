@@ -25,6 +25,7 @@ private:
     void JumpHook(float) override { mChord = {}; }
     bool GemCanBePassed(int gem) const override { return gem != mChord.mGem; }
     void HitGemHook(float, int, bool) override { mChord = {}; }
+    bool IsMissingInChord(int slot) const;
     void TryToCompleteChord(float now, int slot);
     void MissChord(float now, int slot, int gem);
 

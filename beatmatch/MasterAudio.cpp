@@ -194,11 +194,11 @@ void MasterAudio::SetupTracks(const DataArray* song, const PlayerTrackConfigList
         done.push_back(instrument);
     }
     for (const auto& [channel, owner] : owners)
-        if (!Contains(done, owner)) SetupBackgroundChannel(channel, {});
+        if (!Contains(done, owner.mPart)) SetupBackgroundChannel(channel, {});
 }
 
-// Parts that were recorded together share their channels. The first of them that somebody plays on an instrument
-// has those; otherwise nobody does, since what holds more than the voice guides no singer.
+// Parts that were recorded together share their channels. The first of them that somebody plays on an
+// instrument has those; otherwise nobody does, since what holds more than the voice guides no singer.
 MasterAudio::ChannelOwners MasterAudio::FindOwners(const DataArray& entries,
                                                    const PlayerTrackConfigList* config) const {
     ChannelOwners owners;
@@ -207,9 +207,12 @@ MasterAudio::ChannelOwners MasterAudio::FindOwners(const DataArray& entries,
         std::vector<int> channels;
         CollectIntegers(entry, channels);
         for (int channel : channels) {
-            const auto [place, first] = owners.try_emplace(channel, instrument);
-            if (first || place->second == instrument || IsPlayedOnInstrument(place->second, config)) continue;
-            place->second = IsPlayedOnInstrument(instrument, config) ? instrument : Symbol();
+            const auto [place, first] = owners.try_emplace(channel, ChannelOwner{instrument});
+            ChannelOwner& owner = place->second;
+            if (first || owner.mPart == instrument) continue;
+            owner.mIsAlone = false;
+            if (IsPlayedOnInstrument(owner.mPart, config)) continue;
+            owner.mPart = IsPlayedOnInstrument(instrument, config) ? instrument : Symbol();
         }
     }
     return owners;
@@ -235,7 +238,9 @@ void MasterAudio::SetupTrack(int track, DataArray* entry, const DataArray* metho
     std::vector<int> channels;
     CollectIntegers(entry->Node(1), channels);
     for (int channel : channels) {
-        if (owners.at(channel) != instrument) continue;
+        const ChannelOwner& owner = owners.at(channel);
+        mTracks.back()->mIsAlone &= owner.mIsAlone;
+        if (owner.mPart != instrument) continue;
         if (info.mPlayed)
             SetupTrackChannel(channel, player ? player->mSlot : 0, info);
         else
@@ -322,6 +327,7 @@ void MasterAudio::CopyTrack(int source, int playerSlot) {
         const DataArrayPtr entry(Symbol(), DataNode::Adopt(copies));
         mTracks.push_back(std::make_unique<TrackData>(mSubmixes.get(), entry, original.mStyle,
                                                       mSongData->GetTrackInfo(source).mDrumStyle));
+        mTracks.back()->mIsAlone = original.mIsAlone;
     }
     for (int channel : channels) SetupTrackChannel(channel, playerSlot, {});
 }

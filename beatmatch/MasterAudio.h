@@ -151,7 +151,11 @@ private:
         bool mVocals = false;
     };
 
-    using ChannelOwners = std::map<int, Symbol>; // the part that each channel of the song's tracks is set up for
+    struct ChannelOwner {
+        Symbol mPart;         // that the channel is set up for
+        bool mIsAlone = true; // no other part is heard on it
+    };
+    using ChannelOwners = std::map<int, ChannelOwner>; // of all channels of the song's tracks
 
     void ReadConfig(const DataArray* config, int participants);
     bool FitsTogether(const DataArray* song) const;

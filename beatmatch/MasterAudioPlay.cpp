@@ -96,7 +96,8 @@ void MasterAudio::SetNonmutable(int track) {
 
 void MasterAudio::SetAutoOn(int track, int on) {
     Track(track).mAutoOn = on != 0;
-    if (on != 0) SetTrackFader(track, -1, mMuteFader, 0, 0);
+    if (on == 0) return;
+    for (const Symbol fader : {mMuteFader, mDrumFillFader}) SetTrackFader(track, -1, fader, 0, 0);
 }
 
 void MasterAudio::SetButtonMashingMode(int track, bool on) {
@@ -104,9 +105,11 @@ void MasterAudio::SetButtonMashingMode(int track, bool on) {
     Track(track).mButtonMashingStart = GetTime();
 }
 
+// Drums that were recorded with the band go on beside the fill: the band would fall silent with them.
 void MasterAudio::FadeOutDrums(int track) {
-    Track(track).mDrumsFaded = true;
-    SetTrackFader(track, -1, mDrumFillFader, kSilent, kDrumsOutMs);
+    TrackData& data = Track(track);
+    data.mDrumsFaded = true;
+    if (data.mIsAlone && !data.mAutoOn) SetTrackFader(track, -1, mDrumFillFader, kSilent, kDrumsOutMs);
 }
 
 void MasterAudio::RestoreDrums(int track) {
@@ -172,7 +175,7 @@ void MasterAudio::ReleaseGem(int track, float now, int gem, float remaining) {
 
 void MasterAudio::FillSwing(int track, int, int, int, bool onGem, bool) {
     TrackData& data = Track(track);
-    if (!data.mButtonMashing) return;
+    if (!data.SoundsWhileMashed()) return;
     if (onGem) {
         data.mButtonMashingStart = GetTime();
         SetTrackFader(track, -1, mMuteFader, 0, kMashingUnmuteMs);
@@ -240,6 +243,7 @@ void MasterAudio::Jump(float ms) {
     mStream->Stop();
     mReady = false;
     mStream->Resync(ms);
+    Set(kCommon, 0); // until the conductor says who plays from here on
     UnmuteAllTracks();
     for (size_t track = 0; track < mTracks.size(); ++track) {
         mTracks[track]->SetSucceeding(true, -1, TrackData::kLongAgo);
@@ -254,7 +258,7 @@ void MasterAudio::Poll() {
     for (auto& channel : mChannels) channel->Poll();
     for (size_t track = 0; track < mTracks.size(); ++track) {
         TrackData& data = *mTracks[track];
-        if (!data.mButtonMashing || data.mButtonMashingStart + kMashingMs >= GetTime()) continue;
+        if (!data.SoundsWhileMashed() || data.mButtonMashingStart + kMashingMs >= GetTime()) continue;
         SetTrackFader(static_cast<int>(track), -1, mMuteFader, kSilent, kMashingMs);
         data.mButtonMashingStart = kFading;
     }

@@ -39,6 +39,8 @@ public:
     void SetSucceeding(bool succeeding, int slot, float ms);
     bool GetSucceeding(int slot) const;
 
+    bool SoundsWhileMashed() const { return mButtonMashing && !mAutoOn; } // and falls silent in between
+
     AudioStyle mStyle = AudioStyle::unmute;
     UserGuid mUser; // whose beat matcher holds the track
     int mLastHitGem = -1;
@@ -48,7 +50,8 @@ public:
     bool mDrumsFaded = false;
     bool mButtonMashing = false;
     float mButtonMashingStart = 0;
-    int mCopyTrack = -1; // the track last copied from this one
+    bool mIsAlone = true; // on its channels no other part is heard
+    int mCopyTrack = -1;  // the track last copied from this one
 
 private:
     const DataArray* Entry() const { return mEntry.LiteralArray(); } // null for a track without channels

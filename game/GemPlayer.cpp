@@ -311,7 +311,7 @@ void GemPlayer::Hit(int, float now, int gem, bool, bool noStrum) {
     mMissesSinceHit = 0;
     SetRemoteAnnoyingMode(false);
     Export(Message("hit", note.GetSlot(), gem), true);
-    if (InCoda()) {
+    if (IsCodaGem(gem)) {
         if (!IsNet()) mBand->DealWithCodaGem(this, true, AllCodaGemsHit());
         return SendResult("send_hit");
     }
@@ -387,7 +387,7 @@ void GemPlayer::PlayDrum(int virtualSlot, int slot, float db, Symbol sound, int 
 
 void GemPlayer::Pass(int track, float now, int gem, bool currentTrack) {
     if (!currentTrack) return;
-    if (InCoda() && !IsNet() && !mMatcher->InCodaFreestyle(Gem(gem).mTick, true)) {
+    if (IsCodaGem(gem) && !IsNet() && !mMatcher->InCodaFreestyle(Gem(gem).mTick, true)) {
         ResetCodaPoints();
         mBand->DealWithCodaGem(this, false, false);
     }
@@ -462,8 +462,10 @@ void GemPlayer::Penalize(float now, int gem) {
 void GemPlayer::MissEnergyPhrase(int gem) {
     CommonPhraseCapturer& capturer = mBand->GetCapturer();
     capturer.HandlePhraseNote(this, GetTrackNum(), gem, false);
-    capturer.Miss(this, GetTrackNum(), mMatcher->GetTick());
+    capturer.Miss(this, GetTrackNum(), GetJudgedTick());
 }
+
+int GemPlayer::GetJudgedTick() const { return WholeTick(MsToTick(mMatcher->GetNow() + GetSyncOffset())); }
 
 // `value` tells how well the gem went: 1 for a hit, the part that was held for a sustain, 0 for a penalty.
 // Results above the meter count by the band's boost, all others by the drum lane's weight.

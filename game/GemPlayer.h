@@ -134,6 +134,7 @@ private:
     void UpdateCrowdMeter(float value, int gem);
     float DrumSlotWeight(int gem) const;
     void MissEnergyPhrase(int gem);
+    int GetJudgedTick() const; // where a swing of now belongs: delays let players answer late
     bool HandleSpecialMissScenarios(int slot, float now);
     bool CanFreestyle() const;
     bool CanFlail(float now) const;
@@ -173,6 +174,7 @@ private:
     void SetFilling(bool filling, int tick);
     void IgnoreGemsUntil(int tick);
     bool InFillNow() const;
+    bool IsCodaGem(int gem) const;
     bool IsCodaMiss() const;
     bool AllCodaGemsHit() const;
     void FinaleSwing(int slot);
@@ -187,6 +189,7 @@ private:
     // Scripts and other machines
     int OnGetPercentHit() const;
     int OnGetPercentHitSlots(int lanes) const;
+    HitCount CountGemsPractice(int slot, float startMs, float endMs) const;
     float OnGetPercentHitGemsPractice(int slot, float startMs, float endMs) const;
     bool OnGetGemIsSustained(int gem) const;
     void OnRemoteHit(int streak, int score, float crowd);

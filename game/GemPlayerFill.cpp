@@ -142,16 +142,20 @@ void GemPlayer::AddCodaPoints() {
     mCodaPoints = 0;
 }
 
+// The last gem before the coda may be judged when that has begun.
+bool GemPlayer::IsCodaGem(int gem) const { return InCoda() && TheSongDB->IsInCoda(Gem(gem).mTick); }
+
 // After the coda's free section, with half a beat of grace, a wrong swing blows it.
 bool GemPlayer::IsCodaMiss() const {
     constexpr int kGraceTicks = kTicksPerBeat / 2;
     const int start = TheSongDB->GetCodaStartTick();
     if (start == -1) return false;
     const FillInfo& fills = *TheSongDB->GetData().GetFillInfo(GetTrackNum());
+    const int tick = GetJudgedTick();
     FillExtent coda, next;
     if (!fills.NextFillExtents(start, coda)) return true;
-    if (fills.NextFillExtents(mMatcher->GetTick(), next) && next.mStart == coda.mStart) return false;
-    return !fills.FillAt(mMatcher->GetTick() - kGraceTicks, true);
+    if (fills.NextFillExtents(tick, next) && next.mStart == coda.mStart) return false;
+    return !fills.FillAt(tick - kGraceTicks, true);
 }
 
 bool GemPlayer::AllCodaGemsHit() const {

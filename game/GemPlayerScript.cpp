@@ -16,6 +16,10 @@ const Messages<GemPlayer> GemPlayer::kMessages = {
     {"percent_hit", &GemPlayer::OnGetPercentHit},
     {"percent_hit_gems", &GemPlayer::OnGetPercentHitSlots},
     {"percent_hit_gems_practice", &GemPlayer::OnGetPercentHitGemsPractice},
+    {"num_gems_practice", // that count there
+     [](GemPlayer& p, Args args) {
+         return p.CountGemsPractice(args.Int(0), args.Float(1), args.Float(2)).mAll;
+     }},
     {"get_notes_hit_fraction", &GemPlayer::GetNotesHitFraction},
     {"get_gem_count", &GemPlayer::GetNumNotes},
     {"get_gem_result", [](GemPlayer& p, Args args) { return p.mGems.GetHit(args.Int(0)); }},
@@ -111,17 +115,22 @@ int GemPlayer::OnGetPercentHitSlots(int lanes) const {
 }
 
 // Whatever lies under a fill that was played freely counts neither way.
-float GemPlayer::OnGetPercentHitGemsPractice(int slot, float startMs, float endMs) const {
-    int hit = 0, all = 0;
+Player::HitCount GemPlayer::CountGemsPractice(int slot, float startMs, float endMs) const {
+    HitCount count;
     for (int gem = 0; gem < GetNumNotes(); ++gem) {
         const GameGem& note = Gem(gem);
         const float end = note.mMs + (note.mIgnoreDuration ? 0.0f : static_cast<float>(note.mDurationMs));
         if (!note.PlayableBy(slot) || note.mMs < startMs || end >= endMs) continue;
         if (mGems.GetIgnored(gem) && !mGems.GetHit(gem)) continue;
-        ++all;
-        hit += mGems.GetHit(gem);
+        ++count.mAll;
+        count.mHit += mGems.GetHit(gem);
     }
-    return all ? 100 * static_cast<float>(hit) / static_cast<float>(all) : 0;
+    return count;
+}
+
+float GemPlayer::OnGetPercentHitGemsPractice(int slot, float startMs, float endMs) const {
+    const HitCount count = CountGemsPractice(slot, startMs, endMs);
+    return count.mAll ? 100 * static_cast<float>(count.mHit) / static_cast<float>(count.mAll) : 0;
 }
 
 bool GemPlayer::OnGetGemIsSustained(int gem) const {

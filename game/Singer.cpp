@@ -61,12 +61,20 @@ void Singer::ClearScoreHistories() {
 // ---- The microphone
 
 // In a contest the singers of this machine have a microphone each, in the order of their slots.
-void Singer::RefreshMic() {
-    if (!TheSynth || !TheSession->HasUser(mPlayer.GetUser()) || mPlayer.IsNet()) return;
+int Singer::FindMic() const {
+    if (!TheSynth || !TheSession->HasUser(mPlayer.GetUser()) || mPlayer.IsNet()) return mMic;
     const MicClientMapper& mapper = *TheSynth->GetMicClientMapper();
-    const int mic = TheGameMode->InMode("h2h")
-                        ? mapper.GetMicIDForPlayerID(TheRovuUserMgr->CountLocalSingers(mPlayer.GetSlot()))
-                        : mapper.GetMicIDForClientID({mIndex});
+    return TheGameMode->InMode("h2h")
+               ? mapper.GetMicIDForPlayerID(TheRovuUserMgr->CountLocalSingers(mPlayer.GetSlot()))
+               : mapper.GetMicIDForClientID({mIndex});
+}
+
+void Singer::LeaveMic() {
+    if (FindMic() != mMic) ReleaseMic();
+}
+
+void Singer::RefreshMic() {
+    const int mic = FindMic();
     if (mic == mMic) return;
     ReleaseMic();
     mMic = mic;

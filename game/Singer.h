@@ -30,6 +30,7 @@ public:
     void Jump();
 
     // The microphone
+    void LeaveMic();   // if it is somebody else's now
     void RefreshMic(); // it may be another one now
     MicClientID GetMicClientID() const;
     Mic* GetMic() const { return mCapture ? mCapture->GetMyMic() : nullptr; }
@@ -118,6 +119,7 @@ private:
         float mPoints = 0;
     };
 
+    int FindMic() const;
     void ReleaseMic();
     void Simulate(float now);
     void DetectScream(float now);

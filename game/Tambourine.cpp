@@ -118,8 +118,8 @@ void Tambourine::CheckTambourine(float now, float energy) {
     if (!HasGemsLeft()) return;
     if (tick - gems[mNext] > mWindowTicks) {
         TambourineFail(static_cast<int>(mNext++), false);
-        if (++mMissesInARow == kMissesToHelp) mPlayer.PopupHelp("tambourine", true);
-    } else if (tick > gems[mNext] && mPlayer.IsAutoplay()) {
+        if (CanPlay() && ++mMissesInARow == kMissesToHelp) mPlayer.PopupHelp("tambourine", true);
+    } else if (tick > gems[mNext] && mPlayer.IsAutoplay() && CanPlay()) {
         TambourineSucceed(static_cast<int>(mNext++));
     }
 }
@@ -140,8 +140,10 @@ bool Tambourine::IsStrike(float energy) {
     return true;
 }
 
+bool Tambourine::CanPlay() const { return mPlayer.GetEnabledState() == kPlayerEnabled; }
+
 void Tambourine::TambourineSwing(int tick) {
-    if (!HasGemsLeft()) return;
+    if (!HasGemsLeft() || !CanPlay()) return;
     EndMisses();
     const int late = tick - Gems()[mNext];
     if (late < -mWindowTicks) return TambourineFail(-1, true);

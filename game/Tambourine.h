@@ -34,6 +34,7 @@ private:
     // Once the last gem of the section is judged, the singer may already sing the next verse.
     bool HasGemsLeft() const { return InSection() && mNext < mSectionEnd; }
     bool IsStrike(float energy);
+    bool CanPlay() const; // while the singer has failed, the gems pass by
     void CheckTambourine(float now, float energy);
     void CheckRemoteTambourine(float now);
     void EndMisses(); // the player is at it again, and needs no help

@@ -179,7 +179,11 @@ void VocalPlayer::KeepControllerAwake(bool awake) {
     if (!IsNet()) JoypadKeepAlive(GetUser()->GetPad(), awake && !TheGameMode->InMode("jukebox"));
 }
 
+// Leaving a microphone stops it, so that must come before another singer takes it over.
 void VocalPlayer::RefreshMics() {
+    for (Player* player : TheGame->GetActivePlayers())
+        if (auto* vocals = dynamic_cast<VocalPlayer*>(player))
+            for (const auto& singer : vocals->mSingers) singer->LeaveMic();
     for (const auto& singer : mSingers) singer->RefreshMic();
 }
 

@@ -55,11 +55,19 @@ PadKind KindOf(SDL_Joystick* joystick) {
     return PadKind::None;
 }
 
+// Its model, and where it tells, which one of them it is.
+std::string NameOf(SDL_Joystick* joystick) {
+    char model[33];
+    SDL_JoystickGetGUIDString(SDL_JoystickGetGUID(joystick), model, sizeof(model));
+    const char* const serial = SDL_JoystickGetSerial(joystick);
+    return std::string(model) + (serial ? serial : "");
+}
+
 void FindPads() {
     for (auto& [id, device] : sDevices) {
         if (device.mPad != kNoPad) continue;
         const PadSource source = device.mInstrument ? PadSource::Instrument : PadSource::Controller;
-        device.mPad = PadsConnect(device.mKind, source);
+        device.mPad = PadsConnect(device.mKind, source, NameOf(device.mJoystick));
     }
 }
 

@@ -99,7 +99,10 @@ const char* CapOf(SDL_Scancode key) {
     return name.data() + (name.starts_with(kNumberPad) ? kNumberPad.size() : 0);
 }
 
-void Join(Player& player) { player.mPad = PadsConnect(PadKind::Guitar, PadSource::Keyboard); }
+void Join(Player& player) {
+    const std::string corner = "keyboard " + std::to_string(&player - sPlayers);
+    player.mPad = PadsConnect(PadKind::Guitar, PadSource::Keyboard, corner);
+}
 
 void OnKey(Player& player, SDL_Scancode code, bool down) {
     const auto key = std::ranges::find(player.mKeys, code, &Key::mKey);

@@ -5,11 +5,14 @@
 
 #include "platform/Pads.h"
 
+#include <string>
+
 constexpr int kNoPad = -1;
 
-// The lowest free pad, or kNoPad when all are taken. What can be any instrument comes back as the one that
-// the pad was before.
-int PadsConnect(PadKind kind, PadSource source);
+// The free pad that the same device had before, or else the lowest free one; kNoPad when all are taken. What
+// can be any instrument comes back as the one that the pad was before. `device` tells it from others as far
+// as anything does.
+int PadsConnect(PadKind kind, PadSource source, const std::string& device = {});
 void PadsDisconnect(int pad);
 
 // Another instrument in the same hands: everything held is let go first.

@@ -12,6 +12,7 @@ struct Pad {
     PadKind mKind = PadKind::None;
     PadKind mLastKind = PadKind::None; // before it was disconnected
     PadSource mSource = PadSource::Keyboard;
+    std::string mDevice;
     int mHolds[kPadNumButtons] = {};
     float mAxes[kPadNumAxes] = {};
 };
@@ -28,6 +29,17 @@ void ReleaseAll(int index) {
         pad.mHolds[button] = 0;
     }
     for (float& axis : pad.mAxes) axis = 0;
+}
+
+// Controllers that are lost together may come back in any order, and each belongs to somebody.
+int FindFreePad(const std::string& device) {
+    int lowest = kNoPad;
+    for (int pad = 0; pad < kNumPads; pad++) {
+        if (sPads[pad].mKind != PadKind::None) continue;
+        if (!device.empty() && sPads[pad].mDevice == device) return pad;
+        if (lowest == kNoPad) lowest = pad;
+    }
+    return lowest;
 }
 
 } // namespace
@@ -67,14 +79,12 @@ float PadsAxis(int pad, JoypadAxis axis) { return sPads[pad].mAxes[axis]; }
 
 bool PadsTakeHome() { return std::exchange(sHomePressed, false); }
 
-int PadsConnect(PadKind kind, PadSource source) {
-    for (int pad = 0; pad < kNumPads; pad++) {
-        if (sPads[pad].mKind != PadKind::None) continue;
-        const bool comesBack = source != PadSource::Instrument && sPads[pad].mLastKind != PadKind::None;
-        sPads[pad] = {.mKind = comesBack ? sPads[pad].mLastKind : kind, .mSource = source};
-        return pad;
-    }
-    return kNoPad;
+int PadsConnect(PadKind kind, PadSource source, const std::string& device) {
+    const int pad = FindFreePad(device);
+    if (pad == kNoPad) return kNoPad;
+    const bool comesBack = source != PadSource::Instrument && sPads[pad].mLastKind != PadKind::None;
+    sPads[pad] = {.mKind = comesBack ? sPads[pad].mLastKind : kind, .mSource = source, .mDevice = device};
+    return pad;
 }
 
 void PadsDisconnect(int pad) {

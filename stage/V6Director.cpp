@@ -166,6 +166,7 @@ void V6Director::Enter() {
     mDisabled = mDisablePicking = false;
     if (mSceneTrigger) mSceneTrigger->BasicReset();
     mSceneTrigger = nullptr;
+    FreeDrumKit();
     for (const ObjPtrList<WorldDir>* const worlds : {&mVenueWorlds, &mOtherWorlds})
         for (WorldDir* const world : *worlds) world->Enter();
     mConfigurationChanged = true;

@@ -125,6 +125,7 @@ private:
     void GiveInterests();
     void GiveLips(); // what each sings in this song
     void ConnectDrumKit();
+    void FreeDrumKit(); // all of it plays what the chart says
     void IterateChars(Args args);
     void DetectSinging(int member);
 

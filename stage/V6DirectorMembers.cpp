@@ -361,6 +361,16 @@ void V6Director::ConnectDrumKit() {
     drummer->SortPolls();
 }
 
+// The band stays when the song that held a piece back is over.
+void V6Director::FreeDrumKit() {
+    for (int piece = 0; piece < std::ssize(kPieces); ++piece) {
+        CharDriverMidi* const driver = KitDriver(*this, piece);
+        if (!driver) continue;
+        driver->SetWeight(1);
+        driver->IgnoreTriggers(false);
+    }
+}
+
 void V6Director::SetForceAttention(int member, Symbol value) {
     if (mVenue == "blank") return;
     mAttention[member] = value;

@@ -165,6 +165,8 @@ void StoryRecord::SyncLoad(BinStream& stream) {
     read.mChapters.clear();
     for (int count = stream.ReadCount(ChapterState::SaveSize(kVersion)); count > 0 && !stream.Fail(); --count)
         read.mChapters.emplace_back().Load(stream, kVersion);
+    read.mNewItems.clear(); // what was looked at is no longer new,
+    read.mVenueIntrosSeen.clear(); // and a challenge that is chosen again begins with a welcome
     for (std::set<Symbol>* names : {&read.mUnlockedMemorabilia, &read.mUnlockedBonusSongs,
                                     &read.mUnlockedMedia, &read.mNewItems, &read.mSeenHints})
         AddNames(stream, *names);

@@ -63,6 +63,7 @@ const Messages<DrumTrainerPanel> DrumTrainerPanel::kMessages = {
     {"set_render_beat_mask",
      [](DrumTrainerPanel& panel, Args args) { panel.mRenderBeatMask = args.Bool(0); }},
     {"get_tick", &DrumTrainerPanel::CurrentTick},
+    {"get_count", &DrumTrainerPanel::GetCount},
     {"get_track", [](DrumTrainerPanel& panel) -> Yrn::Object* { return panel.mTrack; }},
 
     // The drums' sounds
@@ -302,7 +303,7 @@ void DrumTrainerPanel::JumpToTick(int tick) {
         TheTaskMgr.SetSeconds(0, true);
     }
     TheGame->Jump(TickToMs(static_cast<float>(tick)), true);
-    mLastPolledTick = -1;
+    mLastPolledTick = mLastMetronomeBeat = -1;
     if (!mPlayer) return;
     mPlayer->Send(Message("force_fill", forced));
     mPlayer->EnableController();
@@ -344,17 +345,30 @@ void DrumTrainerPanel::PlayDrumSamples(int tick) {
     }
 }
 
+// Before the song's first tick nothing is to be heard, however long its lead-in.
 void DrumTrainerPanel::HandleMetronome(int tick) {
+    if (TheTaskMgr.Seconds(TaskMgr::kHeard) < 0) return;
     const int heard = WholeTick(AdjustForAVOffset(tick));
     const MBT place = TheSongDB->GetMBT(heard);
     if (place.mBeat == mLastMetronomeBeat) return;
     mLastMetronomeBeat = place.mBeat;
     if (!IsMetronomeOn() || !HasFocus()) return;
-    const int measure = TheSongDB->GetBeatsPerMeasure(tick) * kTicksPerBeat;
     if (heard >= mPassStart)
         HandleType(Message("play_metronome", place.mBeat));
-    else if (heard >= mPassStart - measure)
+    else if (IsCountIn(heard))
         HandleType(Message("play_count_in", place.mBeat));
+}
+
+// The measure before a pass
+bool DrumTrainerPanel::IsCountIn(int tick) const {
+    const int measure = TheSongDB->GetBeatsPerMeasure(CurrentTick()) * kTicksPerBeat;
+    return tick < mPassStart && tick >= mPassStart - measure;
+}
+
+int DrumTrainerPanel::GetCount() const {
+    const int tick = CurrentTick();
+    const bool counts = CurrentBeat() && TheTaskMgr.Seconds(TaskMgr::kSet) >= 0 && IsCountIn(tick);
+    return counts ? TheSongDB->GetMBT(tick).mBeat + 1 : 0;
 }
 
 void DrumTrainerPanel::HandleBeatMask(int tick) {

@@ -64,6 +64,8 @@ private:
     void StartFill(int tick);
     void PlayDrumSamples(int tick);
     void HandleMetronome(int tick);
+    bool IsCountIn(int tick) const;
+    int GetCount() const; // as it is seen: from 1 in a count-in, otherwise 0
     void HandleBeatMask(int tick);
     void AddBeatMask(int tick, const BeatData& beat);
 

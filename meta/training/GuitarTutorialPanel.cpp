@@ -48,9 +48,9 @@ void GuitarTutorialPanel::Exit() {
 }
 
 void GuitarTutorialPanel::Poll() {
-    if (!Paused()) {
-        if (mTuning) mTuning = !PollTune(GetPad());
-        if (mHopoTraining) mHopoTraining = PollHopos(GetPad());
+    if (!Paused()) { // the listener may end a drill, too
+        if (mTuning && PollTune(GetPad())) mTuning = false;
+        if (mHopoTraining && !PollHopos(GetPad())) mHopoTraining = false;
     }
     TutorialPanel::Poll();
 }

@@ -327,6 +327,11 @@ TEST(JoypadJudging, PutsChordsTogether) {
         scene.mSong.mChart.Note(960, 1050, kGreen).Note(960, 1050, kRed);
         EXPECT_EQ(scene.Play(test.actions, 1300), test.heard) << test.actions;
     }
+    Scene fast("guitar", "keys"); // a chord each 94 ms
+    for (const int tick : {960, 1050})
+        fast.mSong.mChart.Note(tick, tick + 45, kGreen).Note(tick, tick + 45, kRed);
+    EXPECT_EQ(fast.Play("1040 p0 1050 p1 1130 p1 1150 p0", 1300), "hit0@1050 hit1@1150")
+        << "the second press comes nearer to the next chord";
 }
 
 } // namespace

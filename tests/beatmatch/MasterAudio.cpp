@@ -101,7 +101,12 @@ TEST_F(MasterAudioTest, MutesWhatIsMissed) {
     EXPECT_EQ(mAudio->Level(kGuitar, "mute"), 0);
     mAudio->SetAutoOn(1, 1);
     mAudio->Pass(1, 2100, 1, true);
-    EXPECT_EQ(mAudio->Level(kGuitar, "mute"), 0);
+    mAudio->SetButtonMashingMode(1, true);
+    mAudio->Channels().mTime = 3000;
+    mAudio->Poll();
+    mAudio->FadeOutDrums(1);
+    EXPECT_EQ(mAudio->Level(kGuitar, "mute"), 0) << "whoever has left leaves the part to the song";
+    EXPECT_EQ(mAudio->Level(kGuitar, "drum_fill"), 0);
 }
 
 TEST_F(MasterAudioTest, MutesDrumsByTheirPads) {
@@ -168,7 +173,8 @@ TEST(MasterAudioOfOneRecording, PlaysItOnceForWhoeverIsThere) {
         SCOPED_TRACE(row.mParts.front() + std::to_string(row.mParts.size()));
         Song song;
         const std::string apart = "((drum (0 1 2 3)) (bass (4)) (guitar (5 6)) (vocals (7)))";
-        song.mEntry.replace(song.mEntry.find(apart), apart.size(), "((vocals (5 6)) (bass (5 6)) (guitar (5 6)))");
+        song.mEntry.replace(song.mEntry.find(apart), apart.size(),
+                            "((vocals (5 6)) (bass (5 6)) (guitar (5 6)))");
         for (const char* track : {"PART BASS", "PART GUITAR"}) song.mChart.Track(track).Note(960, 1000, 96);
         song.mChart.Track("PART VOCALS");
         int players = 0;
@@ -181,6 +187,8 @@ TEST(MasterAudioOfOneRecording, PlaysItOnceForWhoeverIsThere) {
         audio.SetVocalCueFader(kGuide);
         EXPECT_EQ(audio.Channels().At(5).mFaders.GetVal(), row.mLevel);
         EXPECT_EQ(audio.Level(5, "mute") == 0, row.mFallsSilent);
+        for (int track = 0; track < song.mData->GetNumTracks(); ++track) audio.FadeOutDrums(track);
+        EXPECT_NE(audio.Level(5, "drum_fill"), -96) << "nobody's fill silences the band";
     }
 }
 

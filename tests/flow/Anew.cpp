@@ -311,4 +311,57 @@ TEST_F(Anew, TheNextSongOfASet) {
     ExpectAsNew("the song before");
 }
 
+// A pack's show may key whatever the director has, and need not take it back.
+void RunRiot(Session& game) {
+    const auto set = [](const std::string& property, const char* value) {
+        Script("{$v6director set " + property + " " + value + "}");
+    };
+    for (const std::string who : {"rudhallex", "kestovane", "pomberl"}) {
+        for (const char* const state : {"hide_on", "inst_mic", "step_out", "start_reflect"})
+            set("body_" + who, state);
+        set("hist_clip_" + who, "song_solo");
+        set("attention_" + who, "FILTER_NO_AUTHORED_INTERESTS");
+        set("lookat_" + who, "1.0");
+        set("procedural_blink_" + who + "_enabled", "0");
+        if (who != "kestovane") set("vox_clone_" + who + "_enabled", "1");
+        set("face_weight_" + who, "1.0");
+        set("brow_weight_" + who, "1.0");
+        set("hist_spot" + who, "1");
+    }
+    for (const std::string piece : {"snare", "hihat", "kick", "ride", "left_crash", "right_foot"}) {
+        set(piece + "_weight", "0.3");
+        set(piece + "_ignore_triggers", "1");
+    }
+    for (const auto& [property, value] : std::initializer_list<std::pair<const char*, const char*>>{
+             {"lighting_preset", "strobe.pst"},
+             {"lighting_preset_modifier", "START_outage.pst"},
+             {"trigger_group", "confetti.grp"},
+             {"mic_stand_visibility", "mic_stand_off"},
+             {"crowd_anim_override", "clap"},
+             {"configuration", "0"},
+             {"postproc_blending_enabled", "0"},
+             {"cam_postproc", "{{$v6director dir} find pale.pp}"},
+             {"force_postproc", "{{$v6director dir} find night.pp}"},
+             {"force_postproc_blend", "0.4"},
+             {"force_postproc_blend_rate", "0.1"},
+             {"light", "strobe"},
+             {"sing_kestovane", "1.0"}})
+        set(property, value);
+    game.Frames(60);
+}
+
+TEST_F(Anew, ASongAfterAWildShow) {
+    StartSong("gaslight", kBand, "qp_coop");
+    Watch();
+    RunRiot(mGame);
+    StartOver();
+    ExpectAsNew("a wild show");
+    LeaveSong(mGame);
+    Visit(mGame, "lanterns", kBand);
+    RunRiot(mGame);
+    LeaveSong(mGame);
+    StartSong("gaslight", kBand, "qp_coop");
+    ExpectAsNew("a wild show elsewhere");
+}
+
 } // namespace

@@ -13,6 +13,7 @@
 #include "render/Poll.h"
 #include "render/Rnd.h"
 #include "tests/flow/Session.h"
+#include "tests/flow/Values.h"
 
 #include <gtest/gtest.h>
 
@@ -107,21 +108,6 @@ void ExpectAllUsed(const Patterns& patterns) {
 
 // ---- Values
 
-std::string TextOf(const DataNode& value) {
-    switch (value.Type()) {
-    case kDataInt:
-        return std::to_string(value.LiteralInt());
-    case kDataFloat:
-        return std::to_string(value.LiteralFloat());
-    case kDataSymbol:
-        return value.LiteralSym().Str();
-    case kDataObject:
-        return SafeName(value.LiteralObj());
-    default:
-        return value.LiteralStr();
-    }
-}
-
 // Angles go through matrices, so numbers come back a little changed.
 bool IsSame(const DataNode& a, const DataNode& b) {
     if (a.Type() != kDataFloat || b.Type() != kDataFloat) return TextOf(a) == TextOf(b);
@@ -147,12 +133,6 @@ std::vector<DataNode> OthersThan(const DataNode& value) {
 }
 
 // ---- Properties
-
-DataArrayPtr Longer(const DataArray& path, const DataNode& node) {
-    const DataArrayPtr longer(path.Clone(false, false));
-    longer->Append(node);
-    return longer;
-}
 
 DataNode Read(Yrn::Object& object, DataArray* path) {
     const DataNode* const value = object.TryProperty(path);

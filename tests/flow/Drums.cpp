@@ -1,4 +1,5 @@
 // The drum trainer and free drumming, through their screens.
+#include "core/Task.h"
 #include "game/Game.h"
 #include "game/GemPlayer.h"
 #include "game/SongDB.h"
@@ -59,6 +60,7 @@ protected:
 TEST_F(Drums, TheTrainerRepeatsABeatAndGoesFasterAfterCleanPasses) {
     GoTo("drum_trainer", "beat_screen");
     mVisit.Look("beats");
+    Script("{game_panel focus_lost}"); // to another window and back, before choosing
     EXPECT_GE(Script("{drum_trainer_panel get_num_beats}").Int(), 12);
     Choose("beat.lst", 2);
     mVisit.Look("beats_how");
@@ -116,6 +118,39 @@ TEST_F(Drums, TheTrainerNeverEnds) {
     Play(15); // with the same time to prepare
     EXPECT_GE(UserAt(0).GetPlayer()->GetTotalHits(), hits);
     EXPECT_GT(hits, 10);
+}
+
+// Four clicks are heard, and four numbers seen, on the beats before the first note: however late either
+// comes.
+TEST_F(Drums, TheTrainerCountsInOnTheBeat) {
+    for (const auto& [sound, picture] : {std::pair(300.0f, 0.0f), {0.0f, 120.0f}}) {
+        TheProfileMgr.SetExcessAudioLag(sound);
+        TheProfileMgr.SetExcessVideoLag(picture);
+        GoTo("drum_trainer", "beat_screen");
+        Choose("beat.lst", 2);
+        Choose("how.lst", 1);
+        mVisit.UntilScreen("trainer_screen");
+        constexpr float kBeatMs = 60000 / 68.0f;
+        const float first = TheSongDB->GetGem(0, 0).mMs;
+        for (int beat = 0; beat < 4; ++beat) {
+            const char* const click = beat == 0 ? "metronome_1.cue" : "metronome.cue";
+            const float due = first - (4 - static_cast<float>(beat)) * kBeatMs;
+            float heard = 0, seen = 0;
+            mVisit.Until("the count", [&, number = std::to_string(beat + 1)] {
+                if (!heard && TheSynth->Find<Sequence>(click)->IsPlaying()) heard = TheGame->GetSongMs();
+                if (!seen && Shown("drum_trainer_panel", {"count.lbl"}) == number)
+                    seen = 1000 * TheTaskMgr.Seconds(TaskMgr::kSet);
+                return heard && seen;
+            });
+            EXPECT_NEAR(heard, due, 20) << beat;
+            EXPECT_NEAR(seen, due, 20) << beat;
+            mVisit.Until("silence", [=] { return !TheSynth->Find<Sequence>(click)->IsPlaying(); });
+        }
+        mVisit.Tap(0, kPadStart);
+        mVisit.UntilScreen("beat_screen");
+        mVisit.Tap(0, kPadEast);
+        mVisit.UntilScreen("training_screen");
+    }
 }
 
 // Whoever misses nothing gets to the fastest step without a word of blame, also where a beat ends in a fill.

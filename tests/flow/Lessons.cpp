@@ -388,7 +388,7 @@ TEST(Lesson, StaysPassedWhateverHappensInTheGoodbye) {
     hurryTo("level_outro");
     EXPECT_TRUE(IsFinished("guitar_2"));
     pupil.Pause(1);
-    pupil.Until("the last lesson", [] { return State() == "script"; });
+    EXPECT_EQ(State(), "script") << "nobody finishes the goodbye first";
     EXPECT_EQ(lesson(), "lesson_chords");
     hurryTo("level_outro");
     pupil.Pause(2);
@@ -428,10 +428,17 @@ TEST(Lesson, NamesWhatIsInThePupilsHands) {
     const VIPicture picture = pupil.TakePicture("lefty_controller");
     const uint8_t* const socket = picture.At(517, 367);
     EXPECT_GT(socket[1], socket[0] + 50) << "green, on the right";
-    PadsSetButton(0, kPadL2, true); // LT
-    pupil.Frames(2);
-    EXPECT_EQ(Script("{elem {guitar_lessons get touched} 0}").Int(), 4) << "orange, on the left";
-    PadsSetButton(0, kPadL2, false);
+    for (const char* const time : {"the first", "the second"}) {
+        pupil.Until("the tuning", [] { return Ask("is_tuning").Int() == 1; });
+        pupil.Frames(90);
+        EXPECT_EQ(State(), "challenge") << time;
+        pupil.Tap(0, kPadL2); // LT
+        EXPECT_EQ(Script("{elem {guitar_lessons get touched} 0}").Int(), 4) << "orange, on the left";
+        for (const JoypadButton fret : {kPadL1, kPadR1, kPadR2, kPadSouth}) pupil.Tap(0, fret);
+        pupil.Frames(90);
+        EXPECT_EQ(State(), "post_success") << time;
+        pupil.Pause(1);
+    }
 
     const std::string said = Script(R"({do ($said "")
         {foreach $level {guitar_lessons get levels}

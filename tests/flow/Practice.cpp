@@ -211,7 +211,7 @@ TEST(Practice, IsForBassists) {
     EXPECT_EQ(TheGame->GetActivePlayer(0)->GetTrackType(), kTrackBass);
     student.Until("the metronome", [] { return TheSynth->Find<Sequence>("click_kick.cue")->IsPlaying(); });
     student.Look("practice_bass");
-    student.FinishRound();
+    EXPECT_EQ(student.FinishRound(), "") << "nobody has missed what isn't there";
     EXPECT_NEAR(TheGame->GetSongMs(), TheGameConfig->GetSectionBounds(0).end + 300, 60);
 }
 
@@ -228,6 +228,7 @@ TEST(Practice, RestsWhileThePlayerDoes) {
         student.UntilScreen("pause_screen");
         student.Frames(10);
         EXPECT_EQ(student.SongMsIn(240), 0);
+        Script("{game_panel focus_lost}"); // whoever looks into another window has paused already
         Script(std::string("{with pause_panel {next.lst set_selected ") + row + "}}");
         student.Tap(0, kConfirm);
     };

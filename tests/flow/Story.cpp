@@ -533,7 +533,13 @@ TEST(Story, LosesAChallengeAndStartsItOver) {
     tour.TakePart(true); // nobody is thrown out on easy
     tour.PlaySong();
     EXPECT_FALSE(Save().WasChapterAttempted(challenge));
-    tour.UntilScreen("play_screen");
+    tour.UntilScreen("loading_screen");
+    tour.Go(kPadStart, "part_screen");
+    tour.Tap(0, kCancel);
+    tour.Look("story_challenge_leave");
+    EXPECT_EQ(Script("{ui_event_mgr current_event}").Sym(), "leave_parts") << "a song is not lost by a press";
+    tour.Tap(0, kConfirm); // not after all
+    tour.TakePart();
     const StoryPerformer& set = *TheStory->GetPerformer();
     EXPECT_EQ(set.Song(), challenge.GetSong(1));
     tour.UntilScreen("results_screen");

@@ -14,6 +14,7 @@
 #include "render/Draw.h"
 #include "render/Mat.h"
 #include "synth/Stream.h"
+#include "tests/flow/Values.h"
 #include "ui/UI.h"
 #include "ui/UIScreen.h"
 #include "world/Spotlight.h"
@@ -50,36 +51,10 @@ Texts sProperties, sTexts;
 // What is drawn has this property, too; there are no others of what is hidden.
 constexpr char kSeen[] = ".seen";
 
-std::string TextOf(const DataNode& value) {
-    switch (value.Type()) {
-    case kDataInt:
-        return std::to_string(value.LiteralInt());
-    case kDataFloat:
-        return std::to_string(value.LiteralFloat());
-    case kDataSymbol:
-        return value.LiteralSym().Str();
-    case kDataObject:
-        return SafeName(value.LiteralObj());
-    case kDataArray: {
-        std::string text;
-        for (const DataNode& node : *value.LiteralArray()) text += (text.empty() ? "(" : " ") + TextOf(node);
-        return text + ")";
-    }
-    default:
-        return value.LiteralStr();
-    }
-}
-
 // Not what has to be run first.
 bool IsValue(const DataNode& node) {
     return node.Type() == kDataInt || node.Type() == kDataFloat || node.Type() == kDataSymbol ||
            node.Type() == kDataString || node.Type() == kDataArray;
-}
-
-DataArrayPtr Longer(const DataArray& path, const DataNode& node) {
-    const DataArrayPtr longer(path.Clone(false, false));
-    longer->Append(node);
-    return longer;
 }
 
 } // namespace

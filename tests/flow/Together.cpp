@@ -10,6 +10,7 @@
 #include "game/SongMgr.h"
 #include "game/VocalPlayer.h"
 #include "meta/profile/ProfileMgr.h"
+#include "meta/shell/UIEventMgr.h"
 #include "meta/story/Story.h"
 #include "meta/story/StoryPerformer.h"
 #include "meta/story/StoryProgress.h"
@@ -291,6 +292,22 @@ struct Save {
     bool operator==(const Save&) const = default;
 };
 
+// And back. Whoever follows may leave even here.
+void LookAtTheCredits(Session& game, bool leads) {
+    if (leads) Script("{ui goto_screen credits_screen}");
+    game.UntilScreen("credits_screen");
+    game.Frames(60);
+    if (!leads) {
+        game.Tap(0, kPadEast);
+        game.Frames(30);
+        EXPECT_EQ(TheUIEventMgr->CurrentEvent(), "remote_exit");
+        game.Tap(0, kPadSouth); // not after all
+    }
+    game.Frames(120);
+    if (leads) game.Tap(0, kPadEast);
+    game.UntilScreen("story_screen");
+}
+
 // The first leads its own story, and the other follows it: from screen to screen, into a song and back.
 Save ShareStory(bool first) {
     Session game({.mAddress = AddressOf(first ? 2 : 3)});
@@ -328,6 +345,7 @@ Save ShareStory(bool first) {
     EXPECT_EQ(IsLeaderLocal(), first);
     if (first) leadTo("hint_screen"); // a word for the leader
     leadTo("story_screen");
+    LookAtTheCredits(game, first);
     leadTo("chapter_screen");
     leadTo("chapter_song_screen");
     game.Frames(60);

@@ -162,6 +162,26 @@ TEST(GemPlayer, AfterTheFreePartAWrongSwingBlowsTheBigEnding) {
     EXPECT_TRUE(blows(25.5f));
 }
 
+TEST(GemPlayer, TheBigEndingIsOpenToWhoeverMissesTheLastGemBeforeIt) {
+    for (const bool hits : {true, false}) {
+        Band band({"drum"});
+        band.Chart().Track("PART DRUMS");
+        band.Gem(18).Gem(19.9f).Gem(27);
+        for (int lane = 0; lane < 5; ++lane) band.Phrase(20, 4, 120 + lane);
+        band.Marker(20, "coda").Load();
+        GemPlayer& drums = band.Gems();
+        band.PlayTo(20.05f);
+        ASSERT_TRUE(drums.InCoda());
+        const int score = drums.GetScore();
+        if (hits) drums.Hit(0, 20.05f * kBeatMs, 1, false, false);
+        EXPECT_EQ(drums.GetScore() > score, hits);
+        band.PlayTo(23);
+        EXPECT_FALSE(drums.IsCodaBlown());
+        band.PlayTo(28);
+        EXPECT_TRUE(drums.IsCodaBlown());
+    }
+}
+
 TEST(GemPlayer, GemsUnderAPlayedFillAreIgnored) {
     Band band({"drum"});
     band.Chart().Track("PART DRUMS");
@@ -181,12 +201,20 @@ TEST(GemPlayer, GemsUnderAPlayedFillAreIgnored) {
     EXPECT_EQ(drums.GetCurrentStreak(), 0) << "the next one counts again";
 }
 
+// What the player's calibration says
+class Calibrated : ProfileHost {
+public:
+    explicit Calibrated(float ms) : mMs(ms) { TheProfiles.Provide(this); }
+    ~Calibrated() override { TheProfiles.Provide(nullptr); }
+
+private:
+    float GetSyncOffset(int) const override { return mMs; }
+
+    float mMs;
+};
+
 TEST(GemPlayer, IsJudgedByTheProfilesSyncOffset) {
-    struct Late : ProfileHost {
-        Late() { TheProfiles.Provide(this); }
-        ~Late() override { TheProfiles.Provide(nullptr); }
-        float GetSyncOffset(int) const override { return 150; }
-    } late;
+    const Calibrated early(150);
     Band band({"guitar"});
     band.Chart().Track("PART GUITAR");
     AddGems(band, 4, 8);
@@ -196,6 +224,21 @@ TEST(GemPlayer, IsJudgedByTheProfilesSyncOffset) {
     EXPECT_EQ(band.GetPlayer(0).GetCurrentStreak(), 0);
     band.PlayTo(4 - 100 / kBeatMs);
     EXPECT_EQ(band.GetPlayer(0).GetCurrentStreak(), 1);
+}
+
+// The gem before an energy phrase is let pass when the phrase has begun on the screen already.
+TEST(GemPlayer, WhoeverAnswersLateLosesNoPhraseToTheGemBeforeIt) {
+    constexpr float kLateBeats = 0.3f;
+    const Calibrated late(-kLateBeats * kBeatMs);
+    Band band({"guitar"});
+    band.Chart().Track("PART GUITAR");
+    AddGems(band, 4, 9);
+    band.Gem(8.25f).Gem(8.5f).Phrase(8.25f, 0.5f).Load();
+    band.PlayTo(8.05f + kLateBeats);
+    band.Autoplay({true});
+    band.PlayTo(10);
+    EXPECT_EQ(band.Gems().GetGemStatus().GetHit(4), false);
+    EXPECT_GT(band.GetPlayer(0).GetEnergy(), 0);
 }
 
 TEST(GemPlayer, ADrumFillDeploysWithItsCrash) {

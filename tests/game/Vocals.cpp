@@ -235,6 +235,24 @@ TEST(VocalPlayer, BeatsTheTambourine) {
     EXPECT_FALSE(player.GetStats().mTambourineFailed);
 }
 
+TEST(VocalPlayer, BeatsNoTambourineOnceSentOff) {
+    Band band({"guitar", "vocals"});
+    band.Chart().Track("PART GUITAR");
+    for (int beat = 1; beat < 24; ++beat) band.Gem(static_cast<float>(beat));
+    Sing(band, "PART VOCALS", 2, 60);
+    band.Chart().Note(Band::Tick(12), Band::Tick(20), 105);
+    for (int beat = 12; beat < 20; ++beat) band.Chart().Note(Band::Tick(beat), Band::Tick(beat) + 60, 96);
+    band.Load();
+    VocalPlayer& player = band.Vocals(1);
+    band.Autoplay({true, true});
+    band.PlayTo(14.5f);
+    const int before = player.GetScore();
+    player.Send(Message("fail"));
+    band.PlayTo(19.5f);
+    EXPECT_TRUE(player.InTambourinePhrase());
+    EXPECT_EQ(player.GetScore(), before);
+}
+
 // Or the crowd would take the next song's energy for more of the same.
 TEST(VocalPlayer, TheLastShoutOfASongIsNoEnergyThatRuns) {
     struct Crowd : VenueHost {
@@ -272,6 +290,30 @@ protected:
         }
     }
 };
+
+// The first of two microphones goes, so the lead is sung into the other.
+TEST_F(MicrophoneTest, SingersTakeOverTheMicrophonesThatAreLeft) {
+    Hear(220, 30);
+    const std::string first = std::getenv("FALWEN_MIC");
+    const auto plug = [](const std::string& microphones) {
+        MicTerminate();
+        setenv("FALWEN_MIC", microphones.c_str(), 1);
+        MicInit();
+    };
+    plug(first + "," + first);
+    Play(1);
+    Band band({"vocals"});
+    Sing(band, "PART VOCALS", 3, 57);
+    band.Load();
+    PlayTo(band, 5);
+    const Singer& lead = *band.Vocals().GetSinger(0);
+    EXPECT_NE(lead.GetMic(), band.Vocals().GetSinger(1)->GetMic());
+    plug("," + first);
+    MicStart(1); // which has listened on in the meantime
+    PlayTo(band, 6);
+    EXPECT_NEAR(lead.GetFrameMicPitch(), 57, 0.1);
+    EXPECT_EQ(band.Vocals().GetSinger(1)->GetMic(), nullptr);
+}
 
 TEST_F(MicrophoneTest, AVoiceIsScored) {
     Hear(220, 30); // the A below middle C, note 57

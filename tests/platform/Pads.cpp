@@ -135,6 +135,28 @@ TEST(Pads, AGamepadComesBackAsTheInstrumentItWas) {
     EXPECT_EQ(PadsKind(1), PadKind::Drums);
 }
 
+TEST(Pads, InstrumentsThatAreLostTogetherComeBackToTheirPlayers) {
+    PadsPoll();
+    const auto plug = [](SDL_JoystickType type) {
+        const int device = SDL_JoystickAttachVirtual(type, 6, 15, 1);
+        PadsPoll();
+        return device;
+    };
+    plug(SDL_JOYSTICK_TYPE_GUITAR);
+    plug(SDL_JOYSTICK_TYPE_DRUM_KIT);
+    ASSERT_EQ(PadsKind(1), PadKind::Guitar);
+    ASSERT_EQ(PadsKind(2), PadKind::Drums);
+    while (SDL_NumJoysticks() > 0) SDL_JoystickDetachVirtual(0);
+    PadsPoll();
+    ASSERT_EQ(PadsKind(1), PadKind::None);
+    plug(SDL_JOYSTICK_TYPE_DRUM_KIT);
+    EXPECT_EQ(PadsKind(2), PadKind::Drums);
+    plug(SDL_JOYSTICK_TYPE_GUITAR);
+    EXPECT_EQ(PadsKind(1), PadKind::Guitar);
+    while (SDL_NumJoysticks() > 0) SDL_JoystickDetachVirtual(0);
+    PadsPoll();
+}
+
 TEST(Pads, AScriptPlaysItsFramesInOrder) {
     const std::string path = testing::TempDir() + "pads.txt";
     const std::string frame = std::to_string(ClockFrame() + 1);

@@ -49,6 +49,21 @@ TEST_F(Followers, SeeTheSaveAndTheSet) {
     EXPECT_EQ(mStory->GetPerformer()->Song(), "lanterns") << "a damaged one changes nothing";
 }
 
+// Else their song would begin that much earlier.
+TEST_F(Followers, AreWelcomedInATownWheneverTheLeaderIs) {
+    Begin();
+    Progress().MarkChapterVenueIntroAsSeen(1);
+    const std::string afterwards = Sent();
+    Progress().MarkChapterVenueIntroAsSeen(1, false);
+    const std::string nextTime = Sent();
+
+    mStory->CreateAndSetRemotePerformer();
+    Receive(afterwards);
+    EXPECT_TRUE(Progress().HasSeenChapterVenueIntro(1));
+    Receive(nextTime);
+    EXPECT_FALSE(Progress().HasSeenChapterVenueIntro(1));
+}
+
 TEST_F(Followers, KnowWhoseStoryItIs) {
     Begin();
     EXPECT_EQ(mStory->GetStoryOwnerName(), Singer().UserName());
