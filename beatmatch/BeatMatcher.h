@@ -87,7 +87,6 @@ public:
     float GetWhammyBar() override;
     void SetPitchBend(int track, float semitones, bool external) override;
     void ResetPitchBend(int track) override;
-    bool InFillNow() const override { return InFill(mTick, true); }
     bool InFill(int tick, bool includeEnd) const override;
     bool FillsEnabled(int tick) const override;
     bool InSolo(int tick) const override;

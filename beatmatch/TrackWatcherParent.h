@@ -15,7 +15,6 @@ public:
     virtual void ResetPitchBend(int track) = 0;
 
     // Places in the current track; with includeEnd, a fill's last tick still belongs to it.
-    virtual bool InFillNow() const = 0;
     virtual bool InFill(int tick, bool includeEnd) const = 0;
     virtual bool FillsEnabled(int tick) const = 0;
     virtual bool InSolo(int tick) const = 0;

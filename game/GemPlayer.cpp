@@ -150,7 +150,7 @@ void GemPlayer::Poll(float now, const SongPos& position) {
     CheckSolo(now);
     Player::Poll(now, position);
     CheckHeldNote(now);
-    SetFilling(InFillNow(), mMatcher->GetTick());
+    SetFilling(InFillNow(), GetJudgedTick());
     PollTrack();
     if (mGuitarFx) PollGuitarFx(position);
     CheckAnnoyingMode(now);
@@ -451,7 +451,7 @@ void GemPlayer::Penalize(float now, int gem) {
         UpdateCrowdMeter(0, gem);
         if (++mMissesSinceHit >= mRemoteAnnoyingGems) SetRemoteAnnoyingMode(true);
         constexpr float kEarlyMs = 200; // so early, a wrong swing belongs to the gem before
-        const bool early = gem != -1 && Gem(gem).mMs - now > kEarlyMs;
+        const bool early = gem != -1 && Gem(gem).mMs - (now + GetSyncOffset()) > kEarlyMs;
         MissEnergyPhrase(early ? gem - 1 : gem);
         FinishHeldNote();
         SendPenalize();

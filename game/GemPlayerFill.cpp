@@ -29,8 +29,8 @@ bool GemPlayer::FillsEnabled(int tick) const {
 }
 
 bool GemPlayer::InFillNow() const {
-    return GetTrackType() == kTrackDrum &&
-           (mMatcher->GetTick() <= mLastFillSwingTick || mMatcher->InFillNow());
+    const int tick = GetJudgedTick();
+    return GetTrackType() == kTrackDrum && (tick <= mLastFillSwingTick || mMatcher->InFill(tick, true));
 }
 
 // ---- Playing them

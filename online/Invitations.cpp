@@ -293,9 +293,10 @@ String Invitations::MakeUndashed(const char* dashed) {
 
 // ---- Invitations
 
-// Friends who are there hear of it at once; the others find it later.
+// Friends who are there hear of it at once; the others find it later. Several may be invited in a row: nobody
+// waits for the answers.
 void Invitations::Invite(const Friend& receiver, unsigned gathering) {
-    if (!TheServer.IsConnected() || mCalls[kSendSlot]) return;
+    if (!TheServer.IsConnected()) return;
     const Nimbrel::MessageRecipient recipient = {NintendoClient::FriendKeyToPrincipalID(receiver.mKey),
                                                  Nimbrel::MessageRecipient::kPlayer};
     TextMessage invitation;

@@ -11,8 +11,13 @@
 
 // ---- Start and end
 
+// How loud the crowd is, and what the blur is tinted with
+static void SetMood(float crowdDb, bool tint, Yrn::Color color) {
+    if (TheV6CrowdAudio) TheV6CrowdAudio->SetCamShotVolume(crowdDb);
+    if (DOFProc::Params()) DOFProc::Params()->SetTint(tint, color);
+}
+
 void RovuCamShot::StartAnim() {
-    if (TheV6CrowdAudio) TheV6CrowdAudio->SetCamShotVolume(mCrowdAudioVolume);
     if (mPlaying) mPlaying->EndAnim();
     ResetNextShot();
     for (std::size_t i = 0; i < mTargets.size(); ++i)
@@ -21,7 +26,7 @@ void RovuCamShot::StartAnim() {
     mCurTrigger = 0;
     mLastTriggerFrame = -1e30f;
     mChainDuration = GetTotalDuration();
-    if (DOFProc::Params()) DOFProc::Params()->SetTint(mDofTint, mDofTintColor);
+    SetMood(mCrowdAudioVolume, mDofTint, mDofTintColor);
     CamShot::StartAnim();
 }
 
@@ -59,6 +64,7 @@ void RovuCamShot::EndAnim() {
     for (std::size_t i = 0; i < mTargets.size(); ++i) EndTarget(mTargets[i]);
     if (mEventAtEnd) mEventAtEnd->Trigger();
     if (mResetEventAtStart && mEventAtStart) mEventAtStart->BasicReset();
+    SetMood(0, false, {}); // the next shot may be a plain one
     CamShot::EndAnim();
 }
 

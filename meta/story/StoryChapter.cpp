@@ -14,6 +14,7 @@ const Messages<StoryChapter> StoryChapter::kMessages = {
     {"display_name", &StoryChapter::DisplayName},
     {"teaser_image", &StoryChapter::TeaserImage},
     {"first_song", [](StoryChapter& chapter) { return chapter.GetSong(0); }},
+    {"num_songs", &StoryChapter::NumSongs},
     {"venue", &StoryChapter::GetVenue},
     {"refusal", &StoryChapter::Refusal},
     {"is_bonus_chapter", [](StoryChapter&) { return false; }}, // of this story, none is

@@ -92,13 +92,20 @@ Difficulty StoryPerformer::MinDifficulty() const {
     return lowest;
 }
 
-bool StoryPerformer::IsWinning() const {
+// Who lacks a part is not held up by its song.
+bool StoryPerformer::EndsChapter() const {
     const StoryChapter* const chapter = CurChapter();
     StoryProgress* const progress = GetProgress();
-    if (!chapter || !progress || InChapterChallenge()) return false;
-    return chapter->ChapterNumber() >= static_cast<int>(TheStory->GetChapterData().size()) &&
-           progress->GetNumPlayedSongs(*chapter) + 1 >= chapter->NumSongs() &&
-           !progress->IsChapterSongPlayed(*chapter, mSongSet);
+    if (!chapter || !progress || InChapterChallenge() || !chapter->HasSong(mSongSet)) return false;
+    const auto isPlayed = [&](Symbol song) { return progress->IsChapterSongPlayed(*chapter, song); };
+    return !isPlayed(mSongSet) && std::ranges::all_of(chapter->Songs(), [&](Symbol song) {
+        return song == mSongSet || isPlayed(song) || !CanPlaySong(song);
+    });
+}
+
+bool StoryPerformer::IsWinning() const {
+    return EndsChapter() &&
+           CurChapter()->ChapterNumber() >= static_cast<int>(TheStory->GetChapterData().size());
 }
 
 bool StoryPerformer::IsCurrentChapterUnplayed() const {
@@ -112,11 +119,7 @@ bool StoryPerformer::ShouldPlayVenueIntro() const {
 }
 
 bool StoryPerformer::ShouldPlayVenueOutro() const {
-    if (InChapterChallenge()) return IsLastSong();
-    const StoryChapter* const chapter = CurChapter();
-    StoryProgress* const progress = GetProgress();
-    return chapter && progress && progress->GetNumPlayedSongs(*chapter) == chapter->NumSongs() - 1 &&
-           chapter->HasSong(Song()) && !progress->IsChapterSongPlayed(*chapter, Song());
+    return InChapterChallenge() ? IsLastSong() : EndsChapter();
 }
 
 void StoryPerformer::ApplyStorySetCompleteTitle(UILabel* label) const {

@@ -35,6 +35,7 @@ public:
     // ---- Playing it
 
     Difficulty MinDifficulty() const; // the band's lowest
+    bool EndsChapter() const;         // this is the last of its songs that the band had still to play
     bool IsWinning() const override;  // this is the last song of the story
     bool IsCurrentChapterUnplayed() const;
     bool ShouldPlayVenueIntro() const;

@@ -140,6 +140,13 @@ TEST_F(MasterAudioTest, GivesASecondPlayerChannelsOfHisOwn) {
     EXPECT_FLOAT_EQ(mAudio->Channels().At(5).mPan, -1) << "half the width, on the left";
     EXPECT_FLOAT_EQ(mAudio->Channels().At(6).mPan, 0);
     EXPECT_FLOAT_EQ(mAudio->Channels().At(11).mPan, 1);
+
+    const auto level = [this] { return mAudio->Channels().At(5).mFaders.GetVal(); };
+    const float alone = level();
+    mAudio->ActivePlayersChanged(0, 3);
+    EXPECT_LT(level(), alone) << "both play the same";
+    mAudio->Jump(0);
+    EXPECT_EQ(level(), alone) << "nobody does yet";
 }
 
 // A song may have recorded its guitar twice.

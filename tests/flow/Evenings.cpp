@@ -1,6 +1,6 @@
-// Two or three who play together and press anything. After each stretch, those who are still one band must be
-// on one screen, with one song, and nobody may wait for ever; in the end there must be a way home for
-// everybody.
+// Two or three who play together and press anything. All must hear the same moment of a song. After each
+// stretch, those who are still one band must be on one screen, with one song, and nobody may wait for ever; in
+// the end there must be a way home for everybody.
 //
 //     FALWEN_HANDS=1-100 build/test_flow --gtest_filter='Evenings/*'
 #include "tests/flow/Machines.h"
@@ -9,6 +9,7 @@
 
 #include "core/DataFunc.h"
 #include "core/MakeString.h"
+#include "game/Game.h"
 #include "game/RovuUserMgr.h"
 #include "meta/shell/EventDialogPanel.h"
 #include "meta/shell/RovuUI.h"
@@ -24,6 +25,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -37,8 +39,9 @@ constexpr int kMostMachines = 3;
 // What the machines know of one another
 struct Evening {
     struct Place {
-        int mStretch; // that has begun here
-        int mBand;    // how many play together
+        int mStretch;  // that has begun here
+        int mBand;     // how many play together
+        float mSongMs; // what is heard of the song; 0 without one
         char mScreen[64], mSong[64];
     };
     Place mPlaces[kMostMachines];
@@ -112,8 +115,24 @@ private:
         if (IsOwnScreen(screen)) screen = TheUI->BottomScreen()->Name();
         const Symbol song = MetaPerformer::Current() ? MetaPerformer::Current()->Song() : Symbol();
         here.mBand = TheNetSession->NumUsers();
+        here.mSongMs = IsPlayed(screen) && TheGame ? std::max(TheGame->GetSongMs(), 0.0f) : 0;
+        ListenToTheOthers();
         std::snprintf(here.mScreen, sizeof here.mScreen, "%s", screen.c_str());
         std::snprintf(here.mSong, sizeof here.mSong, "%s", song.Str());
+    }
+
+    // A song begins for all at the same moment, also the next time.
+    void ListenToTheOthers() {
+        constexpr float kMostApart = 500;
+        constexpr int kPatience = 60;
+        const Evening::Place& here = mEvening.mPlaces[mSelf];
+        const bool isApart =
+            std::any_of(mEvening.mPlaces, mEvening.mPlaces + mMachines, [&](const auto& other) {
+                return here.mBand > 1 && other.mBand == here.mBand && here.mSongMs > 0 && other.mSongMs > 0 &&
+                       std::abs(other.mSongMs - here.mSongMs) > kMostApart;
+            });
+        mApart = isApart ? mApart + 1 : 0;
+        if (mApart == kPatience) Fail("they hear different moments of the song");
     }
 
     // For whoever looks into a failure
@@ -133,7 +152,8 @@ private:
         mEvening.mHasFailed = true;
         for (int i = 0; i < mMachines; ++i) {
             const Evening::Place& place = mEvening.mPlaces[i];
-            all += MakeString("; %s of %d at %s with %s", kNames[i], place.mBand, place.mScreen, place.mSong);
+            all += MakeString("; %s of %d at %s with %s at %f ms", kNames[i], place.mBand, place.mScreen,
+                              place.mSong, place.mSongMs);
         }
         throw std::runtime_error(all);
     }
@@ -257,6 +277,7 @@ private:
     const PadKind mInstrument = mSelf == 1 && !mInDuel ? PadKind::Drums : PadKind::Guitar;
     Session mGame;
     int mFrame = 0;
+    int mApart = 0;
     std::string mTold;
 };
 

@@ -63,6 +63,7 @@ public:
         for (uint32_t i = 1; i <= players; ++i)
             mServer.GetLobby().mBoards.Record(song, int8_t(type), {.mAccount = i, .mScore = 1000 * i});
     }
+    size_t CountLetters(uint32_t player) { return mServer.GetLobby().mMailboxes.GetAll(player).size(); }
     bool HasScore(const char* song, ScoreType type) {
         return !mServer.GetLobby().mBoards.Get(song, int8_t(type)).GetAll().empty();
     }
@@ -747,6 +748,14 @@ TEST(Online, FriendsFindEachOtherByCodeAndInviteEachOther) {
         return std::string(Script(MakeString("{friends_provider get_friend_nickname %d}", row)).Str());
     };
     EXPECT_EQ(name(0) + name(1) + name(2), "ÉlodieMax(Nora)");
+
+    // Whoever is invited while the last invitation is on its way gets one, too.
+    const std::vector<unsigned> invited = {kim.mID, others.front().mID};
+    others.front().AddFriend(robin);
+    EXPECT_EQ(count("friends"), 2);
+    for (const int row : {0, 1}) Script(MakeString("{friends_provider invite_friend %d}", row));
+    session.Frames(60);
+    for (const unsigned player : invited) EXPECT_EQ(lobby.CountLetters(player), 1u) << player;
     Script("{invitations clear_all_friends}");
     session.Frames(60);
     EXPECT_EQ(count("friends"), 0);

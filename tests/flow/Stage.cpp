@@ -242,6 +242,17 @@ TEST(Stage, TheAudienceIsHeardAsItFeels) {
     TheV6Director->SetProperty("shot", Symbol("win1.shot")); // which is taken from among them
     session.Frames(5);
     EXPECT_TRUE(closeup->IsPlaying());
+
+    // A shot may have them quieter, for as long as it lasts.
+    const auto volumeIn = [&](const char* shot) {
+        TheV6Director->SetProperty("shot", Symbol(shot));
+        session.Frames(5);
+        return TheV6CrowdAudio->Bank()->Find<WavClip>("crowd_peak")->Faders().GetVal();
+    };
+    const float volume = volumeIn("far1.shot");
+    Stage().Find<CamShot>("singer1.shot")->SetProperty("crowd_audio_volume", -20.0f);
+    EXPECT_NEAR(volumeIn("singer1.shot"), volume - 20, 0.1f);
+    EXPECT_NEAR(volumeIn("far1.shot"), volume, 0.1f);
 }
 
 // What goes off is the song's word or suits its lights.

@@ -427,6 +427,7 @@ TEST(Story, LeadsABandWithASingerPastASongWithoutWords) {
         tour.Tap(0, kConfirm);
         tour.TakePart();
         tour.PlaySet(1);
+        EXPECT_EQ(tour.LastShot(), Save().IsChapterCompleted(chapter) ? "outro_venue" : "win") << next->Str();
         tour.Look("story_set_sung_" + std::to_string(songs));
         tour.Tap(0, kConfirm);
         tour.PassWords(Save().IsChapterCompleted(chapter) ? "story_screen" : "chapter_song_screen");
@@ -453,6 +454,11 @@ TEST(Story, OpensAChallengeAndPlaysItAsOneSet) {
     tour.TakePart(true);
     tour.Look("story_challenge_arrival");
     EXPECT_EQ(tour.SeenFrom(), "intro_venue") << "the first town welcomes the band";
+    tour.Go(kPadStart, "pause_screen");
+    const float paused = TheGame->GetSongMs();
+    tour.Tap(0, kConfirm);
+    tour.Frames(60);
+    EXPECT_GT(TheGame->GetSongMs(), paused + 300) << "the view of it goes on without a count";
     tour.Until("the song's own opening", [&] { return tour.SeenFrom() == "intro_song"; });
     tour.Look("story_challenge_opening");
     EXPECT_FALSE(Script("{track_panel showing}").Int()) << "the roads come after it";

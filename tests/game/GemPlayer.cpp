@@ -233,12 +233,35 @@ TEST(GemPlayer, WhoeverAnswersLateLosesNoPhraseToTheGemBeforeIt) {
     Band band({"guitar"});
     band.Chart().Track("PART GUITAR");
     AddGems(band, 4, 9);
-    band.Gem(8.25f).Gem(8.5f).Phrase(8.25f, 0.5f).Load();
+    band.Gem(8.25f).Gem(8.5f).Phrase(8.25f, 0.5f);
+    band.Gem(14).Phrase(14, 0.5f).Load();
     band.PlayTo(8.05f + kLateBeats);
     band.Autoplay({true});
     band.PlayTo(10);
     EXPECT_EQ(band.Gems().GetGemStatus().GetHit(4), false);
-    EXPECT_GT(band.GetPlayer(0).GetEnergy(), 0);
+    const float energy = band.GetPlayer(0).GetEnergy();
+    EXPECT_GT(energy, 0);
+
+    const float wellBefore = 13.5f + kLateBeats;
+    band.PlayTo(wellBefore);
+    band.Gems().Miss(0, 0, wellBefore * kBeatMs, 7);
+    band.PlayTo(16);
+    EXPECT_GT(band.GetPlayer(0).GetEnergy(), energy);
+}
+
+TEST(GemPlayer, WhoeverAnswersLateHasTheWholeFill) {
+    constexpr float kLateBeats = 0.3f;
+    const Calibrated late(-kLateBeats * kBeatMs);
+    Band band({"drum"});
+    band.Chart().Track("PART DRUMS");
+    AddGems(band, 4, 20);
+    for (int lane = 0; lane < 5; ++lane) band.Phrase(8, 4, 120 + lane);
+    band.Load();
+    band.Gems().EnableFills(0);
+    for (const auto& [beat, fills] : {std::pair(8.1f, false), {8.5f, true}, {12.1f, true}, {12.5f, false}}) {
+        band.PlayTo(beat);
+        EXPECT_EQ(band.Gems().InFill(), fills) << beat;
+    }
 }
 
 TEST(GemPlayer, ADrumFillDeploysWithItsCrash) {
