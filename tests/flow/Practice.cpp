@@ -239,11 +239,11 @@ TEST(Practice, RestsWhileThePlayerDoes) {
     student.Choose("how.lst", 0);
     const float startMs = student.WatchPractice().start;
     const auto pause = [&](const char* row) {
-        student.Tap(0, kPadStart);
+        Script("{game_panel focus_lost}"); // whoever turns to another window rests, too
         student.UntilScreen("pause_screen");
         student.Frames(10);
         EXPECT_EQ(student.SongMsIn(240), 0);
-        Script("{game_panel focus_lost}"); // whoever looks into another window has paused already
+        Script("{game_panel focus_lost}"); // and has paused already, looking there once more
         Script(std::string("{with pause_panel {next.lst set_selected ") + row + "}}");
         student.Tap(0, kConfirm);
     };
