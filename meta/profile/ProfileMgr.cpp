@@ -392,18 +392,24 @@ void ProfileMgr::SetUsername(const String& name) {
     mDirty = true;
 }
 
-// A band has a set for each place, which is an instrument's. Where any instrument may sit anywhere, it has the
-// same set as there; two who play the same one have a set each.
+// Of two here who play the same instrument, the later one has a set of their own. Of a band's guitarists at
+// home that is whoever has the fourth place, also after the other one has left.
+static bool HasSecondSet(const LocalRovuUser& user) {
+    constexpr int kSecondGuitar = 3;
+    const bool atHome = !TheGameMode || TheGameMode->Has("local_network");
+    if (atHome && user.GetSlot() == kSecondGuitar && user.GetControllerType() == kControllerGuitar)
+        return true;
+    return std::ranges::any_of(TheRovuUserMgr->GetLocalParticipants(), [&user](const LocalRovuUser* other) {
+        return other->GetSlot() < user.GetSlot() && other->GetControllerType() == user.GetControllerType();
+    });
+}
+
+// The sets are the instruments', so that nobody's is another's wherever they sit: with a friend's band, a
+// place may be taken by somebody elsewhere.
 GameplayOptions* ProfileMgr::GetGameplayOptionsFromUser(const LocalRovuUser* user) {
-    if (!user || !user->IsParticipating()) return nullptr;
-    static constexpr int kSetOfSlot[] = {0, 2, 4, 1};
+    if (!user || !user->IsParticipating() || user->GetControllerType() == kControllerNone) return nullptr;
     static constexpr int kFirstSetOf[] = {2, 0, 4}; // drums, guitar, vocals
-    const auto inMode = [](const char* mode) { return TheGameMode && TheGameMode->InMode(mode); };
-    const bool byInstrument =
-        inMode("h2h") || inMode("practice") || inMode("drum_trainer") || inMode("tutorial");
-    if (!byInstrument) return &mSets[kSetOfSlot[user->GetSlot()]];
-    const ControllerType type = user->GetControllerType();
-    return type == kControllerNone ? nullptr : &mSets[kFirstSetOf[type] + user->GetSlot() % 2];
+    return &mSets[kFirstSetOf[user->GetControllerType()] + HasSecondSet(*user)];
 }
 
 GameplayOptions* ProfileMgr::GetGameplayOptions(const RovuUser& user) {

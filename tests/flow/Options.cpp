@@ -114,12 +114,13 @@ TEST(Options, AreMetInTheNextSong) {
     }
 }
 
-// In a band the drums have the second place, and whoever practises has the first.
-TEST(Options, OfADrummerAreNobodyElsesWhereverTheyPlay) {
+// In a band the drums have the second place; whoever practises or plays without a lobby has the first. A
+// friend at another machine may already have the first guitarist's place.
+TEST(Options, OfAPlayerAreNobodyElsesWhereverTheyPlay) {
     MenuVisit visit;
     visit.StartBand({{"guitar"}, {"drum"}});
     UserAt(1).GetGameplayOptions()->SetLefty(true);
-    for (const char* mode : {"practice", "h2h_turns_local", "drum_trainer"}) {
+    for (const char* mode : {"practice", "h2h_turns_local", "drum_trainer", "qp_coop"}) {
         TheGameMode->SetMode(mode);
         for (const char* part : {"guitar", "drum"}) {
             visit.StartBand({{part}});
@@ -127,6 +128,11 @@ TEST(Options, OfADrummerAreNobodyElsesWhereverTheyPlay) {
                 << part << " in " << mode;
         }
     }
+    visit.StartBand({{"guitar"}});
+    UserAt(0).GetGameplayOptions()->SetLefty(true);
+    TheGameMode->SetMode("qp_online");
+    UserAt(0).SetSlot(3);
+    EXPECT_TRUE(UserAt(3).GetGameplayOptions()->GetLefty());
 }
 
 // ---- Another day
