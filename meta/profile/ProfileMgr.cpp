@@ -165,6 +165,7 @@ const Messages<ProfileMgr> ProfileMgr::kMessages = {
     {"mic_client_mapping_done",
      [](ProfileMgr& self) {
          self.UpdateAllMicGains();
+         if (TheGame) self.UpdateVocalVolumes();
          return 1;
      }},
 };
@@ -452,8 +453,7 @@ void ProfileMgr::PushToGame(float musicDb) {
     TheGame->SetVocalCueVolume(musicDb + (mOptions.mKaraokeMode ? SoundSetting("karaoke_db_offset") : 0));
     if (MasterAudio* audio = TheGame->GetAudio())
         audio->SetBaseCrowdFader(SliderIxToDb(mOptions.mCrowdVolume));
-    for (Player* player : TheGame->GetActivePlayers())
-        if (player->GetTrackType() == kTrackVocals) UpdateVocalVolume(player->GetUser()->GetLocalRovuUser());
+    UpdateVocalVolumes();
 }
 
 void ProfileMgr::PushToSynth(float musicDb, float fxDb) {
@@ -531,10 +531,20 @@ void ProfileMgr::ForceMicOutputGain(int client, float db) {
     if (Mic* mic = FindMic(client)) mic->SetOutputGain(DbToRatio(db));
 }
 
+void ProfileMgr::UpdateVocalVolumes() {
+    for (Player* player : TheGame->GetActivePlayers())
+        if (player->GetTrackType() == kTrackVocals) UpdateVocalVolume(player->GetUser()->GetLocalRovuUser());
+}
+
+// Whoever sings for a band has all microphones, and duellists have one each.
 void ProfileMgr::UpdateVocalVolume(LocalRovuUser* user) {
     if (!user) return;
     const float db = SliderIxToDb(user->GetGameplayOptions()->GetVocalVolume());
-    for (int id = 0; id < TheSynth->GetNumMics(); ++id) TheSynth->GetMic(id)->SetVolume(db);
+    const int singer = TheRovuUserMgr->CountLocalSingers(user->GetSlot());
+    const int own = TheSynth->GetMicClientMapper()->GetMicIDForPlayerID(singer);
+    const bool duels = TheGameMode && TheGameMode->InMode("h2h");
+    for (int id = 0; id < TheSynth->GetNumMics(); ++id)
+        if (!duels || id == own) TheSynth->GetMic(id)->SetVolume(db);
 }
 
 // ---- The save file
