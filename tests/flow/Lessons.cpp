@@ -106,10 +106,10 @@ private:
     float mLast = 0, mHeldUntil = 0;
 };
 
-class Pupil : public Session {
+class Pupil : public MenuVisit {
 public:
     explicit Pupil(const char* instrument, const Machine& machine = {}, bool onKeyboard = true)
-        : Session(machine), mInstrument(instrument) {
+        : MenuVisit(machine), mInstrument(instrument) {
         if (onKeyboard)
             StartKeyboardPads();
         else
@@ -352,7 +352,8 @@ TEST(Lesson, WaitsForALostControllerAndGoesOn) {
         pupil.Frames(30);
         PadsDisconnect(0);
         pupil.UntilScreen("pause_screen");
-        pupil.Frames(120);
+        pupil.Frames(60);
+        EXPECT_EQ(pupil.Loudness(), 0) << moment;
         EXPECT_EQ(State(), moment);
         ASSERT_EQ(PadsConnect(PadKind::Guitar, PadSource::Controller), 0);
         pupil.Frames(10);
