@@ -47,11 +47,14 @@ void FreestylePanel::CreateController() {
     mController->UseAlternateMapping(true);
 }
 
-// Another instrument in the drummer's hands needs another controller.
+// Another instrument in the drummer's hands needs another controller, and has other keys.
 DataNode FreestylePanel::OnConnection(Args args) {
     const JoypadConnectionMsg message(args.Message());
     const LocalUser* const user = message.GetUser();
-    if (mUser && user && user == mUser->GetLocalRovuUser() && message.Connected()) CreateController();
+    if (mUser && user && user == mUser->GetLocalRovuUser() && message.Connected()) {
+        CreateController();
+        HandleType(Message("show_keys", DataNode(mUser)));
+    }
     return DataNode::Unhandled();
 }
 

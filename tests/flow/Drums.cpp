@@ -190,6 +190,16 @@ TEST_F(Drums, PadsSoundUntilTheBeatComes) {
     EXPECT_TRUE(snareIs("ride.cue"));
 }
 
+TEST_F(Drums, FreeDrummingNamesTheKeysOfWhateverTakesAKitsPlace) {
+    GoTo("freestyle", "freestyle_screen");
+    for (const auto& [source, key] : {std::pair(PadSource::Instrument, ""), {PadSource::Controller, "LT"}}) {
+        PadsDisconnect(0);
+        mVisit.Frames(2);
+        mVisit.Plug(PadKind::Drums, source);
+        EXPECT_EQ(Shown("freestyle_panel", {"key1.lbl"}), key);
+    }
+}
+
 TEST_F(Drums, FreeDrummingAnswersEveryPad) {
     GoTo("freestyle", "freestyle_screen");
     for (int lane = 0; lane < 5; ++lane) {

@@ -208,6 +208,20 @@ TEST(Singer, ShakesTheTambourineSoftlyBetweenTheStrokesThatCount) {
     }
 }
 
+TEST(Singer, ReadsWhichKeyShakesTheTambourine) {
+    Session session;
+    ASSERT_EQ(PadsConnect(PadKind::Guitar, PadSource::Controller), 0);
+    session.Play("oddsocks", {{"vocals"}});
+    const DataNode popup = Script("{do ($track) ($popup 0)"
+                                  " {{object {gamemode get track_panel}} foreach_track $track"
+                                  " {set $popup {{$track get_dir} get popup_object}}} $popup}");
+    popup.GetObj()->Send(Message("help", "tambourine", 1, "vocals"));
+    session.Frames(20);
+    session.TakePicture("singer_tambourine_help");
+    EXPECT_STREQ(dynamic_cast<ObjectDir&>(*popup.GetObj()).Find<UILabel>("help.lbl")->DisplayText(),
+                 "Tap the mic or A in time");
+}
+
 TEST(Singer, HasWordsToPractiseWithoutChoosingASection) {
     Session session;
     session.Play("oddsocks", {{"vocals"}}, "practice");
