@@ -12,7 +12,10 @@
 #include "synth/Synth.h"
 #include "tests/Download.h"
 #include "tests/beatmatch/MidiWriter.h"
+#include "tests/flow/Hud.h"
 #include "tests/flow/MenuVisit.h"
+#include "track/TrackDir.h"
+#include "track/TrackWidget.h"
 
 #include <cmath>
 #include <cstdlib>
@@ -72,6 +75,14 @@ public:
         const float before = TheGame->GetSongMs();
         Frames(frames);
         return TheGame->GetSongMs() - before;
+    }
+    int NotesInView() const {
+        int notes = 0;
+        for (ObjDirItr<TrackWidget> widget(&OnHud<ObjectDir>({UserAt(0).GetTrackSym().Str()}), true); widget;
+             ++widget)
+            if (std::string(widget->Name()).starts_with("gem_"))
+                notes += static_cast<int>(widget->Instances().size());
+        return notes;
     }
     // Answers what is shown to have been hit.
     std::string FinishRound() {
@@ -181,8 +192,12 @@ TEST(Practice, IsForDrummersAndForWholeSongs) {
     EXPECT_EQ(startMs, 0);
     EXPECT_NEAR(endMs, TheSongDB->GetSongDurationMs(), 1);
     student.UntilSongMs(5000);
+    EXPECT_GT(student.NotesInView(), 0);
     EXPECT_NEAR(student.SongMsIn(600), 9009, 25);
     EXPECT_EQ(student.FinishRound(), "100%");
+    student.Until("the next round", [] { return TheGame->GetSongMs() < 1000; });
+    student.UntilSongMs(5000);
+    EXPECT_GT(student.NotesInView(), 0);
 }
 
 // Whoever hits nothing has every note to try again.
