@@ -322,7 +322,9 @@ void GemTrackDir::DisablePlayer(int timesFailed) {
     RovuTrack::DisablePlayer(timesFailed);
 }
 
+// The road of somebody who has gone stays dark, and says so.
 void GemTrackDir::EnterCoda() {
+    if (mTrack && mTrack->PlayerDisconnected()) return;
     RovuTrack::EnterCoda();
     TellType(mPlayerFeedback, Message("reset"));
     if (mTrack && !GameModeHas("is_practice"))
@@ -366,6 +368,7 @@ void GemTrackDir::KickHit() { Fire(mKickDrummer); }
 // ---- Fills and the big ending
 
 void GemTrackDir::FillNote(int lane, int velocity) {
+    if (mTrack && mTrack->PlayerDisconnected()) return; // the part goes on without a hand
     if (mTrack) Tell(mTrack->GetSmasher(lane), Message("hit_fill_vel", velocity));
     Fire(mSoloHit);
 }

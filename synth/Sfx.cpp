@@ -4,6 +4,7 @@
 #include "synth/SampleVoice.h"
 
 #include <algorithm>
+#include <utility>
 
 BinStream& operator<<(BinStream& stream, const SfxMap& map) {
     return stream << map.mSample << map.mVolume << map.mPan << map.mTranspose;
@@ -52,7 +53,7 @@ public:
     }
 
     void Stop() override {
-        if (mPaused) mParts.clear(); // a voice that stands still cannot fade
+        if (std::exchange(mPaused, false)) mParts.clear(); // a voice that stands still cannot fade
         for (const Part& part : mParts) part.mVoice->Release();
     }
 

@@ -150,7 +150,7 @@ void GemTrack::PlaceFinishLines(int tick) {
 // The fill that begins in the step, and the cymbal of the one that ends in it.
 void GemTrack::DrawFill(const FillInfo& fills, int tick) {
     const Player* const player = GetPlayer();
-    if (!player) return;
+    if (!player || PlayerDisconnected()) return;
     FillExtent fill;
     if (fills.NextFillExtents(tick, fill) && fill.mStart < tick + kStep &&
         player->FillsEnabled(fill.mStart)) {
@@ -207,7 +207,7 @@ void GemTrack::ClearFills() {
 void GemTrack::PlaceFillsInView(bool codaOnly) {
     const FillInfo* const fills = TheSongDB->GetFillInfo(mConfig.TrackNum(), std::max(mLastTick, 0));
     const Player* const player = GetPlayer();
-    if (!fills || !player || mLastTick < 0) return;
+    if (!fills || !player || PlayerDisconnected() || mLastTick < 0) return;
     const int bottom = BottomTick(), unplaced = NextStep();
     for (const FillExtent& fill : fills->Fills()) {
         if (fill.mEnd <= bottom || fill.mStart >= unplaced || !player->FillsEnabled(fill.mStart)) continue;

@@ -185,9 +185,13 @@ TrackPanel::Side TrackPanel::FindSide(int band) const {
 // ---- Running
 
 void TrackPanel::Reset() {
-    const float now = 1000 * SongSeconds();
-    if (!TheGameMode->Has("has_song_sections"))
-        for (const auto& track : mTracks) track->Jump(now);
+    const bool practises = TheGameMode->Has("has_song_sections"); // and may have chosen others
+    for (const auto& track : mTracks) {
+        if (practises)
+            track->SetupGems(0);
+        else
+            track->Jump(1000 * SongSeconds());
+    }
     HandleType(Message("on_reset"));
     TrackPanelScene* const scene = GetScene();
     if (scene) scene->ConfigureTracks();

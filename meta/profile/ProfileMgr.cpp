@@ -165,6 +165,7 @@ const Messages<ProfileMgr> ProfileMgr::kMessages = {
     {"mic_client_mapping_done",
      [](ProfileMgr& self) {
          self.UpdateAllMicGains();
+         if (TheGame) self.UpdateVocalVolumes();
          return 1;
      }},
 };
@@ -392,18 +393,24 @@ void ProfileMgr::SetUsername(const String& name) {
     mDirty = true;
 }
 
-// A band has a set for each place, which is an instrument's. Where any instrument may sit anywhere, it has the
-// same set as there; two who play the same one have a set each.
+// Of two here who play the same instrument, the later one has a set of their own. Of a band's guitarists at
+// home that is whoever has the fourth place, also after the other one has left.
+static bool HasSecondSet(const LocalRovuUser& user) {
+    constexpr int kSecondGuitar = 3;
+    const bool atHome = !TheGameMode || TheGameMode->Has("local_network");
+    if (atHome && user.GetSlot() == kSecondGuitar && user.GetControllerType() == kControllerGuitar)
+        return true;
+    return std::ranges::any_of(TheRovuUserMgr->GetLocalParticipants(), [&user](const LocalRovuUser* other) {
+        return other->GetSlot() < user.GetSlot() && other->GetControllerType() == user.GetControllerType();
+    });
+}
+
+// The sets are the instruments', so that nobody's is another's wherever they sit: with a friend's band, a
+// place may be taken by somebody elsewhere.
 GameplayOptions* ProfileMgr::GetGameplayOptionsFromUser(const LocalRovuUser* user) {
-    if (!user || !user->IsParticipating()) return nullptr;
-    static constexpr int kSetOfSlot[] = {0, 2, 4, 1};
+    if (!user || !user->IsParticipating() || user->GetControllerType() == kControllerNone) return nullptr;
     static constexpr int kFirstSetOf[] = {2, 0, 4}; // drums, guitar, vocals
-    const auto inMode = [](const char* mode) { return TheGameMode && TheGameMode->InMode(mode); };
-    const bool byInstrument =
-        inMode("h2h") || inMode("practice") || inMode("drum_trainer") || inMode("tutorial");
-    if (!byInstrument) return &mSets[kSetOfSlot[user->GetSlot()]];
-    const ControllerType type = user->GetControllerType();
-    return type == kControllerNone ? nullptr : &mSets[kFirstSetOf[type] + user->GetSlot() % 2];
+    return &mSets[kFirstSetOf[user->GetControllerType()] + HasSecondSet(*user)];
 }
 
 GameplayOptions* ProfileMgr::GetGameplayOptions(const RovuUser& user) {
@@ -446,8 +453,7 @@ void ProfileMgr::PushToGame(float musicDb) {
     TheGame->SetVocalCueVolume(musicDb + (mOptions.mKaraokeMode ? SoundSetting("karaoke_db_offset") : 0));
     if (MasterAudio* audio = TheGame->GetAudio())
         audio->SetBaseCrowdFader(SliderIxToDb(mOptions.mCrowdVolume));
-    for (Player* player : TheGame->GetActivePlayers())
-        if (player->GetTrackType() == kTrackVocals) UpdateVocalVolume(player->GetUser()->GetLocalRovuUser());
+    UpdateVocalVolumes();
 }
 
 void ProfileMgr::PushToSynth(float musicDb, float fxDb) {
@@ -525,10 +531,20 @@ void ProfileMgr::ForceMicOutputGain(int client, float db) {
     if (Mic* mic = FindMic(client)) mic->SetOutputGain(DbToRatio(db));
 }
 
+void ProfileMgr::UpdateVocalVolumes() {
+    for (Player* player : TheGame->GetActivePlayers())
+        if (player->GetTrackType() == kTrackVocals) UpdateVocalVolume(player->GetUser()->GetLocalRovuUser());
+}
+
+// Whoever sings for a band has all microphones, and duellists have one each.
 void ProfileMgr::UpdateVocalVolume(LocalRovuUser* user) {
     if (!user) return;
     const float db = SliderIxToDb(user->GetGameplayOptions()->GetVocalVolume());
-    for (int id = 0; id < TheSynth->GetNumMics(); ++id) TheSynth->GetMic(id)->SetVolume(db);
+    const int singer = TheRovuUserMgr->CountLocalSingers(user->GetSlot());
+    const int own = TheSynth->GetMicClientMapper()->GetMicIDForPlayerID(singer);
+    const bool duels = TheGameMode && TheGameMode->InMode("h2h");
+    for (int id = 0; id < TheSynth->GetNumMics(); ++id)
+        if (!duels || id == own) TheSynth->GetMic(id)->SetVolume(db);
 }
 
 // ---- The save file

@@ -113,6 +113,7 @@ private:
 
     bool IsRealisticVenue() const;
     void PushToGame(float musicDb);
+    void UpdateVocalVolumes();
     void PushToSynth(float musicDb, float fxDb);
     void PushToPicture();
     template <auto Option> static void Set(ProfileMgr& self, Args args);

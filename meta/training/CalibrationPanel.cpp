@@ -4,6 +4,7 @@
 #include "game/RovuUserMgr.h"
 #include "meta/profile/ProfileMgr.h"
 #include "meta/shell/InputMgr.h"
+#include "platform/Pads.h"
 #include "render/Anim.h"
 #include "render/Draw.h"
 #include "render/Rnd.h"
@@ -60,6 +61,12 @@ const CalibrationPanel::Device& CalibrationPanel::DeviceOf(int controllerType) {
                                                  : kOther;
 }
 
+// A controller without strings or drums is no instrument here, whatever it plays in songs.
+static ControllerType InstrumentOf(const LocalRovuUser* user) {
+    const bool plain = !user || PadsSource(user->GetPadNum()) == PadSource::Controller;
+    return plain ? kControllerNone : user->ConnectedControllerType();
+}
+
 CalibrationPanel::CalibrationPanel() = default;
 CalibrationPanel::~CalibrationPanel() = default;
 
@@ -113,7 +120,7 @@ void CalibrationPanel::OnInitializeContent() {
 
     RovuUser* const user = TheInputMgr->GetUser();
     const LocalRovuUser* const local = user ? user->GetLocalRovuUser() : nullptr;
-    const ControllerType type = local ? local->ConnectedControllerType() : kControllerNone;
+    const ControllerType type = InstrumentOf(local);
     const Device& device = DeviceOf(type);
     for (const char* const name : {"green1.lbl", "green02.lbl"})
         if (UILabel* const label = LoadedDir() ? LoadedDir()->Find<UILabel>(name) : nullptr)

@@ -77,6 +77,7 @@ void TutorialPanel::SetPaused(bool paused) {
         mStopwatch.Start();
     }
     if (mVoice) mVoice->SetPaused(paused);
+    PauseAmbientLoop(paused);
     UIPanel::SetPaused(paused);
 }
 

@@ -160,6 +160,29 @@ TEST_F(Calibration, GivesNoResultForPressesAtRandom) {
     EXPECT_EQ(Shown("cal_video_panel", {"status.lbl"}), "That was too uneven to tell. Try again?");
 }
 
+// A gamepad has neither strings nor a green drum, whatever it was in the last song.
+TEST_F(Calibration, AsksAGamepadForPressesThatCount) {
+    mVisit.Plug(PadKind::Guitar, PadSource::Controller);
+    for (const PadKind kind : {PadKind::Guitar, PadKind::Drums}) {
+        PadsSetKind(0, kind);
+        Script("{ui goto_screen calibration_screen}");
+        mVisit.UntilScreen("calibration_screen");
+        mVisit.Tap(0, kConfirm);
+        mVisit.UntilScreen("cal_video_screen");
+        EXPECT_EQ(Shown("cal_video_panel", {"cal_video_instructions.lbl"}),
+                  "Press each time the note lands on its socket. There is no sound.");
+        EXPECT_EQ(Shown("cal_video_panel", {"keys.pxy", "cap.lbl"}), "A");
+        mVisit.Tap(0, kConfirm);
+        mVisit.Until("a press that counts", [this] {
+            mVisit.Tap(0, kPadSouth);
+            mVisit.Frames(40);
+            return Script("{cal_video_panel num_strikes}").Int() > 0;
+        });
+        mVisit.Tap(0, kCancel);
+        mVisit.UntilScreen("calibration_screen");
+    }
+}
+
 // Nobody else's keys would count there.
 TEST_F(Calibration, IsLeftWithTheControllerThatTookIt) {
     mVisit.Plug(PadKind::Guitar, PadSource::Controller);

@@ -5,13 +5,17 @@
 #include "tests/flow/Meeting.h"
 
 #include "beatmatch/MasterAudio.h"
+#include "beatmatch/TimeConversion.h"
 #include "game/Game.h"
 #include "game/Player.h"
 #include "game/Ruza.h"
+#include "game/SongDB.h"
 #include "net/NetSession.h"
 #include "render/Group.h"
 #include "synth/Stream.h"
 #include "tests/Script.h"
+#include "track/TrackDir.h"
+#include "track/TrackWidget.h"
 
 #include <gtest/gtest.h>
 
@@ -108,6 +112,15 @@ TEST(Leaving, WhoeverGoesTakesEverythingAlong) {
         const RndGroup& card = OnHud<RndGroup>({"ending_bonus", "card.grp"});
         EXPECT_FALSE(card.Showing());
         session.Until("the next phrase of all", [&] { return card.Showing(); });
+        TheGame->Jump(TickToMs(static_cast<float>(TheSongDB->GetCodaStartTick())) - 100, true);
+        session.Until("the big ending", [&] { return bassist.InCoda(); });
+        session.Frames(165);
+        session.TakePicture(std::string("left_ending_") + state.mName);
+        EXPECT_TRUE(OnHud<RndGroup>({"failed_feedback_01", "card.grp"}).Showing()) << "the road says it";
+        for (const char* const widget : {"gem_green.wid", "gem_mash_0.wid"}) {
+            EXPECT_FALSE(OnHud<TrackWidget>({"bass", widget}).Instances().empty()) << widget;
+            EXPECT_TRUE(OnHud<TrackWidget>({"guitar", widget}).Instances().empty()) << widget;
+        }
         EXPECT_FALSE(ThePlayScreen->IsGameOver());
         Script("{ui goto_screen start_screen}");
         session.UntilScreen("start_screen");

@@ -106,10 +106,10 @@ private:
     float mLast = 0, mHeldUntil = 0;
 };
 
-class Pupil : public Session {
+class Pupil : public MenuVisit {
 public:
     explicit Pupil(const char* instrument, const Machine& machine = {}, bool onKeyboard = true)
-        : Session(machine), mInstrument(instrument) {
+        : MenuVisit(machine), mInstrument(instrument) {
         if (onKeyboard)
             StartKeyboardPads();
         else
@@ -352,7 +352,8 @@ TEST(Lesson, WaitsForALostControllerAndGoesOn) {
         pupil.Frames(30);
         PadsDisconnect(0);
         pupil.UntilScreen("pause_screen");
-        pupil.Frames(120);
+        pupil.Frames(60);
+        EXPECT_EQ(pupil.Loudness(), 0) << moment;
         EXPECT_EQ(State(), moment);
         ASSERT_EQ(PadsConnect(PadKind::Guitar, PadSource::Controller), 0);
         pupil.Frames(10);
@@ -360,6 +361,46 @@ TEST(Lesson, WaitsForALostControllerAndGoesOn) {
         pupil.UntilScreen("tutorial_screen");
         EXPECT_EQ(State(), moment);
     }
+}
+
+// A guitar that is lost in the midst of a drill, and a gamepad in its place, which has nothing to strum: what
+// is asked fits whoever goes on.
+TEST(Lesson, IsExplainedAnewToWhoeverGoesOnWithAnotherController) {
+    MenuVisit pupil;
+    pupil.Plug(PadKind::Guitar, PadSource::Instrument);
+    pupil.StartBand({{"guitar", kDifficultyEasy, false}});
+    pupil.GotoScreen("lesson_screen");
+    pupil.UntilScreen("lesson_screen");
+    pupil.Frames(20);
+    pupil.Tap(0, kConfirm);
+    const auto tryDrill = [&](const char* lesson, const char* task) {
+        pupil.Until(task, [] { return State() == "challenge"; });
+        pupil.Frames(30);
+        EXPECT_EQ(Ask("get_lesson").GetObj()->Name(), std::string(lesson));
+        EXPECT_EQ(Said(), task);
+    };
+    const auto goOnWith = [&](PadSource source) {
+        PadsDisconnect(0);
+        pupil.UntilScreen("pause_screen");
+        pupil.Frames(70);
+        pupil.Plug(PadKind::Guitar, source);
+        pupil.Tap(0, kPadStart);
+        pupil.UntilScreen("tutorial_screen");
+    };
+    tryDrill("lesson_frets", "g_tune");
+    goOnWith(PadSource::Controller);
+    tryDrill("lesson_frets", "g_touch");
+    EXPECT_EQ(KeysShown(), "LT LB RB RT A ");
+    goOnWith(PadSource::Instrument);
+    tryDrill("lesson_frets", "g_tune");
+
+    // Without strums there are no hammer-ons to learn.
+    Script("{guitar_lessons take_level guitar_3}");
+    Script("{guitar_lessons set lesson -1}");
+    Script("{guitar_lessons goto_next_lesson}");
+    tryDrill("lesson_hammer_drill", "g_hammer_how");
+    goOnWith(PadSource::Controller);
+    tryDrill("lesson_hammer_ons", "your_turn");
 }
 
 TEST(Lesson, RepeatsWhatADrillAsksFor) {

@@ -487,6 +487,13 @@ TEST(Online, NamesThatAreRefusedCanBeMendedAndALostServerIsToldOnce) {
     session.UntilScreen("online_screen");
     Choose(session, "online_panel", "change_name");
     session.UntilScreen("login_screen");
+    Answer(session, " Admin"); // which the game itself refuses
+    session.Until("the refusal", [&] { return title() == "name_refused"; });
+    session.Frames(10);
+    Choose(session, "login_panel", "not_now");
+    session.UntilScreen("online_screen");
+    Choose(session, "online_panel", "change_name");
+    session.UntilScreen("login_screen");
     Answer(session, " Redbreast"); // behind the old name
     session.UntilScreen("online_screen");
     EXPECT_EQ(ThePlatformMgr.GetUsername(), "Robin Redbreast");

@@ -1,7 +1,9 @@
 // What is changed in the options, with the controller as players do it, is met in the next song.
 #include "tests/Samples.h"
 #include "tests/flow/MenuVisit.h"
+#include "tests/flow/Voice.h"
 
+#include "core/Decibels.h"
 #include "core/MakeString.h"
 #include "core/MemStream.h"
 #include "game/Game.h"
@@ -114,12 +116,13 @@ TEST(Options, AreMetInTheNextSong) {
     }
 }
 
-// In a band the drums have the second place, and whoever practises has the first.
-TEST(Options, OfADrummerAreNobodyElsesWhereverTheyPlay) {
+// In a band the drums have the second place; whoever practises or plays without a lobby has the first. A
+// friend at another machine may already have the first guitarist's place.
+TEST(Options, OfAPlayerAreNobodyElsesWhereverTheyPlay) {
     MenuVisit visit;
     visit.StartBand({{"guitar"}, {"drum"}});
     UserAt(1).GetGameplayOptions()->SetLefty(true);
-    for (const char* mode : {"practice", "h2h_turns_local", "drum_trainer"}) {
+    for (const char* mode : {"practice", "h2h_turns_local", "drum_trainer", "qp_coop"}) {
         TheGameMode->SetMode(mode);
         for (const char* part : {"guitar", "drum"}) {
             visit.StartBand({{part}});
@@ -127,6 +130,35 @@ TEST(Options, OfADrummerAreNobodyElsesWhereverTheyPlay) {
                 << part << " in " << mode;
         }
     }
+    visit.StartBand({{"guitar"}});
+    UserAt(0).GetGameplayOptions()->SetLefty(true);
+    TheGameMode->SetMode("qp_online");
+    UserAt(0).SetSlot(3);
+    EXPECT_TRUE(UserAt(3).GetGameplayOptions()->GetLefty());
+}
+
+// The first one hums, and the other is silent anyway.
+TEST(Options, ADuellistWhoWantsNoVoiceFromTheSpeakersSilencesNobodyElse) {
+    const TempFolder folder;
+    const std::string hum = folder.Path() / "hum.wav";
+    WriteHum(hum, 59, 60);
+    MenuVisit visit({.mMicrophones = "1:" + hum + ",1:" + SilentMicrophone(folder)});
+    double heard[2];
+    for (const int silent : {0, 1}) {
+        const auto singer = [silent](int place) {
+            const auto choose = [=](RovuUser& user) {
+                user.GetGameplayOptions()->SetVocalVolume(place == silent ? 0 : 11);
+            };
+            return Session::Member{"vocals", kDifficultyExpert, false, choose};
+        };
+        visit.Play("gaslight", {singer(0), singer(1)}, "h2h_score_duel_local");
+        TheGame->SetBackgroundVolume(kDbSilence);
+        visit.Frames(300);
+        heard[silent] = visit.Loudness();
+        visit.GotoScreen("song_select_screen");
+        visit.UntilScreen("song_select_screen");
+    }
+    EXPECT_GT(heard[1], 1.3 * heard[0]);
 }
 
 // ---- Another day

@@ -12,7 +12,10 @@
 #include "synth/Synth.h"
 #include "tests/Download.h"
 #include "tests/beatmatch/MidiWriter.h"
+#include "tests/flow/Hud.h"
 #include "tests/flow/MenuVisit.h"
+#include "track/TrackDir.h"
+#include "track/TrackWidget.h"
 
 #include <cmath>
 #include <cstdlib>
@@ -72,6 +75,14 @@ public:
         const float before = TheGame->GetSongMs();
         Frames(frames);
         return TheGame->GetSongMs() - before;
+    }
+    int NotesInView() const {
+        int notes = 0;
+        for (ObjDirItr<TrackWidget> widget(&OnHud<ObjectDir>({UserAt(0).GetTrackSym().Str()}), true); widget;
+             ++widget)
+            if (std::string(widget->Name()).starts_with("gem_"))
+                notes += static_cast<int>(widget->Instances().size());
+        return notes;
     }
     // Answers what is shown to have been hit.
     std::string FinishRound() {
@@ -181,8 +192,12 @@ TEST(Practice, IsForDrummersAndForWholeSongs) {
     EXPECT_EQ(startMs, 0);
     EXPECT_NEAR(endMs, TheSongDB->GetSongDurationMs(), 1);
     student.UntilSongMs(5000);
+    EXPECT_GT(student.NotesInView(), 0);
     EXPECT_NEAR(student.SongMsIn(600), 9009, 25);
     EXPECT_EQ(student.FinishRound(), "100%");
+    student.Until("the next round", [] { return TheGame->GetSongMs() < 1000; });
+    student.UntilSongMs(5000);
+    EXPECT_GT(student.NotesInView(), 0);
 }
 
 // Whoever hits nothing has every note to try again.
@@ -224,11 +239,11 @@ TEST(Practice, RestsWhileThePlayerDoes) {
     student.Choose("how.lst", 0);
     const float startMs = student.WatchPractice().start;
     const auto pause = [&](const char* row) {
-        student.Tap(0, kPadStart);
+        Script("{game_panel focus_lost}"); // whoever turns to another window rests, too
         student.UntilScreen("pause_screen");
         student.Frames(10);
         EXPECT_EQ(student.SongMsIn(240), 0);
-        Script("{game_panel focus_lost}"); // whoever looks into another window has paused already
+        Script("{game_panel focus_lost}"); // and has paused already, looking there once more
         Script(std::string("{with pause_panel {next.lst set_selected ") + row + "}}");
         student.Tap(0, kConfirm);
     };

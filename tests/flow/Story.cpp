@@ -19,6 +19,7 @@
 #include "stage/V6CrowdAudio.h"
 #include "stage/V6Director.h"
 #include "synth/StreamClip.h"
+#include "system/PlatformMgr.h"
 #include "ui/UIList.h"
 #include "ui/UIListLabel.h"
 #include "world/Dir.h"
@@ -254,7 +255,19 @@ TEST(Story, ItsFilmsCanBePaused) {
     EXPECT_FALSE(isPaused());
     tour.Frames(60);
     EXPECT_EQ(tour.Screen(), "opening_screen");
-    tour.Keys({kEscape, kEscape});
+
+    // Nor does anybody miss what they cannot see.
+    PadsPressHome();
+    tour.DrawnFrames(2);
+    EXPECT_TRUE(isPaused());
+    tour.Keys({kEnter}); // the menu closes
+    tour.Frames(40 * 60);
+    EXPECT_EQ(tour.Screen(), "opening_screen");
+    tour.Keys({kEnter});
+    EXPECT_FALSE(isPaused());
+    ThePlatformMgr.Export(FocusLostMsg(), false);
+    EXPECT_TRUE(isPaused());
+    tour.Keys({kEscape});
     tour.UntilScreen("matchmaking_screen");
 
     Script("{show_film intro start_screen}"); // one without words

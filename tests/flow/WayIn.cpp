@@ -349,12 +349,13 @@ TEST(WayIn, EffectsTurnedDownLeaveTheDrumsToBeHeard) {
     EXPECT_NEAR(loudness("snare.cue"), drums, drums / 10);
 }
 
-TEST(WayIn, PausedCreditsStandStillInSilence) {
+TEST(WayIn, TheCreditsWaitInSilenceBehindTheSystemsMenu) {
     MenuVisit visit;
     visit.GotoScreen("credits_screen");
     visit.UntilScreen("credits_screen");
     for (const bool paused : {false, true, false}) {
-        Script(MakeString("{credits_panel pause_panel %d}", paused));
+        if (paused != ThePlatformMgr.IsHomeMenuShown()) PadsPressHome();
+        visit.DrawnFrames(2);
         visit.Frames(40); // the row that is on its way arrives
         const auto row = [] { return Script("{with credits_panel {credits.lst first_showing}}").Int(); };
         const int before = row();
