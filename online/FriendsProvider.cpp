@@ -15,6 +15,9 @@
 static std::unique_ptr<FriendsProvider> sFriends;
 static std::unique_ptr<MessagingProvider> sMessages;
 
+// The row that somebody has chosen stays theirs: no answer that is on its way moves it.
+static void KeepRows(Yrn::Object& provider) { TheInvitations.CancelEnumeration(&provider); }
+
 static void SendSorted(MsgSource& provider) { provider.Export(Message("sorting_op_complete", 1), false); }
 
 template <class Row> static const Row* RowAt(const std::vector<Row>& rows, int row) {
@@ -25,6 +28,7 @@ template <class Row> static const Row* RowAt(const std::vector<Row>& rows, int r
 
 const Messages<FriendsProvider> FriendsProvider::kMessages = {
     {"cleanup", &FriendsProvider::CleanUp},
+    {"keep_rows", [](FriendsProvider& self) { KeepRows(self); }},
     {"enumerate_friends", [](FriendsProvider& self) { self.Enumerate(Invitations::kAllFriends); }},
     {"enumerate_online", [](FriendsProvider& self) { self.Enumerate(Invitations::kOnlineFriends); }},
     {"enumerate_pending", [](FriendsProvider& self) { self.Enumerate(Invitations::kAddedFriends); }},
@@ -119,6 +123,7 @@ RndMat* FriendsProvider::Mat(int, int data, UIListMesh* slot) const {
 
 const Messages<MessagingProvider> MessagingProvider::kMessages = {
     {"cleanup", &MessagingProvider::CleanUp},
+    {"keep_rows", [](MessagingProvider& self) { KeepRows(self); }},
     {"enumerate_messages", &MessagingProvider::Enumerate},
     {"delete_message", &MessagingProvider::DeleteMessage},
     {"get_messages_count", &MessagingProvider::NumData},
