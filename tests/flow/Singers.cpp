@@ -211,7 +211,7 @@ TEST(Singer, ShakesTheTambourineSoftlyBetweenTheStrokesThatCount) {
 TEST(Singer, ReadsWhichKeyShakesTheTambourine) {
     Session session;
     ASSERT_EQ(PadsConnect(PadKind::Guitar, PadSource::Controller), 0);
-    session.Play("oddsocks", {{"vocals"}});
+    session.Play("oddsocks", {{"vocals", kDifficultyEasy}});
     const DataNode popup = Script("{do ($track) ($popup 0)"
                                   " {{object {gamemode get track_panel}} foreach_track $track"
                                   " {set $popup {{$track get_dir} get popup_object}}} $popup}");
