@@ -268,12 +268,27 @@ void Practise(Session& game) {
     game.Frames(600);
 }
 
+void TrainDrums(Session& game) {
+    game.StartBand({{"drum"}});
+    TheGameMode->SetMode("drum_trainer");
+    game.GotoScreen("trainer_start_screen");
+    game.UntilScreen("beat_screen");
+    Script("{beat_panel begin 2}");
+    game.UntilScreen("trainer_screen");
+    game.Frames(600);
+    game.Tap(0, kPadStart);
+    game.UntilScreen("beat_screen");
+    game.Frames(20);
+    game.Tap(0, kCancel);
+    game.UntilScreen("training_screen");
+}
+
 TEST_F(Anew, ASongAfterOthers) {
     StartSong("gaslight", kBand, "qp_coop");
     Watch();
     LeaveSong(mGame);
     const auto again = [&](const char* way) {
-        LeaveSong(mGame);
+        if (TheGame) LeaveSong(mGame);
         StartSong("gaslight", kBand, "qp_coop");
         ExpectAsNew(way);
         LeaveSong(mGame);
@@ -290,6 +305,8 @@ TEST_F(Anew, ASongAfterOthers) {
     again("a sung duel");
     Practise(mGame);
     again("practice");
+    TrainDrums(mGame);
+    again("the drum trainer");
 }
 
 TEST_F(Anew, TheNextSongOfASet) {
