@@ -115,14 +115,16 @@ void GemPlayer::PostLoad() {
     mGems.Resize(TheSongDB->GetTotalGems(GetTrackNum()));
     mMatcher->SetCodaStartTick(TheGameMode->Has("enable_coda_drums") ? TheSongDB->GetCodaStartTick() : -1);
     Stream* stream = Mixer().GetStream();
+    const bool practises = TheGameMode->Has("is_practice");
+    if (stream && practises)
+        for (int i = 0; i < stream->GetNumChanParams(); ++i) stream->SetFXSend(i, GetPitchShift());
     if (mGuitarFx) {
-        mGuitarFx->PostLoad();
+        mGuitarFx->PostLoad(practises ? GetPitchShift() : SongOutput());
         std::vector<int> channels;
         if (stream) Mixer().FillChannelList(channels, GetTrackNum());
-        for (int channel : channels) stream->SetFXSend(channel, mGuitarFx->GetFxSend());
+        if (FxSend* const pedals = mGuitarFx->GetFxSend())
+            for (int channel : channels) stream->SetFXSend(channel, pedals);
     }
-    if (stream && TheGameMode->Has("is_practice"))
-        for (int i = 0; i < stream->GetNumChanParams(); ++i) stream->SetFXSend(i, GetPitchShift());
 }
 
 void GemPlayer::Start() {

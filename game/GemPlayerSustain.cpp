@@ -4,6 +4,7 @@
 #include "core/DataUtl.h"
 #include "core/Task.h"
 #include "core/TempoMap.h"
+#include "game/Game.h"
 #include "game/GameConfig.h"
 #include "game/GameMode.h"
 #include "game/GemPlayer.h"
@@ -100,8 +101,9 @@ void GemPlayer::PollGuitarFx(const SongPos& position) {
     if (TheGameMode->Has("enable_whammy")) {
         const int tick = WholeTick(position.mTotalTick);
         const float pairs = TheTaskMgr.HeardBeat() / 2;
-        mGuitarFx->Poll(mEffectSwitch, deploying, gain, TheTempoMap->GetTempoBPM(tick),
-                        pairs - std::floor(pairs), mController ? mController->GetWhammyBar() : 0);
+        const float tempo = TheTempoMap->GetTempoBPM(tick) * TheGame->GetMusicSpeed();
+        mGuitarFx->Poll(mEffectSwitch, deploying, gain, tempo, pairs - std::floor(pairs),
+                        mController ? mController->GetWhammyBar() : 0);
         if (guitar && mEffectSwitch != mAppliedEffect) {
             TheWiiFX.SetFX(kFXCore1, static_cast<WiiFX::FX>(mEffectSwitch));
             mAppliedEffect = mEffectSwitch;

@@ -19,14 +19,14 @@ void GuitarFx::Load(const DataArray* songParams) {
     mDir.LoadFile(FilePath(MakeString("sfx/%s_fx.tolv", name)), true, false, kLoadFront);
 }
 
-void GuitarFx::PostLoad() {
+void GuitarFx::PostLoad(FxSend* output) {
     mDir.PostLoad();
     Fire("fx_reset.trig");
     Fire("gains_off.trig");
     Fire("reverb_off.trig");
     ApplySongParams();
     for (ObjDirItr<FxSend> send(mDir, true); send; ++send)
-        if (!send->NextSend()) send->SetNextSend(SongOutput());
+        if (!send->NextSend()) send->SetNextSend(output);
 }
 
 // Songs may come from a download, so their settings are taken as they are written: numbers and symbols, for

@@ -20,8 +20,8 @@ public:
     // `songParams` are the song's own settings: (guitar (send ((property value) ...)) ...) and the same for
     // the bass, or null.
     void Load(const DataArray* songParams);
-    void PostLoad();           // once the effects' file is there
-    FxSend* GetFxSend() const; // where the instrument's sound goes; null for none
+    void PostLoad(FxSend* output); // once the effects' file is there
+    FxSend* GetFxSend() const;     // where the instrument's sound goes; null for none
 
     // Once a frame. `beatFraction` is the place in the current pair of beats.
     void Poll(int effectSwitch, bool deploying, bool gains, float tempo, float beatFraction, float whammy);

@@ -31,7 +31,7 @@ static std::optional<KelvaneGathering> Read(const AnyGathering& any) {
 
 Band* BandService::FindOwn(uint32_t id) {
     Band* band = mLobby.mBands.Find(id);
-    if (!band || band->GetHost() != GetCaller().mPrincipalID) return Refuse(kAccessDenied);
+    if (!band || band->mHostLeft || band->GetHost() != GetCaller().mPrincipalID) return Refuse(kAccessDenied);
     band->mIsInDoubt = false;
     return band;
 }
@@ -90,7 +90,7 @@ bool BandService::CancelParticipation(uint32_t id, const String&) {
 
 std::tuple<bool, AnyGathering> BandService::FindBySingleID(uint32_t id) {
     const Band* band = mLobby.mBands.Find(id);
-    if (!band) return Refuse(qResult::kInvalidArgument);
+    if (!band || band->mHostLeft) return Refuse(qResult::kInvalidArgument);
     return {true, AnyGathering(KelvaneGathering::kType, band->mGathering)};
 }
 

@@ -8,16 +8,24 @@ namespace LobbyServer {
 using namespace Nimbrel;
 
 uint32_t Bands::Register(KelvaneGathering gathering, uint32_t host) {
-    std::erase_if(mBands, [host](const auto& entry) { return entry.second.GetHost() == host; });
+    const Band* const former = Find(gathering.mBase.mID);
+    const bool isBack = former && former->GetHost() == host;
+    uint32_t id = isBack ? gathering.mBase.mID : 0;
+    const auto players = isBack ? former->mParticipants : std::map<uint32_t, Time>();
+    std::erase_if(mBands, [host](const auto& entry) {
+        constexpr int64_t kLongestAbsence = 900'000; // more than a song
+        const Band& band = entry.second;
+        const bool isForgotten = band.mHostLeft && Time::GetTime() - band.mHostLeft > kLongestAbsence;
+        return band.GetHost() == host || isForgotten;
+    });
 
     // Whoever was not invited should not guess it.
     std::random_device random;
-    uint32_t id = 0;
     while (id == 0 || mBands.contains(id)) id = random() >> 1;
 
     gathering.mBase.mID = id;
     gathering.mBase.mOwner = gathering.mBase.mHost = host;
-    mBands[id] = {.mGathering = std::move(gathering), .mParticipants = {}, .mArrival = mNextArrival++};
+    mBands[id] = {.mGathering = std::move(gathering), .mParticipants = players, .mArrival = mNextArrival++};
     return id;
 }
 
@@ -39,6 +47,7 @@ bool Band::HasOnTheWay(uint32_t principal) const {
 bool Bands::MaySetOut(uint32_t principal, const Band& to) const {
     return std::ranges::none_of(mBands, [&](const auto& entry) {
         const Band& band = entry.second;
+        if (band.mHostLeft) return false;
         const bool isAwaited = band.GetHost() == principal &&
                                std::ranges::any_of(band.mParticipants, [&band](const auto& participant) {
                                    return band.HasOnTheWay(participant.first);
@@ -51,8 +60,8 @@ bool Bands::MaySetOut(uint32_t principal, const Band& to) const {
 
 static bool Fits(const Band& band, const Bands::Search& search) {
     const KelvaneGathering& gathering = band.mGathering;
-    const bool isOpen =
-        band.mIsLaunched && !band.mIsInDoubt && gathering.mIsPublic && band.mState != Gathering::kInGame;
+    const bool isOpen = band.mIsLaunched && !band.mIsInDoubt && !band.mHostLeft && gathering.mIsPublic &&
+                        band.mState != Gathering::kInGame;
     if (!isOpen || gathering.mGameMode != search.mGameMode || gathering.mIsRanked != search.mIsRanked)
         return false;
 
@@ -98,8 +107,12 @@ bool Bands::AreTogether(uint32_t one, uint32_t other) const {
 }
 
 void Bands::Leave(uint32_t principal) {
-    std::erase_if(mBands, [principal](const auto& entry) { return entry.second.GetHost() == principal; });
-    for (auto& [id, band] : mBands) band.mParticipants.erase(principal);
+    for (auto& [id, band] : mBands) {
+        if (band.GetHost() == principal)
+            band.mHostLeft = Time::GetTime();
+        else
+            band.mParticipants.erase(principal);
+    }
 }
 
 } // namespace LobbyServer

@@ -161,11 +161,13 @@ void SQSession::Withdraw(uint32_t gatheringID) {
     });
 }
 
+// What has changed while the lobby was away was told to nobody.
 void SQSession::OnServerStatusChanged() {
     if (!TheServer.IsConnected()) return;
     if (const auto id = std::exchange(mStillListed, std::nullopt)) Withdraw(*id);
     if (mJoined) ReturnToGathering();
     UpdateSettings();
+    ChangeState(IsInGame() ? Nimbrel::Gathering::kInGame : Nimbrel::Gathering::kBetweenGames);
 }
 
 // The lobby has dropped a guest whom it had lost, and knows him by another number now. Newcomers have to

@@ -56,8 +56,11 @@ public:
         return {"127.0.0.1", Port(), name, password};
     }
     // Whether somebody who plays anything finds a band of that mode.
-    bool HasBand(int gameMode) {
-        return !mServer.GetLobby().mBands.Find({.mGameMode = gameMode, .mValues = {0, 0, 0, 0}}, 0).empty();
+    bool HasBand(int gameMode) { return !FindBands(gameMode).empty(); }
+    void TakeBandsToPlay(int gameMode) {
+        LobbyServer::Bands& bands = mServer.GetLobby().mBands;
+        for (const LobbyServer::Band* band : FindBands(gameMode))
+            bands.Find(band->mGathering.mBase.mID)->mState = Nimbrel::Gathering::kInGame;
     }
     void AddScores(const char* song, ScoreType type, uint32_t players) {
         for (uint32_t i = 1; i <= players; ++i)
@@ -69,6 +72,9 @@ public:
     }
 
 private:
+    std::vector<const LobbyServer::Band*> FindBands(int gameMode) {
+        return mServer.GetLobby().mBands.Find({.mGameMode = gameMode, .mValues = {0, 0, 0, 0}}, 0);
+    }
     static uint16_t Port() { return 20000 + getpid() % 10000 * 2; }
     static LobbyServer::Settings Settings() {
         LobbyServer::Settings settings = *LobbyServer::ReadSettings(FALWEN_SOURCE_DIR "/data/config/net.dta");
@@ -669,6 +675,13 @@ TEST(Online, ABandIsFoundAgainOnceItsHostIsBack) {
         TheNetSession->UpdateSettings();
         return isFound();
     });
+
+    // A host who is back, from another address, before the server has missed him may have ended a game
+    // meanwhile.
+    lobby.TakeBandsToPlay(TheNetSession->GetSettings().ModeID());
+    EXPECT_FALSE(isFound());
+    TheNetSession->Offer(ServerStatusChangedMsg(true));
+    session.Until("the band after the game", isFound);
 }
 
 TEST(Online, FriendsFindEachOtherByCodeAndInviteEachOther) {

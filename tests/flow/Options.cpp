@@ -161,6 +161,22 @@ TEST(Options, ADuellistWhoWantsNoVoiceFromTheSpeakersSilencesNobodyElse) {
     EXPECT_GT(heard[1], 1.3 * heard[0]);
 }
 
+// The pedals of a guitar make what is heard on the left differ from the right.
+TEST(Options, AGuitarsSoundIsHeardInPracticeToo) {
+    MenuVisit visit;
+    double apart[2];
+    for (const bool pedal : {false, true}) {
+        visit.Play("gaslight", {{"guitar"}}, "practice");
+        TheGame->SetBackgroundVolume(kDbSilence);
+        if (pedal) visit.Tap(0, kPadRight);
+        visit.UntilSongMs(20000);
+        apart[pedal] = Listen(visit, 120).mApart;
+        visit.GotoScreen("song_select_screen");
+        visit.UntilScreen("song_select_screen");
+    }
+    EXPECT_GT(apart[true], 1.1 * apart[false]);
+}
+
 // ---- Another day
 
 namespace {

@@ -668,8 +668,14 @@ TEST(Together, OneFollowsTheOthersStory) {
 
 TEST(Together, TheLeaderPlaysOnAlone) {
     PlayUntilTheOtherIsGone(true, [](Session& game) {
+        game.Tap(0, kPadStart);
+        game.UntilScreen("pause_screen");
         game.Until("the news", [] { return TheNetSession->NumUsers() == 1; });
+        game.Frames(10);
         const float noticed = TheGame->GetSongMs();
+        game.Frames(120);
+        EXPECT_EQ(TheGame->GetSongMs(), noticed) << "nobody plays while the last player rests";
+        game.Tap(0, kPadStart);
         game.UntilSongMs(noticed + 3000);
         EXPECT_EQ(game.Screen(), "play_screen");
         for (const Player* player : TheGame->GetActivePlayers())

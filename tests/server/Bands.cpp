@@ -143,6 +143,33 @@ TEST_F(BandLobby, ForgetsABandWithItsHost) {
     EXPECT_EQ(Find(bob, {}), std::vector<uint32_t>());
 }
 
+// During a song, say. The others still invite friends to it, and can be reached.
+TEST_F(BandLobby, KeepsTheBandOfAHostWhoHasLostTheServer) {
+    KelvaneGathering band = Band();
+    band.mBase.mID = Publish(ann, band);
+    EXPECT_EQ(Host(bob, MatchMakingProtocol::kParticipate, band.mBase.mID, String()), qResult::kSuccess);
+    const auto leave = [](TestPlayer& player) {
+        player.Await([&](CallContext& call) { return player.mBackEnd->Logout(call); });
+        player.mCredentials = nullptr;
+    };
+    leave(ann);
+    EXPECT_EQ(Find(bob, {}), std::vector<uint32_t>());
+    EXPECT_EQ(Host(bob, MatchMakingProtocol::kFindBySingleID, band.mBase.mID), qResult::kInvalidArgument);
+    EXPECT_NE(Publish(bob, band), band.mBase.mID) << "which is no band of his";
+    leave(bob);
+    EXPECT_EQ(bob.Login("Bob", "Bob's password"), qResult::kSuccess);
+    EXPECT_EQ(Host(bob, MatchMakingProtocol::kParticipate, band.mBase.mID, String()), qResult::kSuccess);
+
+    EXPECT_EQ(ann.Login("Ann", "Ann's password"), qResult::kSuccess);
+    EXPECT_EQ(Host(ann, MatchMakingProtocol::kSetState, band.mBase.mID, 2u), kAccessDenied)
+        << "until the game speaks of the whole band";
+    EXPECT_EQ(Publish(ann, band), band.mBase.mID);
+    EXPECT_EQ(Find(bob, {}), std::vector<uint32_t>{band.mBase.mID});
+    EXPECT_TRUE(server.mServer.GetLobby().mBands.AreTogether(ann.GetID(), bob.GetID()));
+    EXPECT_NE(Publish(ann, Band()), band.mBase.mID);
+    EXPECT_FALSE(server.mServer.GetLobby().mBands.AreTogether(ann.GetID(), bob.GetID()));
+}
+
 // Each has found the other's band.
 TEST_F(BandLobby, LetsOnlyOneOfTwoSetOutForTheOther) {
     TestPlayer cid(server, "Cid");
