@@ -169,6 +169,7 @@ DataNode PlatformMgr::OnDiskError(Args args) {
         mDiscErrorMgr.Clear();
         Export(DiskErrorMsg(EnumFrom<DiskErrorMsg::Kind>(args.Int(0))), false);
     } else if (error != kDiscErrorNone) {
+        Export(FocusLostMsg(), false); // a song waits for whoever reads it
         mDiscErrorMgr.Show(error);
     }
     return DataNode(1);

@@ -55,6 +55,11 @@ void ShowThem(bool widescreen) {
     EXPECT_EQ(Shown("accomplishments_panel", {"progress.lbl"}), "0 of " + all);
     deeds.Select("acc_careers", "accomplishments_careers");
 
+    PadsDisconnect(0);
+    deeds.Frames(30);
+    deeds.Plug(PadKind::Guitar, PadSource::Instrument);
+    EXPECT_EQ(deeds.Screen(), "accomplishments_screen") << "whose controller is lost has not left";
+
     // More lessons than there is room for: confirm leads to them, and back leads out again.
     deeds.Select("acc_lessons", "accomplishments_lessons");
     const auto isAmongEntries = [] {

@@ -121,6 +121,7 @@ TEST_F(PlatformTest, ADamagedFileLetsThePlayerGoOn) {
     ThePlatformMgr.SetDiscError(kDiscErrorChecksum);
     ThePlatformMgr.Poll();
     EXPECT_EQ(screen.mCalls, "start draw draw draw end");
+    EXPECT_EQ(mListener.Take(), "focus_lost;") << "a song waits meanwhile";
     EXPECT_EQ(ThePlatformMgr.GetDiscErrorMgr().GetError(), kDiscErrorNone);
     PadsSetButton(0, kPadSouth, false);
 }
