@@ -67,30 +67,36 @@ void Tambourine::Silence() { mFader.SetVal(kSilent); }
 
 void Tambourine::SetTambourine(bool on) {
     if (on == InSection()) return;
-    if (on) {
-        const VocalPart& lead = *mPlayer.GetVocalPart(0);
-        const int start = lead.CurrentPhrase()->mTick;
-        const std::vector<int>& gems = Gems();
-        mNext = std::max(
-            mNext, static_cast<size_t>(std::lower_bound(gems.begin(), gems.end(), start) - gems.begin()));
-        mSectionGems = CountGems(gems, start, start + lead.CalculateRemainingTambourineTicks());
-        mSectionEnd = mNext + mSectionGems;
-        if (mSectionGems == 0) return;
-    } else {
-        mPlayer.PopupHelp("tambourine", false);
+    if (!on) {
         if (!mPlayer.IsNet()) {
-            const int percent = TambourinePercentage(), gems = mSectionGems;
-            LocalTambourineSoloEnd(percent, gems);
-            mPlayer.HandleType(Message("send_solo_end", percent, gems));
+            const int percent = TambourinePercentage();
+            LocalTambourineSoloEnd(percent, mSectionGems);
+            mPlayer.HandleType(Message("send_solo_end", percent, mSectionGems));
         }
-        mSectionGems = mSectionHits = 0;
+        return LeaveSection();
     }
-    mPlayer.Hud().SetTambourine(on);
-    if (on) mPlayer.Hud().SoloStart();
+    const VocalPart& lead = *mPlayer.GetVocalPart(0);
+    const int start = lead.CurrentPhrase()->mTick;
+    const std::vector<int>& gems = Gems();
+    mNext = std::max(mNext,
+                     static_cast<size_t>(std::lower_bound(gems.begin(), gems.end(), start) - gems.begin()));
+    mSectionGems = CountGems(gems, start, start + lead.CalculateRemainingTambourineTicks());
+    mSectionEnd = mNext + mSectionGems;
+    if (mSectionGems == 0) return;
+    mPlayer.Hud().SetTambourine(true);
+    mPlayer.Hud().SoloStart();
+}
+
+void Tambourine::LeaveSection() {
+    if (!InSection()) return;
+    mSectionGems = mSectionHits = 0;
+    mPlayer.PopupHelp("tambourine", false);
+    mPlayer.Hud().SetTambourine(false);
 }
 
 int Tambourine::TambourinePercentage() const { return mSectionGems ? 100 * mSectionHits / mSectionGems : 0; }
 
+// The result may come from another machine before the section is over at this one, which ends it in its time.
 void Tambourine::LocalTambourineSoloEnd(int percent, int gems) {
     int pointsPerGem = 0;
     Symbol award;
@@ -98,7 +104,6 @@ void Tambourine::LocalTambourineSoloEnd(int percent, int gems) {
     const int bonus = pointsPerGem * gems;
     mPlayer.AddBonusPoints(bonus);
     TheTrackPanel->SoloEnd(mPlayer.Hud(), bonus, award);
-    mSectionGems = 0;
 }
 
 // ---- Strikes

@@ -17,6 +17,7 @@ public:
     void PostLoad();
     void Reset();                                 // after a jump
     void SetTambourine(bool on);                  // at every phrase end
+    void LeaveSection();                          // unpaid: the song begins anew
     void PollTambourine(float now, float energy); // of the first singer
     void TambourineSwing(int tick);               // a strike
     void Silence();                               // the song is over

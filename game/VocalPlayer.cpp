@@ -135,6 +135,7 @@ void VocalPlayer::ResetSong() {
 void VocalPlayer::Restart() {
     for (const auto& part : mParts) part->Jump(0);
     for (const auto& singer : mSingers) singer->Restart();
+    mTambourine.LeaveSection();
     ResetSong();
     Mixer().SetVocalFailFader(0);
     Mixer().SetVocalDuckFader(0);

@@ -218,7 +218,9 @@ TEST(NetPlayer, ATambourineIsSeenFromAfar) {
     struct Track : TrackDisplay, TrackHud {
         TrackHud* GetHud() override { return this; }
         void SoloHit(int percent) override { mPercent = percent; }
+        void SetTambourine(bool on) override { mShown = on; }
         int mPercent = -1;
+        bool mShown = false;
     } track;
     Band band({"-vocals"});
     band.mUsers[0]->SetTrack(&track);
@@ -236,7 +238,10 @@ TEST(NetPlayer, ATambourineIsSeenFromAfar) {
     EXPECT_EQ(track.mPercent, 25) << "the miss is not shown as a hit";
     Session::Send(singer, Message("remote_tambourine_succeeding", 1, 0x7FFFFFFF));
     EXPECT_EQ(track.mPercent, 100);
+    EXPECT_TRUE(track.mShown);
+    Session::Send(singer, Message("remote_solo_end", 0, 8)); // this machine's television is slower
     band.PlayTo(14);
+    EXPECT_FALSE(track.mShown);
     EXPECT_EQ(singer.GetScore(), 0) << "its own machine counts";
 }
 

@@ -235,6 +235,27 @@ TEST(VocalPlayer, BeatsTheTambourine) {
     EXPECT_FALSE(player.GetStats().mTambourineFailed);
 }
 
+// Friends would hear of it only once they have begun anew as well.
+TEST(VocalPlayer, IsNotPaidForATambourineThatAStartOverCutsShort) {
+    struct Panel : BandDisplay {
+        Panel() { TheTrackPanel.Provide(this); }
+        ~Panel() override { TheTrackPanel.Provide(nullptr); }
+        void SoloEnd(TrackHud&, int, Symbol) override { ++mResults; }
+        int mResults = 0;
+    } panel;
+    Band band({"vocals"});
+    Sing(band, "PART VOCALS", 2, 60);
+    band.Chart().Note(Band::Tick(12), Band::Tick(20), 105);
+    for (int beat = 12; beat < 20; ++beat) band.Chart().Note(Band::Tick(beat), Band::Tick(beat) + 60, 96);
+    band.Load();
+    band.Autoplay({true});
+    band.PlayTo(16.5f);
+    EXPECT_TRUE(band.Vocals().InTambourinePhrase());
+    band.Vocals().Restart();
+    EXPECT_FALSE(band.Vocals().InTambourinePhrase());
+    EXPECT_EQ(panel.mResults, 0);
+}
+
 TEST(VocalPlayer, BeatsNoTambourineOnceSentOff) {
     Band band({"guitar", "vocals"});
     band.Chart().Track("PART GUITAR");
