@@ -84,7 +84,7 @@ bool TellsWhichCymbal(const PadEvent& event) {
 }
 
 // Tells of a controller that came, went, or was changed for another. On a locked pad it stays the same one
-// until it goes: then anything may take its place.
+// until it goes. The lock goes with it: whoever comes next may not be the player that it was for.
 void PollConnection(int index) {
     Pad& pad = sPads[index];
     const PadKind kind = PadsKind(index);
@@ -92,7 +92,8 @@ void PollConnection(int index) {
     if (kind == pad.mKind && isConnected == pad.mData.mConnected) return;
     pad.mKind = kind;
     const bool wasConnected = std::exchange(pad.mData.mConnected, isConnected);
-    if (pad.mLocked && wasConnected && pad.mData.mConnected) return;
+    if (!isConnected) pad.mLocked = false;
+    if (pad.mLocked && wasConnected) return;
     if (pad.mData.mConnected) SetControllerType(index);
     JoypadSubscribers().Export(JoypadConnectionMsg(pad.mData.mUser, pad.mData.mConnected, index), false);
 }

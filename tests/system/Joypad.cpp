@@ -127,7 +127,9 @@ TEST_F(JoypadTest, ALockedPadTellsWhatTakesThePlaceOfALostController) {
         EXPECT_EQ(mListener.Take(), "gone@1 connect@1 ");
         EXPECT_EQ(JoypadControllerTypePadNum(1), type);
     }
-    UnlockAllWiiJoypads();
+    PadsSetKind(1, PadKind::Drums);
+    JoypadPoll();
+    EXPECT_EQ(JoypadControllerTypePadNum(1), "wii_kvdrums") << "the lock was for the one that has gone";
 }
 
 TEST_F(JoypadTest, VelocitiesFallIntoBuckets) {
